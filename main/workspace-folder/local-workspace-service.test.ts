@@ -8,12 +8,14 @@ import {
   rmdirSync,
   rmSync,
   statSync,
+  unwatchFile,
   utimesSync,
+  watchFile,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { workspaceFailure } from '../store/folders/workspace-failure'
 import { openTestStore } from '../store/test-store'
 import { relocateWorkspaceRoot } from './relocation/relocate-root'
@@ -83,6 +85,21 @@ test('a folder that is unplugged deletes nothing and is not made again', async (
   renameSync(`${root} away`, root)
   rmSync(join(root, '.tovan-workspace.json'))
   expect(await service.rescan()).toMatchObject({ status: 'ready', writable: true, projectCount: 1 })
+})
+
+test('a folder whose drive is plugged in again opens by itself, and gets what the studio has', async () => {
+  const { store, service, root, path, nodes, save } = await openTestFolder()
+  await save(textNode('Story', 'Rain'))
+  const marker = join(root, '.tovan-workspace.json')
+  const isGone = new Promise<void>((resolve) => watchFile(marker, { interval: 50 }, ({ nlink }) => nlink === 0 && resolve()))
+  onTestFinished(() => unwatchFile(marker))
+  renameSync(root, `${root} away`)
+  expect(() => store.projects.createProject('Refused')).toThrow('WORKSPACE_WRITE_REQUIRED')
+  expect(service.getState()).toMatchObject({ status: 'unavailable', writable: false })
+  await isGone
+  renameSync(`${root} away`, root)
+  await expect.poll(() => service.getState().writable, { timeout: 20_000 }).toBe(true)
+  expect([nodes(), readFileSync(path('Story.md'), 'utf8')]).toMatchObject([[{ id: 'Story' }], 'Rain'])
 })
 
 test('a scope’s folder that vanishes deletes nothing of what was in it', async () => {

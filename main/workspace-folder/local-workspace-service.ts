@@ -21,6 +21,7 @@ import { noteStoreChange } from './scanning/store-changes'
 import { resolveFolderConflict, selectRoot } from './service/folder-choice'
 import { FolderContext, type FolderDeps } from './service/folder-context'
 import { classifyLocalWorkspaceError, type FolderOperation } from './service/public-errors'
+import { ReturnWatch } from './service/return-watch'
 import { initializeSavedPath, PREPARING, startFolder, type StartOptions } from './service/start-up'
 import { installWriteGate, mutateWorkspace, runContentPersistence, runInitialSynchronization } from './service/write-gate'
 
@@ -31,11 +32,13 @@ const LAST_SCAN_LIMIT_MS = 2000
 export class LocalWorkspaceService {
   readonly recycleBin: RecycleBin
   readonly #context: FolderContext
+  readonly #returnWatch = new ReturnWatch(() => void this.rescan())
   #unsubscribe: (() => void) | undefined
 
   constructor(deps: FolderDeps) {
     const context = new FolderContext(deps, () => void this.#scanWhenMounted({ onlyDue: true }))
     this.#context = context
+    context.stateListeners.add((state) => this.#returnWatch.follow(state))
     this.recycleBin = new RecycleBin({
       ...recycleBinHost(context),
       platform: deps.platform,
@@ -69,6 +72,7 @@ export class LocalWorkspaceService {
     await context.turns.idle()
     this.#unsubscribe?.()
     this.#unsubscribe = undefined
+    this.#returnWatch.close()
     context.closeWatchers()
   }
 
