@@ -55,7 +55,10 @@ describe.each(edits)('the order of an edit in place: $operation', (edit) => {
   test('leaves its node a picture that is made again as before', () => {
     const finish = (data: ImageGenerationData, blobHash: string) => {
       const run = readMediaRun(createSampleWindow({ id: 'n', type: 'image-generation', data })) as ImageRun
-      const result = { ...{ blobHash, imageUrl: '', filePath: '', mimeType: 'image/png', sizeBytes: 1, createdAt: '' }, generationSource: {} }
+      const result = {
+        ...{ blobHash, imageUrl: '', filePath: '', mimeType: 'image/png', sizeBytes: 1, createdAt: '' },
+        generationSource: {},
+      }
       return withImageResult(run, { ...result, provider: 'cloud', model: 'm', prompt: 'Instruction' } as never)
     }
     const edited = finish(order(node, 'first'), 'b')

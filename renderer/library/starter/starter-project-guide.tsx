@@ -30,7 +30,12 @@ export function StarterProjectGuide({ document, onFocus, onOpenWorld }: StarterP
     { label: t('starter.generate'), hint: t(generated ? 'starter.generated' : 'starter.generateHint'), act: practise, done: generated },
   ]
   return (
-    <aside data-canvas-cover="" aria-label={t('starter.guide')} className="starter-guide" onPointerDown={(event) => event.stopPropagation()}>
+    <aside
+      data-canvas-cover=""
+      aria-label={t('starter.guide')}
+      className="starter-guide"
+      onPointerDown={(event) => event.stopPropagation()}
+    >
       {collapsed ? (
         <Button type="button" variant="outline" size="sm" round aria-expanded={false} onClick={() => setCollapsed(false)}>
           {t('starter.guide')}
