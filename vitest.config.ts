@@ -47,6 +47,8 @@ const PAGE_LIBRARIES = [
 export default defineConfig({
   test: {
     reporters: ['default', secondTries],
+    // Read from here for every project. A busy machine takes long to open a page.
+    browser: { connectTimeout: 300_000 },
     projects: [
       {
         // Plain functions. They share their modules, which take longer to load than to test, and get no second try.
@@ -80,7 +82,6 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            connectTimeout: 300_000,
             provider: playwright({ launchOptions: { executablePath: findNeeded(BROWSER) ?? undefined } }),
             instances: [{ browser: 'chromium' }],
           },

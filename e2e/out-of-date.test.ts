@@ -31,7 +31,11 @@ test('finished clips are made again only when something else would be sent', { t
   await dialogButton(page, 'Generate videos').click()
   await button(page, `Generate (${shots.length})`).click()
   await expect.poll(() => readStatuses(page), WAITING).toEqual(shots.map(() => 'complete'))
-  const selectScript = () => page.locator('.script-card').click({ position: { x: 20, y: 20 } })
+  async function selectScript() {
+    // The panel of what was selected before may lie over the script.
+    await page.keyboard.press('Escape')
+    await page.locator('.script-card').click({ position: { x: 20, y: 20 } })
+  }
 
   /**
    * The script offers to generate videos for as long as a clip is due, and the clips say so, too. Those that lack an asset can't
