@@ -132,6 +132,13 @@ test('a film goes on without shots whose nodes were deleted, until they come bac
   expect(blockerOf(syncCompositionClips(cut))).toBeUndefined()
 })
 
+test('clips that older records link to their shots by number only are no missing ones', () => {
+  const script = createSampleScript([1, 2, 3].map((index) => createSampleShot({ id: `shot-${index}`, index })))
+  const storyboard = createSampleWindow({ id: 'script', type: 'script', data: { script } })
+  const film = filmOf(canvas({ 1: made(), 2: {}, 3: made() }, { clipOrderMode: 'automatic', expectedShotCount: 3 }, [storyboard]))
+  expect(getCompositionExportBlocker(film)).toMatchObject({ pendingCount: 1, missingShotIndexes: [2] })
+})
+
 test('a new take keeps the trims of the user within its length, and other clips follow the plan', () => {
   const [one, two] = filmOf(canvas({ 1: made(), 2: made() })).clips!
   const clips = [one!, { ...two!, trimSource: 'manual', trimEnd: 7, ...crossfade(2) } as const]

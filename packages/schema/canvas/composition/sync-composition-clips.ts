@@ -1,4 +1,5 @@
 import { isEqual } from '../../is-equal'
+import type { GeneratedScriptShot } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { isRecord, toList, toRecord, toText, toTexts } from '../../record-reading'
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from '../canvas-document'
@@ -152,7 +153,8 @@ function deriveEpisodeReadiness(
   const known = new Set([...toTexts(knownShotIds), ...sources.flatMap(({ sourceScriptShotId }) => sourceScriptShotId || [])])
   if (planned) for (const id of known) if (!planned.has(id)) known.delete(id)
   const deletedCount = [...known].filter((id) => !present.has(id)).length
-  const neverMade = script && expectedShotCount !== undefined ? script.shots.filter(({ id }) => !known.has(id) && !present.has(id)) : []
+  const isMade = ({ id, index }: GeneratedScriptShot) => known.has(id) || present.has(id) || present.has(nameByNumber(scriptId, index))
+  const neverMade = script && expectedShotCount !== undefined ? script.shots.filter((shot) => !isMade(shot)) : []
   return {
     expectedShotCount: script && expectedShotCount !== undefined ? Math.min(expectedShotCount, script.shots.length) : expectedShotCount,
     readyShotCount: sources.filter(isGeneratedConnectedVideo).length + disconnected.length + deletedCount,
@@ -164,8 +166,18 @@ function deriveEpisodeReadiness(
 
 const NO_CONNECTIONS: readonly CanvasConnection[] = []
 
-/** Of all films' shots those that have a node. */
-const listMadeShots = once((windows: readonly CanvasWindow[]) => new Set(windows.map(({ data }) => toRecord(data).sourceScriptShotId)))
+/** Of all films' shots those that have a node. Older nodes name only the number of theirs. */
+const listMadeShots = once(
+  (windows: readonly CanvasWindow[]) =>
+    new Set(
+      windows.map(({ data }) => {
+        const { sourceScriptShotId, sourceScriptWindowId, sourceScriptShotIndex, sourceScriptShotMissing } = toRecord(data)
+        return sourceScriptShotId || (!sourceScriptShotMissing && nameByNumber(sourceScriptWindowId, sourceScriptShotIndex))
+      }),
+    ),
+)
+
+const nameByNumber = (scriptWindowId: unknown, index: unknown) => `${scriptWindowId} ${index}`
 
 function listGroupMembers({ sourceGroupIds }: CompositionData, { groups }: CanvasDocument): string[] {
   return [...new Set(toTexts(sourceGroupIds).flatMap((groupId) => groups?.find(({ id }) => id === groupId)?.windowIds ?? []))]
