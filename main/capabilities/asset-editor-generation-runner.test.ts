@@ -80,6 +80,24 @@ test('a changed look waits for the picture of the person that is being made, and
   expect(calls[1]!.request.referenceImages).toMatchObject([{ blobHash: images()[0]?.blobHash, referenceName: 'Ann' }])
 })
 
+test("a look does not wait for one on a project's canvas after the project was left", async () => {
+  const { store, request } = queueImage()
+  const { ask, calls } = openTestCapabilities({ store })
+  const { worldId } = request.generationSource.assetEditorTarget
+  const { id: entityId } = store.worlds.createCharacter(worldId, { name: 'Ann·cropped curls' })
+  const { id: sourceProjectId } = store.projects.createProject('Harbour')
+  store.settings.setActiveProjectId(sourceProjectId)
+  store.worlds.upsertWorldAssetGenerationState({
+    ...{ worldId, entityId, entityType: 'character', state: { status: 'generating' } },
+    ...{ sourceProjectId, sourceWindowId: 'look' },
+  })
+  void ask('generateImage', request)
+  await settle()
+  expect(calls).toHaveLength(0)
+  store.settings.setActiveProjectId(null)
+  await expect.poll(() => calls).toHaveLength(1)
+})
+
 test('a run that a newer one has superseded writes nothing', async () => {
   const { store, request, write, state, images } = queueImage()
   const { ask, calls } = openTestCapabilities({ store })

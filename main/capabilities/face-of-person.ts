@@ -21,7 +21,7 @@ export async function takeFaceOfPerson(
   for (let character = findCharacter(); character && isWanted(); character = findCharacter()) {
     const statuses = readStatuses(store, worldId)
     if (!awaitsFaceOfPerson(listCharacters(), character, ({ id }) => statuses.get(id))) break
-    await nextChange(store, worldId)
+    await nextChange(store)
   }
   return { ...request, referenceImages: withFaceOfPerson(referenceImages, listCharacters(), findCharacter()) }
 }
@@ -33,10 +33,11 @@ function readStatuses({ worlds, settings }: FaceStore, worldId: string): Map<str
   return new Map(states.map(({ entityId, state }) => [entityId, toText(state.status)]))
 }
 
-function nextChange(store: FaceStore, worldId: string): Promise<void> {
+/** Not only of this World: a run also counts no more once its project was left or deleted. */
+function nextChange(store: FaceStore): Promise<void> {
   return new Promise((resolve) => {
-    const stop = store.subscribe((change) => {
-      if (change.worldId !== worldId) return
+    const stop = store.subscribe(({ scope }) => {
+      if (scope !== 'worlds' && scope !== 'projects' && scope !== 'settings') return
       stop()
       resolve()
     })
