@@ -161,6 +161,9 @@ async function adoptCanvas(
   // Each computer keeps its own runs and calls off the other's, so the file isn't written again for them.
   const storedAs = isContinued ? await hashDocument(store.canvas.peekCanvasDocument(projectId) ?? arriving) : undefined
   context.writtenDocuments.set(entityIdentity('project', projectId), { hash, sizeBytes, modifiedAtMs, storedAs, editedAt })
+  // When the studio's own former canvas comes back now, somebody has taken the edit back.
+  const texts = Object.entries(store.workspaces.getWrittenFiles(projectId) ?? {}).filter(([, nodeId]) => nodeId !== '')
+  store.workspaces.setWrittenFiles(projectId, { ...Object.fromEntries(texts), [hash]: '' })
   return canvas.hash
 }
 

@@ -238,6 +238,20 @@ test('an edited canvas file wins, starts no generation, and leaves the studio’
   expect(read(path('canvas (studio version).json'))).toContain('later')
 })
 
+test.each(['open', 'closed'])('an edit of the canvas file can be taken back there while the studio is %s', async (state) => {
+  const { service, save, path, nodes } = await openTestFolder()
+  await save({ id: 'clip', type: 'video-generation', title: 'Clip', data: { prompt: 'A boat' } })
+  const written = read(path('canvas.json'))
+  writeFileSync(path('canvas.json'), written.replace('A boat', 'A ship'))
+  await service.rescan()
+  expect(nodes()).toMatchObject([{ data: { prompt: 'A ship' } }])
+  if (state === 'closed') await service.stop()
+  writeFileSync(path('canvas.json'), written)
+  if (state === 'closed') await service.start({ waitForScan: true })
+  await service.rescan()
+  expect(nodes()).toMatchObject([{ data: { prompt: 'A boat' } }])
+})
+
 test.each([
   { state: 'open', preserveTimestamps: false },
   { state: 'open', preserveTimestamps: true },
