@@ -185,6 +185,18 @@ describe('a synchronised script', () => {
     expect(stale?.finalPromptMentionRefs).toBeUndefined()
   })
 
+  test('keeps the words of a ready prompt, with which clips have been made', () => {
+    const finalPrompt = 'Frame: @Mara turns.\nSpeech: the Keeper (low): "Who?"'
+    const ready = {
+      finalPrompt,
+      finalPromptSource: 'optimized',
+      finalPromptStatus: 'ready',
+      finalPromptMentionRefs: [refTo(mara)],
+    } as const
+    const stored = createSampleShot({ index: 1, visualDescription: 'Mara turns.', ...ready })
+    expect(syncScriptShotAssetReferences({ ...script, shots: [stored] }).script.shots[0]?.finalPrompt).toBe(finalPrompt)
+  })
+
   test('is the same record when it is synchronised again', () => {
     const stored = JSON.parse(JSON.stringify(synced))
     expect(syncScriptShotAssetReferences(stored)).toEqual({ script: stored, changed: false })

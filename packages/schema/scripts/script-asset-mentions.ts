@@ -113,8 +113,12 @@ export function ensureVideoPromptAssetMentions(
   refs: readonly GeneratedScriptMentionRef[],
   script?: GeneratedScript,
 ): string {
+  return markReferences(callByLabels(prompt.trim(), refs, script), refs, script)
+}
+
+function markReferences(prompt: string, refs: readonly GeneratedScriptMentionRef[], script: GeneratedScript | undefined): string {
   const namesOf = listNamesOfReferences(refs, script)
-  const text = sanitizeVideoPromptAssetMentions(callByLabels(prompt.trim(), refs, script), refs, script)
+  const text = sanitizeVideoPromptAssetMentions(prompt, refs, script).trim()
   const labels = [...new Set(refs.map(({ label }) => label.trim()))].filter(Boolean).sort((first, second) => second.length - first.length)
   if (text === '' || labels.length === 0) return text
 
@@ -298,7 +302,10 @@ function syncFinalPrompt(script: GeneratedScript, shot: GeneratedScriptShot): Ge
   if (shot.finalPromptStatus === 'stale' && shouldPreserveFinalPrompt(shot)) return shot
   const refs = listFinalPromptMentionRefs(script, shot, shot.referencedAssetIds)
   const visible = getGeneratedScriptShotVisiblePrompt(shot)
-  const finalPrompt = (shot.finalPromptSource === 'user' ? visible : ensureVideoPromptAssetMentions(visible, refs, script)).trim()
+  // Other words in a prompt that clips may have been made with would put those out of date, though nobody has changed anything.
+  const isSettled = shot.finalPromptStatus === 'ready' && isEqual(refs, shot.finalPromptMentionRefs)
+  const mention = isSettled ? markReferences : ensureVideoPromptAssetMentions
+  const finalPrompt = (shot.finalPromptSource === 'user' ? visible : mention(visible, refs, script)).trim()
   // An empty list would count as the user's choice to mention nothing.
   if (finalPrompt === (shot.finalPrompt ?? '').trim() && isEqual(refs, shot.finalPromptMentionRefs ?? [])) return shot
   return {
