@@ -177,7 +177,8 @@ function callByLabels(text: string, refs: readonly GeneratedScriptMentionRef[], 
 }
 
 const BEFORE_SPEAKER = /(?:^|[\n:："”」』])\s*$/u
-const BEHIND_SPEAKER = /^\s*(?:[(（][^()（）]*[)）]\s*)?[:：]/u
+/** Tells a speaker's name from one that is spoken, also where no quotation marks do. */
+export const BEHIND_SPEAKER = /^\s*(?:[(（][^()（）]*[)）]\s*)?[:：]/u
 
 /** The label of the one reference that is meant by each other name. */
 function listLabelsByOtherName(refs: readonly GeneratedScriptMentionRef[], script: GeneratedScript | undefined): Map<string, string> {

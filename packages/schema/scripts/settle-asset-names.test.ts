@@ -66,6 +66,13 @@ test('who speaks in a look that the assets call otherwise goes by its name', () 
   expect(script.shots[0]?.dialogueOrNarration).toBe('沈砚·锦衣公子（冷淡）：“沈砚·锦袍？你认错人了。”')
 })
 
+test('nobody is called otherwise in words that are spoken without quotation marks', () => {
+  const dialogueOrNarration = 'Old fisherman: The old fisherman? That is me.'
+  const people = [asset('character', 'bearded old fisherman')]
+  const { script } = bind('', people, [{ ...shotOf('He nods.', '', 'quay', 'old fisherman'), dialogueOrNarration }])
+  expect(script.shots[0]?.dialogueOrNarration).toBe('bearded old fisherman: The old fisherman? That is me.')
+})
+
 test('of several forms the one counts that the story has come to', () => {
   const story = '孔乙己小时候读过书。孔乙己是站着喝酒而穿长衫的唯一的人。后来他偷书被打折了，盖着蒲包，用手慢慢走来。'
   const forms = [

@@ -10,6 +10,7 @@ import {
   listAssetNames,
   resolveRequiredAssetIds,
 } from './mention-candidates'
+import { BEHIND_SPEAKER } from './script-asset-mentions'
 
 interface UnknownName {
   name: string
@@ -61,14 +62,15 @@ function nameSpeakersAnew(script: GeneratedScript, names: ReadonlyMap<string, re
     ),
   )
   if (anew.size === 0) return script
-  const rename = (text: string) =>
+  const rename = (text: string, behind?: RegExp) =>
     findNonOverlappingAssetNames(text, [...anew.keys(), ...script.characters.map(({ name }) => name)])
       .filter(({ start, label }) => anew.has(normalizeMentionText(label)) && !isInsideQuotedText(text, start))
+      .filter(({ end }) => behind?.test(text.slice(end)) ?? true)
       .sort((first, second) => second.start - first.start)
       .reduce((told, { start, end, label }) => told.slice(0, start) + anew.get(normalizeMentionText(label)) + told.slice(end), text)
   const renameIn = <Speech extends { dialogueOrNarration?: string; speakerName?: string }>(speech: Speech): Speech => ({
     ...speech,
-    ...(speech.dialogueOrNarration && { dialogueOrNarration: rename(speech.dialogueOrNarration) }),
+    ...(speech.dialogueOrNarration && { dialogueOrNarration: rename(speech.dialogueOrNarration, BEHIND_SPEAKER) }),
     ...(speech.speakerName && { speakerName: rename(speech.speakerName) }),
   })
   const renameInShot = (shot: GeneratedScriptShot) => ({

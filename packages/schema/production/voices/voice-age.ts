@@ -11,7 +11,7 @@ const ELDERLY = anyOf(
   /白发苍苍|鹤发|满头[银白][发丝]|花白(?:的)?头发|头发花白|满[脸面]皱纹/,
   // Who lives with a granny is no granny.
   /(?<!跟|与|陪|[^温]和|^和)(?:婆婆|奶奶|爷爷|祖父|祖母|姥姥|姥爷|外婆|外公|阿婆|阿公)/,
-  /(?<!\b(?:with|by|and|of|for|to) (?:his|her|their|a|the) )\b(?:grandmother|grandfather|grann(?:y|ie)|grandma|grandpa|grandad)\b/,
+  /(?<!\b(?:with|by|and|of|for|to) (?:his|her|their|a|the) )\b(?:grandmother|grandfather|grann(?:y|ie)|grandma|grandpa|grandad)\b(?!['’]s)/,
   /\b(?:elderly|senior|(?<!middle-)aged|septuagenarian|octogenarian|nonagenarian)\b/,
   /\b(?:old|white-haired) (?:man|woman|lady|gentleman|widow|widower)\b|\b(?:wrinkled|deeply lined) face\b/,
   /老女|老婦|お?婆さん|お?爺さん|おばあ(?:さん|ちゃん)|おじい(?:さん|ちゃん)/,
@@ -32,8 +32,8 @@ const AGE_WORDS: readonly (readonly [VoiceAgeTag, RegExp])[] = [
 const AGE_NUMBERS = [
   /(?:年龄|年纪)[^0-9]{0,5}([0-9]{1,3})/,
   /\bage[^0-9]{0,5}([0-9]{1,3})/i,
-  // A demon of 1000岁 is no infant of 000岁.
-  /(?<![0-9])([0-9]{1,3})(?:\s*岁|代の|[\s-]*years?[\s-]old)/i,
+  // A demon of 1000岁 is no infant of 000岁, and 三代の店 is a shop of three generations.
+  /(?<![0-9])([0-9]{1,3})(?:\s*岁|(?<=[1-9]0)代の|[\s-]*years?[\s-]old)/i,
   /\b(?:man|woman|lady|boy|girl|lad) (?:of|in (?:his|her) (?:early |mid-? ?|late )?)\s*([0-9]{1,3})/i,
   /\bin (?:his|her) (?:early |mid-? ?|late )?([0-9]{2})s/i,
   // Many descriptions begin with the bare age: "Fifty, large, very white skin".

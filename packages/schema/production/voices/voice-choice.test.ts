@@ -120,6 +120,8 @@ const ages: [string, string | undefined][] = [
   ['７２歳の女性', 'elderly'],
   ['二十歲上下', 'young'],
   ['七十代の女性', 'elderly'],
+  ['三代の店を守る主人', undefined],
+  ["a girl in her grandmother's shawl", undefined],
 ]
 for (const [text, tag] of ages) test(`reads the age of "${text}"`, () => expect(inferVoiceAgeTag(text)).toBe(tag))
 
