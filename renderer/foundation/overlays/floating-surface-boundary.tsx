@@ -51,10 +51,13 @@ export function FloatingSurfaceBoundaryProvider({
       const notice = ({ target }: PointerEvent) => !registry.contains(target) && leave()
       document.addEventListener('pointerover', notice, { capture: true, signal: inside.signal })
     }
-    function leave() {
-      pointerInside.current = false
+    function stopWatching() {
       inside?.abort()
       inside = undefined
+    }
+    function leave() {
+      pointerInside.current = false
+      stopWatching()
       const focused = document.activeElement
       if (dismissOnPointerLeaveWithFocus || !registry.contains(focused) || registry.containsTrigger(focused)) {
         callbacks.current.onBoundaryLeave?.()
@@ -104,7 +107,7 @@ export function FloatingSurfaceBoundaryProvider({
           if (registry.has(element)) return
           following.get(element)?.()
           following.delete(element)
-          if (following.size === 0) inside?.abort()
+          if (following.size === 0) stopWatching()
         }
       },
     }
