@@ -110,9 +110,13 @@ export class StepAccounts {
   #offerWithin(room: number, measure: (offer: Offer) => number): Offer {
     const { discovery } = this.#tools
     let offer = this.#offer()
-    for (let step = 1; step < discovery.step && measure(offer) >= room; step++) {
+    let isTooLong = measure(offer) >= room
+    for (let step = 1; step < discovery.step && isTooLong; step++) {
       discovery.dropUnused(step)
-      offer = this.#offer()
+      const shorter = this.#offer()
+      // Each measurement reads the whole history.
+      if (shorter !== offer) isTooLong = measure(shorter) >= room
+      offer = shorter
     }
     return offer
   }
