@@ -15,8 +15,9 @@ const REQUEST_LENGTH = 300
  */
 export function describeExecution(harness: StudioHarness, store: LocalStore) {
   const { journal, state } = harness
-  const { requestId, status, goal, limits, usage, repairPasses, taskIds } = harness.run()
+  // First, since the run learns of further tasks by it.
   const current = harness.collectOperations()
+  const { requestId, status, goal, limits, usage, repairPasses, taskIds } = harness.run()
   const earlier = state.messages.findLast(({ id, role, requestId: own }) => role === 'user' && (own ?? id) !== requestId)
   const before = earlier && journal.operations(earlier.requestId ?? earlier.id)
   return {

@@ -159,8 +159,9 @@ test('a submission that was cut off before it could answer is found by its tasks
   const turn = await send()
   const task = await turn.call('submit_video_generation', video)
   await ordered(0)
+  turn.tools.harness.run().taskIds = []
   store.db.exec("UPDATE local_assistant_operations SET status = 'dispatched', result_id = NULL, task_ids_json = '[]'")
-  expect((await turn.call('get_studio_execution')).operations).toMatchObject([{ taskIds: [task.id] }])
+  expect(await turn.call('get_studio_execution')).toMatchObject({ operations: [{ taskIds: [task.id] }], tasks: [{ id: task.id }] })
   expect(await turn.call('submit_video_generation', video)).toMatchObject({ recovered: true, tasks: [{ id: task.id }] })
   expect(calls).toHaveLength(1)
 })

@@ -95,6 +95,7 @@ export async function createConversationServer({ services, harness, checkAccess,
     { waitForTasks: z.boolean().optional() },
     async ({ waitForTasks: isWaiting }) => {
       if (!isWaiting) return describeExecution(harness, store)
+      harness.collectOperations()
       await waitForTasks(services, harness.run().taskIds, Date.now() + PATIENCE_SECONDS * 1000)
       return describeOutcome(harness, store)
     },
