@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Entry, open } from 'yauzl'
 import { openTestStore } from '../store/test-store'
 import { createMediaTools } from '.'
@@ -63,6 +63,20 @@ test('a film is made although a clip is moved to its place in the project folder
     })
   await media.composeStoredVideo({ clips: [{ blobHash }] }, destination)
   expect(readLevels(destination)).toHaveLength(60)
+})
+
+test('a film that could not be saved where the user wants it leaves the studio with the next start', async () => {
+  const { store, media, numbered, destination } = openStudio()
+  const blobHash = await numbered(30)
+  const taken = join(dirname(destination), 'taken')
+  mkdirSync(taken)
+  await expect(media.composeStoredVideo({ clips: [{ blobHash }] }, taken)).rejects.toThrow()
+  const listFiles = () => store.blobs.listAccessibleAssetBlobHashes()
+  expect(listFiles()).toHaveLength(2)
+  const restarted = vi.spyOn(performance, 'timeOrigin', 'get').mockReturnValue(Date.now() + 60_000)
+  onTestFinished(() => restarted.mockRestore())
+  store.blobReclamation.releaseReplacedFilms([])
+  expect(listFiles()).toEqual([blobHash])
 })
 
 test('every frame of a film is the one that its clip shows at that time, across rates, odd trims and stretches', async () => {

@@ -61,6 +61,7 @@ export async function composeStoredVideo(
     const generationSource = { source: 'canvas_composition', clipCount: clips.length, multiTrack }
     const asset = await store.assets.storeGeneratedAssetFromFile(filePath, { generationSource })
     if (exportPath === undefined) return asset
+    store.blobReclamation.noteExportedFilm(asset.blobHash)
     await copyToDestination(filePath, exportPath)
     return { ...asset, exportPath }
   })

@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import { isRecord, toList } from '#schema/record-reading'
 import { iterateLiveRows, iterateMediaVersionRows, listLiveProjectIds } from '../../db'
 import { collectSyncBlobHashes } from './collect-blob-hashes'
-import { listReplacedFilms, releaseReplacedFilms } from './replaced-films'
+import { listReplacedFilms, noteFilms, releaseReplacedFilms } from './replaced-films'
 import type { StoreCore } from '../store-core'
 
 /** Tells which blobs are still wanted, and deletes those that nothing refers to. */
@@ -18,6 +18,11 @@ export class BlobReclamation {
   /** Until the program ends, as long as the undo steps that may bring them back. */
   keepForUndo(blobHashes: Iterable<string>): void {
     for (const blobHash of blobHashes) this.#keptForUndo.add(blobHash)
+  }
+
+  /** Of a film that the user has as a file: no node may ever show it, such as when the cut was changed while it was made. */
+  noteExportedFilm(blobHash: string): void {
+    this.#core.write(() => noteFilms(this.#core, [blobHash]), 'none')
   }
 
   hasReplacedFilms(): boolean {

@@ -7,18 +7,22 @@ import { collectSyncBlobHashes } from './collect-blob-hashes'
 const REPLACED_FILMS_KEY = 'media.replaced_films'
 
 /** A film is as large as all its clips together, so one that an edit or a newer export has replaced doesn't stay for good. */
-export function noteReplacedFilms({ repositories: { settings } }: StoreCore, stored: JsonRecord | null, document: JsonRecord): void {
+export function noteReplacedFilms(core: StoreCore, stored: JsonRecord | null, document: JsonRecord): void {
   const replaced = listCompositions(stored).flatMap((before) => {
     const after = listCompositions(document).find(({ id }) => id === before.id)
     if (!after || after.data === before.data) return []
     const shown = new Set(listFilms(after))
     return listFilms(before).filter((film) => !shown.has(film))
   })
-  if (replaced.length === 0) return
+  if (replaced.length > 0) noteFilms(core, replaced)
+}
+
+/** They go with the next start, unless something shows them then. */
+export function noteFilms({ repositories: { settings } }: StoreCore, films: readonly string[]): void {
   const now = new Date().toISOString()
   settings.setJson(REPLACED_FILMS_KEY, {
     ...toRecord(settings.getJson(REPLACED_FILMS_KEY)),
-    ...Object.fromEntries(replaced.map((film) => [film, now])),
+    ...Object.fromEntries(films.map((film) => [film, now])),
   })
 }
 
