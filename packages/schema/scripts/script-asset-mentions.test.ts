@@ -189,10 +189,10 @@ describe('a synchronised script', () => {
     const finalPrompt = 'Frame: @Mara turns.\nSpeech: the Keeper (low): "Who?"'
     const ready = {
       finalPrompt,
-      finalPromptSource: 'optimized',
-      finalPromptStatus: 'ready',
+      finalPromptSource: 'optimized' as const,
+      finalPromptStatus: 'ready' as const,
       finalPromptMentionRefs: [refTo(mara)],
-    } as const
+    }
     const stored = createSampleShot({ index: 1, visualDescription: 'Mara turns.', ...ready })
     expect(syncScriptShotAssetReferences({ ...script, shots: [stored] }).script.shots[0]?.finalPrompt).toBe(finalPrompt)
   })
