@@ -91,7 +91,7 @@ export async function planFullScan(context: FolderContext, mounted: MountedFolde
 /**
  * A folder that was copied has the identity of the original. As long as both are there, the copy is left alone, and so are both when it
  * is unclear which is which. The copy is remembered as a folder without an identity, so that it isn't taken for the original when that
- * is gone.
+ * is gone, unless it has all that the original had.
  */
 function findPlaces({ baseline }: FolderContext, observed: ReadonlyMap<string, FolderRecord>) {
   const claims = new Map<string, string[]>()
@@ -109,10 +109,18 @@ function findPlaces({ baseline }: FolderContext, observed: ReadonlyMap<string, F
       const { kind } = observed.get(directory) ?? {}
       if (original && directory !== original && kind) baseline.set(directory, { kind, entries: new Map() })
       const isCopy = baseline.get(directory) && baseline.get(directory)?.id === undefined
-      if (!isCopy) places.set(identity, directory)
+      if (!isCopy || (directories.length === 1 && isMoved(baseline, observed, directory))) places.set(identity, directory)
     }
   }
   return { places, duplicates, unclear }
+}
+
+/** Cloud drives, and moves between drives, copy a folder before they delete it. What refers to the entity would lose it. */
+function isMoved(baseline: FolderContext['baseline'], observed: ReadonlyMap<string, FolderRecord>, directory: string): boolean {
+  const { kind, id, entries } = observed.get(directory)!
+  const former = id === undefined ? undefined : baseline.findDirectory(kind, id)
+  const known = former === undefined || observed.has(former) ? undefined : baseline.get(former)?.entries
+  return known?.size === entries.size && [...entries].every(([path, { sizeBytes }]) => known.get(path)?.sizeBytes === sizeBytes)
 }
 
 function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<string, string>, duplicates: ReadonlySet<string>): void {

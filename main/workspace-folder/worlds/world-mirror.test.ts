@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { openTestStore } from '../../store/test-store'
 import { listMissing } from '../mirror/indexed-files'
 import { accessibleScopes } from '../formats'
-import { generate, listVisible, newFolder, openTestFolder, startService } from '../test-folder'
+import { generate, listVisible, newFolder, openTestFolder, startService, textNode } from '../test-folder'
 
 async function openCastle() {
   const folder = await openTestFolder()
@@ -63,6 +63,23 @@ test('the copy of a world’s folder is left alone while the original follows th
   await service.stop()
   await service.start({ waitForScan: true })
   expect([service.getState(), store.worlds.getWorld(copy!.id)]).toMatchObject([{ status: 'ready', worldCount: 1 }, bundle])
+})
+
+test('folders that are moved by copying them first stay the same World and project', async () => {
+  const { store, service, root, save, path, id, world, projectId, nodes } = await openCastle()
+  store.repositories.projects.upsert({ ...store.requireProject(projectId), activeWorldId: id })
+  await save(textNode('Story', 'Rain'))
+  const before = world()
+  const pilot = join(root, 'local/Pilot.project')
+  cpSync(path(), path('../Burg.world'), { recursive: true })
+  cpSync(pilot, join(root, 'local/Dawn.project'), { recursive: true })
+  await service.rescan()
+  for (const folder of [path(), pilot]) rmSync(folder, { recursive: true })
+  expect(await service.rescan()).toMatchObject({ status: 'ready', worldCount: 1, projectCount: 1 })
+  expect(store.requireProject(projectId)).toMatchObject({ name: 'Dawn', activeWorldId: id })
+  expect(nodes()).toEqual([textNode('Story', 'Rain')])
+  expect(world()).toMatchObject({ world: { name: 'Burg' }, characters: [{ id: before.characters[0]!.id }] })
+  expect(readFileSync(store.blobs.getAssetFile(before.characters[0]!.primarySheetBlobHash!)!.filePath, 'utf8')).toBe('characters/Hero')
 })
 
 test('an asset whose picture was deleted on a computer with Windows comes back with it on any other', async () => {
