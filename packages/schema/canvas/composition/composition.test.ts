@@ -132,10 +132,12 @@ test('a film goes on without shots whose nodes were deleted, until they come bac
   expect(blockerOf(syncCompositionClips(cut))).toBeUndefined()
 })
 
-test('clips that older records link to their shots by number only are no missing ones', () => {
-  const script = createSampleScript([1, 2, 3].map((index) => createSampleShot({ id: `shot-${index}`, index })))
+test('clips that older records link to their shots by number are no missing ones, and a damaged shot does no harm', () => {
+  const shots = [1, 2, 3].map((index) => createSampleShot({ id: `shot-${index}`, index }))
+  const script = createSampleScript([...shots, null as never])
   const storyboard = createSampleWindow({ id: 'script', type: 'script', data: { script } })
-  const film = filmOf(canvas({ 1: made(), 2: {}, 3: made() }, { clipOrderMode: 'automatic', expectedShotCount: 3 }, [storyboard]))
+  const clips = { 1: made(), 2: {}, 3: { ...made(), sourceScriptShotId: 'former' } }
+  const film = filmOf(canvas(clips, { clipOrderMode: 'automatic', expectedShotCount: 3 }, [storyboard]))
   expect(getCompositionExportBlocker(film)).toMatchObject({ pendingCount: 1, missingShotIndexes: [2] })
 })
 

@@ -20,7 +20,6 @@ export interface ConnectedVideoSource {
   editorialDurationSeconds: number | undefined
   sourceAspectRatioId: string | undefined
   sourceScriptWindowId: string
-  sourceScriptShotId: string
   sourceScriptShotIndex: number | undefined
   /** The storyboard has no such shot any more. */
   hasLostShot: boolean
@@ -96,7 +95,6 @@ function readSource({ id, title, data: stored }: CanvasWindow, windows: Readonly
     editorialDurationSeconds: finiteOrNothing(data.editorialDurationSeconds),
     sourceAspectRatioId: toText(data.renderedAspectRatioId) || toText(data.aspectRatioId) || undefined,
     sourceScriptWindowId,
-    sourceScriptShotId: toText(data.sourceScriptShotId),
     sourceScriptShotIndex: finiteOrNothing(shot?.index) ?? finiteOrNothing(data.sourceScriptShotIndex),
     hasLostShot: data.sourceScriptShotMissing === true,
     status: data.status,

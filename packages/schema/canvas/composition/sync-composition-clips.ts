@@ -1,10 +1,10 @@
 import { isEqual } from '../../is-equal'
-import type { GeneratedScriptShot } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { isRecord, toList, toRecord, toText, toTexts } from '../../record-reading'
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
 import { createId } from '../create-id'
+import { findScriptShot } from '../script-shots'
 import { listAbsentClips, withReturnedClips } from './absent-clips'
 import { listChangedFilmSources } from './changed-film-sources'
 import { isMainTrackClip, readCompositionClips, sameClips } from './composition-clip'
@@ -148,13 +148,14 @@ function deriveEpisodeReadiness(
     return sourceScriptWindowId && !sourceScriptShotMissing && !sources.some(({ sourceWindowId }) => sourceWindowId === id)
   })
   // Nor for one whose node the user has deleted.
-  const present = listMadeShots(windows)
-  const planned = script && new Set(script.shots.map(({ id }) => id))
-  const known = new Set([...toTexts(knownShotIds), ...sources.flatMap(({ sourceScriptShotId }) => sourceScriptShotId || [])])
+  const { shotOfNode, present } = indexMadeShots(windows)
+  // A damaged storyboard can hold anything.
+  const shots = script?.shots.filter((shot) => isRecord(shot) && shot.id)
+  const planned = shots && new Set(shots.map(({ id }) => id))
+  const known = new Set([...toTexts(knownShotIds), ...sources.flatMap(({ sourceWindowId }) => shotOfNode.get(sourceWindowId) || [])])
   if (planned) for (const id of known) if (!planned.has(id)) known.delete(id)
   const deletedCount = [...known].filter((id) => !present.has(id)).length
-  const isMade = ({ id, index }: GeneratedScriptShot) => known.has(id) || present.has(id) || present.has(nameByNumber(scriptId, index))
-  const neverMade = script && expectedShotCount !== undefined ? script.shots.filter((shot) => !isMade(shot)) : []
+  const neverMade = shots && expectedShotCount !== undefined ? shots.filter(({ id }) => !known.has(id) && !present.has(id)) : []
   return {
     expectedShotCount: script && expectedShotCount !== undefined ? Math.min(expectedShotCount, script.shots.length) : expectedShotCount,
     readyShotCount: sources.filter(isGeneratedConnectedVideo).length + disconnected.length + deletedCount,
@@ -166,18 +167,18 @@ function deriveEpisodeReadiness(
 
 const NO_CONNECTIONS: readonly CanvasConnection[] = []
 
-/** Of all films' shots those that have a node. Older nodes name only the number of theirs. */
-const listMadeShots = once(
-  (windows: readonly CanvasWindow[]) =>
-    new Set(
-      windows.map(({ data }) => {
-        const { sourceScriptShotId, sourceScriptWindowId, sourceScriptShotIndex, sourceScriptShotMissing } = toRecord(data)
-        return sourceScriptShotId || (!sourceScriptShotMissing && nameByNumber(sourceScriptWindowId, sourceScriptShotIndex))
-      }),
-    ),
-)
-
-const nameByNumber = (scriptWindowId: unknown, index: unknown) => `${scriptWindowId} ${index}`
+/** The shots of all films that have a node, by their ids. Older nodes know only the number of theirs, or an id that it had before. */
+const indexMadeShots = once((windows: readonly CanvasWindow[]) => {
+  const byId = indexWindows(windows)
+  const shotOfNode = new Map(
+    windows.map((window) => {
+      const { sourceScriptWindowId, sourceScriptShotId, sourceScriptShotIndex, sourceScriptShotMissing } = toRecord(window.data)
+      const script = sourceScriptShotMissing ? undefined : readScriptOf(toText(sourceScriptWindowId), byId)
+      return [window.id, toText(findScriptShot(script, sourceScriptShotId, sourceScriptShotIndex)?.id ?? sourceScriptShotId)]
+    }),
+  )
+  return { shotOfNode, present: new Set(shotOfNode.values()) }
+})
 
 function listGroupMembers({ sourceGroupIds }: CompositionData, { groups }: CanvasDocument): string[] {
   return [...new Set(toTexts(sourceGroupIds).flatMap((groupId) => groups?.find(({ id }) => id === groupId)?.windowIds ?? []))]
