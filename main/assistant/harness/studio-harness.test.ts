@@ -83,8 +83,13 @@ test('a clip that an earlier request has ordered is not bought again while it is
   earlier.answer()
   await ended()
   const turn = await send({ prompt: 'And now the rest' })
-  for (const tool of ['submit_video_generation', 'generate_video'])
-    await expect(turn.call(tool, video)).rejects.toThrow('is being generated')
+  const named = { ...video, operationId: 'ep1-take1' }
+  const repeats = [
+    ['submit_video_generation', named],
+    ['submit_video_generation', named],
+    ['generate_video', video],
+  ] as const
+  for (const [tool, order] of repeats) await expect(turn.call(tool, order)).rejects.toThrow('is being generated')
   await turn.call('submit_video_generation', { ...video, operationId: 'darker' })
   await ordered(1)
 })

@@ -15,7 +15,7 @@ import type { VideoAspectRatioId } from '#schema/production/shots/shot-generatio
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
 import { clamp, isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
-import { assertNoTakeUnderWay, assertVideoCanvasTarget, resolveVideoCanvasTarget } from '../canvas/video-target'
+import { assertNoTakesUnderWay, assertVideoCanvasTarget, resolveVideoCanvasTarget } from '../canvas/video-target'
 import { findProject, findShot, found, showOf } from '../lookups'
 import type { ProductionServices } from '../production-services'
 import {
@@ -81,8 +81,7 @@ export function completeFromShot(store: LocalStore, given: VideoToolRequest, gen
 /** To be asked right before the items are queued: whoever asks between that and this finds the same node free. */
 export function assertMayOrderVideos(store: LocalStore, items: readonly PreparedVideoGeneration[], operationId?: string): void {
   assertMcpVideoGenerationBatchExecutable(store, items)
-  // An id of its own says that another take is wanted.
-  if (operationId === undefined) for (const item of items) assertNoTakeUnderWay(store, item)
+  assertNoTakesUnderWay(store, items, operationId)
 }
 
 /** Whether the items may run side by side. */
