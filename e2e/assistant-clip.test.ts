@@ -66,7 +66,7 @@ test('a clip that the assistant has ordered outlives the program, and the film t
   chooseInDialogs(fromNode)
   await page.getByRole('toolbar', { name: 'Node actions' }).getByRole('button', { name: 'Download' }).click()
   await expect.poll(() => existsSync(fromNode), WAITING).toBe(true)
-  await button(page, 'Open the cutting room').click()
+  await film.getByRole('button', { name: 'Open the cutting room' }).click()
   await button(page, 'Exports').click()
   chooseInDialogs(fromList)
   await button(page, 'Save the film').click()

@@ -19,7 +19,9 @@ declare global {
 
 async function buildEditor(): Promise<string> {
   const lib = { entry: 'renderer/canvas-document/test-editor.ts', formats: ['iife' as const], name: 'testEditor' }
-  const [bundle] = [await build({ configFile: false, logLevel: 'warn', build: { write: false, lib } })].flat()
+  // A library's build leaves this to whoever uses it.
+  const define = { 'process.env.NODE_ENV': '"production"' }
+  const [bundle] = [await build({ configFile: false, logLevel: 'warn', define, build: { write: false, lib } })].flat()
   if (!bundle || !('output' in bundle)) throw new Error('The editor for the test could not be built.')
   return bundle.output[0].code
 }

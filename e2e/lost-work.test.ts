@@ -66,7 +66,8 @@ test('a cut film comes back step by step, and with each clip that is deleted and
   // The deletion is undone after the recycle bin was emptied, and another is restored from there.
   const lamp = 'starter-lamp'
   async function deleteLamp() {
-    await node(lamp).click({ position: { x: 20, y: 20 } })
+    // Below the notice of an earlier deletion.
+    await node(lamp).click({ position: { x: 20, y: 100 } })
     await page.keyboard.press('Delete')
     await node(lamp).waitFor({ state: 'detached' })
     await expect.poll(async () => (await readCut())?.some(({ sourceWindowId }) => sourceWindowId === lamp), WAITING).toBe(false)
