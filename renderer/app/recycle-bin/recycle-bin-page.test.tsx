@@ -8,7 +8,11 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const select = (name: string) => button(name).click({ modifiers: ['Control'], position: { x: 40, y: 100 } })
 const dialog = page.getByRole('alertdialog')
 
+/** The line reaches below the notice. */
+const openDetails = () => page.getByText('Details').click({ position: { x: 20, y: 8 } })
+
 async function openBin(items: RecycleBinItem[], store: Partial<LocalStore> = {}) {
+  await page.viewport(1440, 900)
   let push: (state: LocalWorkspaceState) => void = () => {}
   await renderApp({
     projects: ['Rain'],
@@ -41,7 +45,7 @@ test('a node comes back with its deleted project, and the user reads what change
   await dialog.getByRole('button', { name: 'Restore together' }).click()
   await expect.element(dialog).not.toBeInTheDocument()
   expect(restoreLocalRecycleBinItems).toHaveBeenCalledExactlyOnceWith(['Film', 'Shot'])
-  await page.getByText('Details').click()
+  await openDetails()
   await expect.element(page.getByText('“Film” is now called “Film copy”')).toBeVisible()
   await expect.element(page.getByText('The recycle bin is empty')).toBeVisible()
 })
@@ -62,7 +66,7 @@ test('what can not be removed is asked about again, and stays selected', async (
   await expect.element(dialog).toHaveTextContent('This device: 1')
   await dialog.getByRole('button', { name: 'Cancel' }).click()
   await expect.element(page.getByText('1 selected')).toBeVisible()
-  await page.getByText('Details').click()
+  await openDetails()
   await expect.element(page.getByText('Film: A file or folder is write-protected or in use')).toBeVisible()
 })
 
