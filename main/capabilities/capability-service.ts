@@ -26,6 +26,7 @@ import type { ByokKeyStore } from '../provider-keys'
 import { type ErrorContext, withGenerationDeadline, withNormalizedGenerationError } from './capability-generation-error'
 import { createGenerationProgressForwarder, GenerationRunRegistry } from './generation-run-registry'
 import { admitImageRequest, executeImageGeneration } from './image-route'
+import { tellingOfLostAnswer } from './lost-answer'
 import { PromptGenerationRuns } from './prompt-generation-runs'
 import { isCatalogueProtocol, type RouteServices } from './route-services'
 import { admitVideoRequest, executeVideoGeneration } from './video-route'
@@ -97,7 +98,8 @@ export class CapabilityService {
     return this.#promptRuns.run(request, () =>
       runLimited(context, async () => {
         await beforeSubmission?.()
-        return this.#textWorker(request).optimizeVideoPrompt(request)
+        if (request.generationMode === 'cloud') return this.#services.cloud.optimizeVideoPrompt(request)
+        return tellingOfLostAnswer(() => this.#services.textModel.optimizeVideoPrompt(request))
       }),
     )
   }

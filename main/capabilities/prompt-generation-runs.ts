@@ -3,7 +3,7 @@ import { failureMessage } from '#schema/generation/generation-error'
 import { type PromptRunCancellation, TEXT_RESULT_PROVIDERS, type VideoPromptOptimizationResult } from '#schema/generation/results'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
 import { isOneOf, toText, toTexts } from '#schema/record-reading'
-import { type LocalGenerationTask, PROMPT_GENERATION_INTERRUPTED } from '#schema/records/generation-task'
+import { interruptionOfPrompt, type LocalGenerationTask, PROMPT_GENERATION_INTERRUPTED } from '#schema/records/generation-task'
 import type { LocalStore } from '../store'
 import { GenerationRunRegistry } from './generation-run-registry'
 import { toStoredJson, toTaskInput } from './stored-json'
@@ -37,8 +37,9 @@ export class PromptGenerationRuns {
       if (task.status === 'completed') return readPromptResult(task)
       if (task.status === 'failed' || task.status === 'canceled') throw new Error(task.error ?? CANCELED)
       if (!this.#runs.isActive(taskId)) {
-        this.#store.tasks.failGenerationTask(taskId, PROMPT_GENERATION_INTERRUPTED)
-        throw new Error(PROMPT_GENERATION_INTERRUPTED)
+        const interruption = interruptionOfPrompt(task)
+        this.#store.tasks.failGenerationTask(taskId, interruption)
+        throw new Error(interruption)
       }
     } else if (request.resume) throw new Error(PROMPT_GENERATION_INTERRUPTED)
     return this.#runs.run(taskId, undefined, () => this.#execute(taskId, { ...request, runId }, work))

@@ -114,8 +114,14 @@ const restarts: { name: string; kind?: GenerationTaskKind; input?: object; befor
   { name: 'a cloud picture waits for its result', kind: 'image', input: CLOUD, after: COLLECTED },
   { name: "a picture of the user's own provider has failed", kind: 'image', after: INTERRUPTED },
   {
-    name: 'a prompt has failed',
+    name: "a prompt that the user's own provider was writing may have been paid for",
     kind: 'prompt',
+    after: { status: 'failed', error: expect.stringMatching(/^\[PROVIDER_SUBMISSION_UNKNOWN\] /) },
+  },
+  {
+    name: 'a prompt that was still waiting for its turn has failed',
+    kind: 'prompt',
+    before: () => db.prepare(`UPDATE local_generation_tasks SET status = 'queued' WHERE id = 't'`).run(),
     after: { error: '[PROMPT_GENERATION_INTERRUPTED] Prompt generation was interrupted. Generate again to start a new request.' },
   },
   { name: 'a cloud video that was to be canceled ends', input: CLOUD, before: () => tasks.requestCancel('t'), after: INTERRUPTED },

@@ -8,9 +8,9 @@ import {
   type GenerationTaskFilter,
   type GenerationTaskKind,
   type GenerationTaskStatus,
+  interruptionOfPrompt,
   LEGACY_DESKTOP_INTERRUPTED,
   type LocalGenerationTask,
-  PROMPT_GENERATION_INTERRUPTED,
 } from '#schema/records/generation-task'
 import { parseJsonObject, readJsonObject } from '../json-column'
 import { timestamp } from '../timestamp'
@@ -174,12 +174,7 @@ export class GenerationTaskRepository {
    * result that the cloud already has, or has failed. Covers every workspace.
    */
   recoverInterruptedTasks(): void {
-    const parameters = {
-      ...RECOVERY,
-      time: timestamp(),
-      interrupted: DESKTOP_GENERATION_INTERRUPTED,
-      promptInterrupted: PROMPT_GENERATION_INTERRUPTED,
-    }
+    const parameters = { ...RECOVERY, time: timestamp(), interrupted: DESKTOP_GENERATION_INTERRUPTED }
     this.#db.transaction(() => {
       this.#db
         .prepare(
@@ -188,10 +183,10 @@ export class GenerationTaskRepository {
             OR (status = 'failed' AND error = @legacy)) AND ${IS_COLLECTABLE}`,
         )
         .run(parameters)
+      this.#failPrompts(parameters.time)
       this.#db
         .prepare(
-          `UPDATE local_generation_tasks SET status = 'failed', error = iif(kind = 'prompt', @promptInterrupted, @interrupted),
-            completed_at = @time, updated_at = @time
+          `UPDATE local_generation_tasks SET status = 'failed', error = @interrupted, completed_at = @time, updated_at = @time
           WHERE status IN ('queued', 'running') AND ${IS_COLLECTABLE} IS NOT TRUE`,
         )
         .run(parameters)
@@ -204,6 +199,19 @@ export class GenerationTaskRepository {
         )
         .run()
     })()
+  }
+
+  #failPrompts(time: string): void {
+    const isOpen = `kind = 'prompt' AND status IN ('queued', 'running')`
+    const open = this.#db
+      .prepare<[], Pick<LocalGenerationTask, 'id' | 'status' | 'billingOwnerId'>>(
+        `SELECT id, status, billing_owner_id AS billingOwnerId FROM local_generation_tasks WHERE ${isOpen}`,
+      )
+      .all()
+    const fail = this.#db.prepare(
+      `UPDATE local_generation_tasks SET status = 'failed', error = @error, completed_at = @time, updated_at = @time WHERE id = @id`,
+    )
+    for (const task of open) fail.run({ id: task.id, error: interruptionOfPrompt(task), time })
   }
 
   /** The accessible tasks whose result the cloud may still have, oldest first. */

@@ -13,6 +13,11 @@ export const countReadyPrompts = (script: GeneratedScript): number => script.sho
 
 export const getUncomposedScriptShots = (script: GeneratedScript) => script.shots.filter((shot) => !isScriptShotPromptReady(shot))
 
+/** The answer was lost, and may have been paid for: only the user orders such a prompt again, at its shot. */
+export function isScriptShotPromptUnclear({ finalPromptError }: GeneratedScriptShot): boolean {
+  return finalPromptError?.includes('[PROVIDER_SUBMISSION_UNKNOWN]') ?? false
+}
+
 export function canUndoScriptShotPromptGeneration(shot: GeneratedScriptShot): boolean {
   return shot.finalPromptSource === 'optimized' && shot.finalPromptPrevious !== undefined
 }

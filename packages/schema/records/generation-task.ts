@@ -51,5 +51,13 @@ export const DESKTOP_GENERATION_INTERRUPTED =
 export const PROMPT_GENERATION_INTERRUPTED =
   '[PROMPT_GENERATION_INTERRUPTED] Prompt generation was interrupted. Generate again to start a new request.'
 
+const PROMPT_SUBMISSION_UNKNOWN =
+  '[PROVIDER_SUBMISSION_UNKNOWN] Prompt generation was interrupted while the provider worked on it. The prompt may have been paid for.'
+
+/** What a prompt task ends with that nobody works on any more. The cloud knows what it was paid for, a user's own provider doesn't. */
+export function interruptionOfPrompt({ status, billingOwnerId }: Pick<LocalGenerationTask, 'status' | 'billingOwnerId'>): string {
+  return status === 'running' && billingOwnerId === null ? PROMPT_SUBMISSION_UNKNOWN : PROMPT_GENERATION_INTERRUPTED
+}
+
 /** What earlier versions wrote for every interrupted task. */
 export const LEGACY_DESKTOP_INTERRUPTED = 'Desktop process stopped before generation completed.'

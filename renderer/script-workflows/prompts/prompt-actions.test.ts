@@ -12,6 +12,7 @@ import { deleteShot } from '#schema/scripts/shot-arrangement'
 import { attachSingleShotTimeline } from '#schema/scripts/timeline-segment'
 import { patchScriptShot, planPromptStart, recordPromptFailure, recordPromptStart } from '#interface-rules/script-prompts/index'
 import { localizeGenerationError } from '../../foundation/errors'
+import { appToast } from '../../foundation/toasts'
 import { updateScript } from '../../storyboard-editor/update-script'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { followPromptTasks } from './follow-prompt-tasks'
@@ -112,6 +113,23 @@ test('a batch that was stopped is composed as the batch that was paid', async ()
   const batches = requests.map(({ billingBatch }) => billingBatch)
   expect(batches).toHaveLength(4)
   expect(batches.slice(2)).toEqual(batches.slice(0, 2))
+})
+
+test('a prompt whose answer was lost is left out of a batch with a notice, until the user composes it at its shot', async () => {
+  const warn = vi.spyOn(appToast, 'warning')
+  const [lost, other] = shotsOf(2)
+  const finalPromptError = '[PROVIDER_SUBMISSION_UNKNOWN] The answer was lost.'
+  const { actions, requests, answer, shot } = openScript([{ ...lost!, finalPromptError }, other!])
+  answer('林夏推门。')
+  for (const times of [1, 2]) {
+    await actions.composeAllScriptPromptsById('script')
+    expect(requests.map(({ sourceScriptShotId }) => sourceScriptShotId)).toEqual(['shot-2'])
+    expect(warn).toHaveBeenCalledTimes(times)
+  }
+  await actions.composeShotPromptById('script', 'shot-1')
+  expect(requests).toHaveLength(2)
+  expect(shot().finalPromptStatus).toBe('ready')
+  expect(shot().finalPromptError).toBeUndefined()
 })
 
 test('an answer that could not be stored is fetched again, not bought again', async () => {

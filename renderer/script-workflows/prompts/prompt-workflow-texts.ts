@@ -10,6 +10,11 @@ export const promptWorkflowTexts = {
           zh: '部分提示词未能编写，原因见对应镜头。',
           ja: '一部のプロンプトは作成されませんでした。理由は各ショットで確認できます。',
         },
+        unclearLeftOut: {
+          en: 'Some prompts were left out, since the provider may have written and charged for them before the answer was lost. Compose them one by one.',
+          zh: '部分提示词已跳过：供应商可能已编写并计费，但结果丢失。如需重新编写，请逐个进行。',
+          ja: '一部のプロンプトは対象外です。応答が失われる前に、プロバイダー側で作成・課金された可能性があります。必要な場合は個別に作成してください。',
+        },
         pictureMissing: {
           en: "The picture's description is missing. Say what the shot shows.",
           zh: '缺少画面描述，请先填写镜头的画面。',

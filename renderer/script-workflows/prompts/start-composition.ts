@@ -12,7 +12,8 @@ import {
   resolveScriptGenerationSelection,
   ShotChangedError,
 } from '#interface-rules/script-prompts/index'
-import { getScriptWorkflowActionState, getUncomposedScriptShots } from '#interface-rules/script-state/index'
+import { getScriptWorkflowActionState, getUncomposedScriptShots, isScriptShotPromptUnclear } from '#interface-rules/script-state/index'
+import { appToast } from '../../foundation/toasts'
 import { getStoredWorld } from '../../library/worlds/stored-worlds'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { readScriptData } from '../assets/prepare-assets'
@@ -32,7 +33,10 @@ export async function startComposition(
   const script = data?.script
   if (!script) return
   const { t, generationModeDefault } = editor.get()
-  const candidates = shotId === undefined ? getUncomposedScriptShots(script) : script.shots.filter(({ id }) => id === shotId)
+  const wanted = shotId === undefined ? getUncomposedScriptShots(script) : script.shots.filter(({ id }) => id === shotId)
+  const candidates = shotId === undefined ? wanted.filter((shot) => !isScriptShotPromptUnclear(shot)) : wanted
+  if (candidates.length < wanted.length && attempts === START_ATTEMPTS && editor.isOpen())
+    appToast.warning(t('canvas.scriptDialog.prompts.unclearLeftOut'))
   const hopeless = findHopelessRetry(data, candidates)
   if (hopeless) {
     const shotIds = candidates.map(({ id }) => id)
