@@ -2,7 +2,9 @@ import type { ReferencePolicy, RevisionRef } from '#schema/production/reference-
 import { setFields } from '#schema/production/set-fields'
 import type { WorldBundle } from '#schema/records/world'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { once } from '#schema/canvas/canvas-index'
 import { asNode, type CanvasNode } from '#schema/canvas/node-data'
+import { mapGeneratedScripts, readVideoShotId } from '#schema/canvas/script-shots'
 import { preserveReferencePolicyMetadata } from '#schema/canvas/sync-world-asset-references'
 
 /** Pins every reference that has no revision yet to the one that its entity has now. */
@@ -29,16 +31,36 @@ export function preserveShotReferencePolicyMetadata(policy: ReferencePolicy | nu
   return policy ? preserveReferencePolicyMetadata({ characterRefs: [], propRefs: [] }, policy) : undefined
 }
 
-/** A script's video nodes by the ids of their shots. Of two for one shot, the later counts. */
+interface ShotVideoNode {
+  shotId: string
+  node: CanvasNode<'video-generation'>
+}
+
+export const listShotVideos = (windows: readonly CanvasWindow[], scriptWindowId: string | undefined): readonly ShotVideoNode[] =>
+  indexShotVideos(windows).get(scriptWindowId) ?? []
+
+/** By their scripts: the canvas asks for each of them whenever it changes. */
+const indexShotVideos = once((windows: readonly CanvasWindow[]) => {
+  const scripts = mapGeneratedScripts(windows)
+  const index = new Map<string | undefined, ShotVideoNode[]>()
+  for (const window of windows) {
+    const node = asNode(window, 'video-generation')
+    const scriptWindowId = node?.data.sourceScriptWindowId
+    const shotId = node && readVideoShotId(window.data, scripts.get(scriptWindowId ?? ''))
+    if (!node || !shotId) continue
+    const videos = index.get(scriptWindowId)
+    if (videos) videos.push({ shotId, node })
+    else index.set(scriptWindowId, [{ shotId, node }])
+  }
+  return index
+})
+
+/** A script's video nodes by the ids of their shots. Of two for one shot that counts which names it by its id, and then the later. */
 export function indexExistingScriptVideoWindows(
   windows: readonly CanvasWindow[],
   scriptWindowId: string,
 ): Map<string, CanvasNode<'video-generation'>> {
-  const videos = new Map<string, CanvasNode<'video-generation'>>()
-  for (const window of windows) {
-    const video = asNode(window, 'video-generation')
-    if (video?.data.sourceScriptWindowId === scriptWindowId && video.data.sourceScriptShotId)
-      videos.set(video.data.sourceScriptShotId, video)
-  }
-  return videos
+  const isNamed = ({ shotId, node }: ShotVideoNode) => node.data.sourceScriptShotId === shotId
+  const videos = listShotVideos(windows, scriptWindowId).toSorted((first, second) => Number(isNamed(first)) - Number(isNamed(second)))
+  return new Map(videos.map(({ shotId, node }) => [shotId, node]))
 }

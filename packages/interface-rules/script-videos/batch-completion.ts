@@ -1,8 +1,8 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { once } from '#schema/canvas/canvas-index'
-import { asNode, type CanvasNode } from '#schema/canvas/node-data'
+import { asNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
+import { listShotVideos } from '../canvas/script-video-lookups'
 
 export interface ScriptVideoBatchCompletionState {
   createdShotIds: Set<string>
@@ -41,20 +41,3 @@ export function hasAllShotVideoNodes(windows: readonly CanvasWindow[], node: Can
   const madeShotIds = new Set(shots.length > 0 ? listShotVideos(windows, node.id).map(({ shotId }) => shotId) : [])
   return shots.length > 0 && shots.every(({ id }) => madeShotIds.has(id))
 }
-
-const listShotVideos = (windows: readonly CanvasWindow[], scriptWindowId: string | undefined) =>
-  indexShotVideos(windows).get(scriptWindowId) ?? []
-
-/** By their scripts: the canvas asks for each of them whenever it changes. */
-const indexShotVideos = once((windows: readonly CanvasWindow[]) => {
-  const index = new Map<string | undefined, { shotId: string; node: CanvasNode<'video-generation'> }[]>()
-  for (const window of windows) {
-    const node = asNode(window, 'video-generation')
-    const { sourceScriptWindowId, sourceScriptShotId: shotId, sourceScriptShotMissing } = node?.data ?? {}
-    if (!node || !shotId || sourceScriptShotMissing) continue
-    const videos = index.get(sourceScriptWindowId)
-    if (videos) videos.push({ shotId, node })
-    else index.set(sourceScriptWindowId, [{ shotId, node }])
-  }
-  return index
-})

@@ -1,9 +1,11 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import type { WindowModule } from '../canvas/create-window-from-module'
+import { markNodesOfRemovedShots } from '../canvas/removed-shots'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { upsertAutomaticScriptVideoGroup } from '../layout/automatic-groups'
 import { arrangeNewScriptVideoWindows } from '../layout/script-batches'
 import { ensureAutomaticScriptComposition } from '../layout/script-composition'
+import { readVideoShotId } from '#schema/canvas/script-shots'
 import { syncScriptVideoOwnershipConnections } from '#schema/canvas/script-video-connections'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
@@ -81,14 +83,17 @@ const isVideoOf = (scriptWindowId: string, { type, data }: CanvasWindow) =>
 
 /** The videos of shots that are gone. One that is being generated is only marked, or what was paid for would have no node. */
 function removeOrphans({ document, scriptWindow, script }: ShotVideoBatch, archivedShotIds: readonly string[]): CanvasDocument {
-  const shotIds = new Set(['', ...script.shots.map(({ id }) => id)])
+  const shotIds = new Set(script.shots.map(({ id }) => id))
+  // Production may have put away shots that the script still had, and the next ones have their numbers now.
+  const windows = markNodesOfRemovedShots(document.windows, scriptWindow.id, scriptWindow.data.script ?? script, script)
   const isOrphan = (window: CanvasWindow) =>
     isVideoOf(scriptWindow.id, window) &&
-    (!shotIds.has(toText(window.data.sourceScriptShotId)) || archivedShotIds.includes(toText(window.data.shotId)))
-  const gone = new Set(document.windows.filter((window) => isOrphan(window) && !isGenerationRunning(window.data)).map(({ id }) => id))
+    !shotIds.has(readVideoShotId(window.data, script)) &&
+    (toText(window.data.sourceScriptShotId) !== '' || archivedShotIds.includes(toText(window.data.shotId)))
+  const gone = new Set(windows.filter((window) => isOrphan(window) && !isGenerationRunning(window.data)).map(({ id }) => id))
   return {
     ...document,
-    windows: document.windows
+    windows: windows
       .filter(({ id }) => !gone.has(id))
       .map((window) => (isOrphan(window) ? { ...window, data: { ...window.data, sourceScriptShotMissing: true } } : window)),
     connections: document.connections.filter(({ fromWindowId, toWindowId }) => !gone.has(fromWindowId) && !gone.has(toWindowId)),

@@ -1,6 +1,7 @@
-import { isRecord, type JsonRecord } from '../record-reading'
+import { isRecord, type JsonRecord, toText } from '../record-reading'
 import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '../production/generated-script'
 import type { CanvasWindow } from './canvas-document'
+import { once } from './canvas-index'
 
 /** The storyboards of a canvas by the ids of their script nodes. */
 export function mapGeneratedScripts(windows: readonly CanvasWindow[]): Map<string, GeneratedScript> {
@@ -28,9 +29,23 @@ export function unlessScriptIsDamaged<T>(current: T, update: () => T): T {
  * added or removed.
  */
 export function findScriptShot(script: GeneratedScript | undefined, shotId: unknown, shotIndex: unknown): GeneratedScriptShot | undefined {
-  const find = (key: 'id' | 'index', value: unknown) =>
-    value === undefined ? undefined : script?.shots.find((shot) => shot?.[key] === value)
-  return find('id', shotId) ?? find('index', shotIndex)
+  const shots = script && indexShots(script.shots)
+  return shots?.byId.get(shotId) ?? shots?.byNumber.get(shotIndex)
+}
+
+/** Every clip of a film looks for its shot whenever the canvas changes. Of two with one id or number the first counts. */
+const indexShots = once((shots: readonly GeneratedScriptShot[]) => {
+  const named = shots.filter(isRecord).toReversed()
+  const by = (key: 'id' | 'index') =>
+    new Map<unknown, GeneratedScriptShot>(named.flatMap((shot) => (shot[key] === undefined ? [] : [[shot[key], shot]])))
+  return { byId: by('id'), byNumber: by('index') }
+})
+
+/** The id of the shot that a video node plays. Older nodes know only the number of theirs, or an id that it had before. */
+export function readVideoShotId(data: JsonRecord, script: GeneratedScript | undefined): string {
+  const { sourceScriptShotId, sourceScriptShotIndex, sourceScriptShotMissing } = data
+  const shot = findScriptShot(script, sourceScriptShotId, sourceScriptShotMissing ? undefined : sourceScriptShotIndex)
+  return toText(shot?.id ?? sourceScriptShotId)
 }
 
 /** The shot that a storyboard guide board belongs to, as its node remembers it. */

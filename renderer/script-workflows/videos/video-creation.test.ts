@@ -163,6 +163,19 @@ test('a finished clip with settings of its own is made again only when the user 
   expect(statuses()).toEqual(['queued', 'queued', 'queued'])
 })
 
+test('a clip that knows its shot only by its number, or by an id that it had before, is kept and not bought again', async () => {
+  const { editor, videos, generate, finishAll, statuses } = openScript()
+  await generate()
+  finishAll()
+  const [first, second, third] = videos()
+  editor.updateWindowData(first!.id, { sourceScriptShotId: undefined })
+  editor.updateWindowData(second!.id, { sourceScriptShotId: 'former' })
+  editor.updateWindowData(third!.id, { sourceScriptShotId: 'deleted', sourceScriptShotMissing: true })
+  expect((await generate()).credits.byShotId).toEqual({ 'shot-3': 8 })
+  expect(statuses()).toEqual(['complete', 'complete', 'queued'])
+  expect(videos().map(({ id }) => id)).toEqual([first!.id, second!.id, expect.not.stringMatching(third!.id)])
+})
+
 test('clips that were made one by one on own keys are not bought again once the cloud is the default', async () => {
   const { editor, videos, outdated, generate, finishAll, statuses } = openScript()
   editor.set({ generationModeDefault: 'local_byok' })

@@ -4,7 +4,7 @@ import { isRecord, toList, toRecord, toText, toTexts } from '../../record-readin
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
 import { createId } from '../create-id'
-import { findScriptShot } from '../script-shots'
+import { readVideoShotId } from '../script-shots'
 import { listAbsentClips, withReturnedClips } from './absent-clips'
 import { listChangedFilmSources } from './changed-film-sources'
 import { isMainTrackClip, readCompositionClips, sameClips } from './composition-clip'
@@ -167,14 +167,13 @@ function deriveEpisodeReadiness(
 
 const NO_CONNECTIONS: readonly CanvasConnection[] = []
 
-/** The shots of all films that have a node, by their ids. Older nodes know only the number of theirs, or an id that it had before. */
+/** The shots of all films that have a node, by their ids. */
 const indexMadeShots = once((windows: readonly CanvasWindow[]) => {
   const byId = indexWindows(windows)
   const shotOfNode = new Map(
     windows.map((window) => {
-      const { sourceScriptWindowId, sourceScriptShotId, sourceScriptShotIndex, sourceScriptShotMissing } = toRecord(window.data)
-      const script = sourceScriptShotMissing ? undefined : readScriptOf(toText(sourceScriptWindowId), byId)
-      return [window.id, toText(findScriptShot(script, sourceScriptShotId, sourceScriptShotIndex)?.id ?? sourceScriptShotId)]
+      const data = toRecord(window.data)
+      return [window.id, readVideoShotId(data, readScriptOf(toText(data.sourceScriptWindowId), byId))]
     }),
   )
   return { shotOfNode, present: new Set(shotOfNode.values()) }
