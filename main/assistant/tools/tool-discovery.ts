@@ -1,11 +1,17 @@
 import { fingerprint } from '../../db'
 import type { ToolDefinition } from '../engine-contract'
+import { CONVERSATION_TOOLS } from './tool-kinds'
 
 export const STUDIO_TOOL_GROUPS = ['context', 'story', 'assets', 'generation', 'review', 'delivery'] as const
 export type StudioToolGroup = (typeof STUDIO_TOOL_GROUPS)[number]
 
 /** Offered at every step, and paid for at every step: only what the instructions ask for before any production. */
-const foundation: ReadonlySet<string> = new Set(['get_generation_capabilities'])
+const foundation: ReadonlySet<string> = new Set([...CONVERSATION_TOOLS, 'read_production_guide', 'get_generation_capabilities'])
+/**
+ * In characters. To find a tool again costs a whole step, and to describe it costs something at every step. So small ones stay for a
+ * later request, and large ones leave.
+ */
+const ROOM_FOR_UNUSED = 3000
 
 const GROUP_PATTERNS: [StudioToolGroup, RegExp][] = [
   ['delivery', /composition|compose_video|export_/],
@@ -18,8 +24,6 @@ const GROUP_PATTERNS: [StudioToolGroup, RegExp][] = [
 function toolGroup(name: string): StudioToolGroup {
   return GROUP_PATTERNS.find(([, pattern]) => pattern.test(name))?.[0] ?? 'context'
 }
-
-const isAlwaysOffered = (name: string) => foundation.has(name) || toolGroup(name) === 'context'
 
 /** The words of a document that look like the names of tools. */
 export function guideToolNames(text: string): string[] {
@@ -65,12 +69,26 @@ export class StudioToolDiscovery {
 
   /** What to offer at the next step, in the order of the listing. */
   names(): string[] {
-    return this.#definitions.map(({ name }) => name).filter((name) => isAlwaysOffered(name) || this.#loaded.has(name))
+    return this.#definitions.map(({ name }) => name).filter((name) => foundation.has(name) || this.#loaded.has(name))
   }
 
   /** Describes no longer what was neither loaded nor called since that step. */
   dropUnused(since: number): void {
-    for (const [name, step] of this.#loaded) if (step < since) this.#loaded.delete(name)
+    for (const [name] of this.#unusedSince(since)) this.#loaded.delete(name)
+  }
+
+  /** The same, but the latest ones stay for as long as they take little room. */
+  dropLongUnused(since: number): void {
+    let room = ROOM_FOR_UNUSED
+    for (const [name] of this.#unusedSince(since)) {
+      const { length } = JSON.stringify(this.#definitions.find((tool) => tool.name === name) ?? '')
+      if (length <= room) room -= length
+      else this.#loaded.delete(name)
+    }
+  }
+
+  #unusedSince(since: number): [string, number][] {
+    return [...this.#loaded].filter(([, step]) => step < since).sort(([, one], [, other]) => other - one)
   }
 
   #index() {

@@ -14,6 +14,7 @@ import { normalizeShotPolicy } from '../generation/shot-policy'
 import { blobHash, id, jsonObject, text } from '../input-fragments'
 import { requireWorld } from '../lookups'
 import { defineTool } from '../tool'
+import { replacedFields } from '../replaced-fields'
 import { SHOT_PROMPT, shotFields } from './episode-tools'
 import { readContributedReferences, readShotReferences } from './shot-references'
 
@@ -47,8 +48,8 @@ export const shotTools = {
       const { shot: stored } = store.production.requireShot(shotId)
       const patch = allowLine(stored, readShotReferences(store, stored.episodeId, given))
       const shot = store.production.updateShot(shotId, patch)
-      refreshMaterializedEpisodeCanvas(store, shot.episodeId)
-      return { ...shot, warning: warnOfOlderClip(store, shotId, patch) }
+      refreshMaterializedEpisodeCanvas(store, shot.episodeId, stored)
+      return { ...shot, replaced: replacedFields(stored, shot, Object.keys(patch)), warning: warnOfOlderClip(store, shotId, patch) }
     },
   }),
   get_shot_module_catalog: defineTool({
@@ -91,12 +92,12 @@ export const shotTools = {
     input: { planId: id, contributions: z.array(z.object({ moduleId: id, values: jsonObject })).min(1) },
     run({ planId, contributions }, { localStore: store }) {
       const { shotId } = store.repositories.shotCreative.requireModulePlan(planId)
-      const { episodeId } = store.production.requireShot(shotId).shot
+      const { shot: stored } = store.production.requireShot(shotId)
       const composed = store.shotCreative.composeShotContract({
         planId,
-        contributions: readContributedReferences(store, episodeId, contributions),
+        contributions: readContributedReferences(store, stored.episodeId, contributions),
       })
-      refreshMaterializedEpisodeCanvas(store, composed.shot.episodeId)
+      refreshMaterializedEpisodeCanvas(store, stored.episodeId, stored)
       refreshSkillRunTrace(store, composed.plan.skillRunId)
       return { ...composed, warning: warnOfOlderClip(store, composed.shot.id) }
     },
@@ -119,8 +120,9 @@ export const shotTools = {
       observedEndState: text.optional().describe('Required when acceptedForContinuity.'),
     },
     run(input, { localStore: store }) {
+      const { shot: stored } = store.production.requireShot(input.shotId)
       const review = store.shotCreative.recordShotTakeReview(input)
-      refreshMaterializedEpisodeCanvas(store, store.production.requireShot(input.shotId).shot.episodeId)
+      refreshMaterializedEpisodeCanvas(store, stored.episodeId, stored)
       refreshSkillRunTrace(store, review.skillRunId)
       return review
     },

@@ -4,7 +4,9 @@ import { shortenRepeats } from '../../../production-tools'
 import type { AssistantToolSet } from '../../engine-contract'
 import { COMPACTION_THRESHOLD, compileContext } from './compile-context'
 import { archiveModelInput, type ContextObservation, estimateContextTokens, isTokenCount, observedContextBound } from './context-size'
+import { shortenFinishedRequests } from './finished-requests'
 import { type ModelLimits, stepBudget, stepCredits } from './step-budget'
+import { describeBriefly } from './tool-schemas'
 import type { DescribedTool } from './with-tools'
 
 export interface PreparedStep {
@@ -40,14 +42,14 @@ export class StepAccounts {
     this.#instructionTokens = estimateContextTokens(instructions)
   }
 
-  prepare(history: ModelMessage[], model: string, limits: ModelLimits): PreparedStep {
+  prepare(given: ModelMessage[], model: string, limits: ModelLimits): PreparedStep {
     const startedAt = Date.now()
     const { harness, discovery } = this.#tools
     const { journal, state } = harness
     const { pricing } = limits
     harness.assertRunning()
     const { outputReserve, inputBudget } = stepBudget(limits)
-    this.#beginStep()
+    const history = this.#beginStep() ? shortenFinishedRequests(given, journal) : given
     const boundWith = (offer: Offer) => (list: ModelMessage[]) =>
       observedContextBound(list, this.#instructionTokens + offer.toolTokens + 32, this.#anchor(model, offer))
     const offer = this.#offerWithin(COMPACTION_THRESHOLD * inputBudget, (candidate) => boundWith(candidate)(history).tokens)
@@ -96,14 +98,15 @@ export class StepAccounts {
     return { messages, offered: offer.offered, outputReserve, finish }
   }
 
-  /** A new request begins with the tools that the one before has loaded or called. */
-  #beginStep(): void {
+  /** Whether it is the first one of a request, which begins with the tools that the one before has used. */
+  #beginStep(): boolean {
     const { harness, discovery } = this.#tools
     discovery.step += 1
     const { requestId } = harness.run()
-    if (requestId === this.#request.id) return
-    discovery.dropUnused(this.#request.firstStep)
+    if (requestId === this.#request.id) return false
+    discovery.dropLongUnused(this.#request.firstStep)
     this.#request = { id: requestId, firstStep: discovery.step }
+    return true
   }
 
   /** Where there is little room, the tools that have been unused for longest are described no more. Each can still be called. */
@@ -136,7 +139,7 @@ export class StepAccounts {
     const known = this.#offers.get(key)
     if (known) return known
     const tools = this.#tools.definitions.filter(({ name }) => names.includes(name))
-    const schemas = shortenRepeats(new Map(tools.map(({ name, inputSchema }) => [name, toRecord(inputSchema)])))
+    const schemas = shortenRepeats(new Map(tools.map(({ name, inputSchema }) => [name, describeBriefly(name, toRecord(inputSchema))])))
     const offered = tools.map(({ name, description }) => ({
       type: 'function' as const,
       name,

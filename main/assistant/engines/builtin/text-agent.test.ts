@@ -39,7 +39,7 @@ test.each([
   expect(contextMetrics).toMatchObject({ estimateSource: 'observed_prefix' })
 })
 
-test('a tool that the model only knows by name runs, is described after a wrong call, and leaves again when it is no longer used', async () => {
+test('a tool that the model only knows by name runs, and is described after a wrong call; unused, only small ones stay', async () => {
   const { ask, assistant, worldId } = await open()
   assistant.script(
     { calls: [{ name: 'get_world', args: { id: worldId } }], fromMemory: true },
@@ -53,11 +53,16 @@ test('a tool that the model only knows by name runs, is described after a wrong 
     expect.stringContaining("'worldId'"),
     expect.objectContaining({ world: expect.objectContaining({ id: worldId }) }),
   ])
-  for (const text of ['Second.', 'Third.']) {
+  assistant.script({ calls: [{ name: 'discover_studio_tools', args: { names: ['submit_video_generation'] } }] }, { text: 'Second.' })
+  await ask({ prompt: 'Go on' })
+  for (const text of ['Third.', 'Fourth.']) {
     assistant.script({ text })
     await ask({ prompt: 'Go on' })
   }
-  expect(assistant.views.slice(-2).map(({ tools }) => tools.includes('get_world'))).toEqual([true, false])
+  const offered = assistant.views
+    .slice(-2)
+    .map(({ tools }) => ['get_world', 'submit_video_generation'].filter((name) => tools.includes(name)))
+  expect(offered).toEqual([['get_world', 'submit_video_generation'], ['get_world']])
 })
 
 test('what each step of a film sends besides its history stays short', async () => {
@@ -178,16 +183,15 @@ test('how much a model can read is what the user has told of it', async () => {
   ])
 })
 
-test('in a small window, long results and unused tools of the last requests give way, and the work goes on', async () => {
+test('in a small window, long results and unused tools of the request give way, and the work goes on', async () => {
   const { ask, assistant, model, runtime, projectId } = await open('custom')
   const [novel] = await runtime.importFiles(projectId, [{ name: '渡口.txt', bytes: Buffer.from('渡口的灯还亮着。'.repeat(1350)) }])
   const id = novel!.attachment!.id
   const read = { calls: [{ name: 'read_assistant_input', args: { id, offset: 1800 } }] }
-  assistant.script({ calls: [{ name: 'discover_studio_tools', args: { query: 'shot' } }] }, read, read, read, read, read, { text: 'Read.' })
-  expect((await ask({ attachments: [{ id }] })).error).toBeUndefined()
-  assistant.script(read, { calls: [{ name: 'list_worlds' }], fromMemory: true }, { text: 'Undone.' })
-  const { error, messages } = await ask({ prompt: 'Undo that' })
-  expect([error, messages.at(-1)?.text]).toEqual([undefined, 'Undone.'])
+  const reads = Array(7).fill(read)
+  assistant.script({ calls: [{ name: 'discover_studio_tools', args: { query: 'shot' } }] }, ...reads, { text: 'Read.' })
+  const { error, messages } = await ask({ attachments: [{ id }] })
+  expect([error, messages.at(-1)?.text]).toEqual([undefined, 'Read.'])
   const sent = JSON.stringify(model.requests.at(-1)?.json)
   expect(sent.match(/Shortened to make room/g)?.length).toBeGreaterThan(2)
   expect(sent).not.toContain('"name":"update_shot"')

@@ -5,6 +5,36 @@ const MAX_DEPTH = 4
 /** The sum of those of all tools counts, and nobody tells the limit. */
 const BOUNDS = ['minItems', 'maxItems', 'minLength', 'maxLength', 'pattern']
 const CHOICES = ['anyOf', 'oneOf', 'allOf']
+/** In orders: older names of other fields, and what the studio knows itself. */
+const RARE_FIELDS = new Set([
+  ...['cloudModelId', 'model', 'generationSource', 'promptContext'],
+  ...['label', 'sourceKind', 'sourceWindowId', 'sourceConnectionId'],
+])
+/** An example tells as much as a schema of four times its length. */
+export const CONTRACT_EXAMPLE =
+  '{"audio":{"speech":true,"ambience":true,"foley":true,"music":"none"},"continuity":{"incomingState":"…","outgoingState":"…"},"transition":{"incoming":{"type":"cut"},"outgoing":{"type":"match_cut","anchorId":"ring"}},"dependency":"independent"}'
+const CONTRACT = {
+  type: 'object',
+  description: `Only when it matters: ${CONTRACT_EXAMPLE}. Choices are in references/shot-contract.md. Only "independent" needs no continuity reference.`,
+}
+
+/** What changes a film is described at nearly every step. Calls are checked by the full schema, and may have all of its fields. */
+export function describeBriefly(tool: string, schema: JsonRecord): JsonRecord {
+  const isOrder = /generation|generate_/.test(tool)
+  const inside = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.map(inside)
+    return isRecord(value) ? describe(value) : value
+  }
+  const describe = (record: JsonRecord): JsonRecord =>
+    Object.fromEntries(Object.entries(record).map(([key, value]) => [key, key === 'properties' ? fields(toRecord(value)) : inside(value)]))
+  const fields = (properties: JsonRecord) =>
+    Object.fromEntries(
+      Object.entries(properties)
+        .filter(([name]) => !isOrder || !RARE_FIELDS.has(name))
+        .map(([name, field]) => [name, name === 'generationContract' ? CONTRACT : inside(field)]),
+    )
+  return describe(schema)
+}
 
 /**
  * Gemini refuses a whole request when the schemas of its tools are too deep or have too many bounds, and leaves an object empty whose

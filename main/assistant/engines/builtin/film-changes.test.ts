@@ -1,0 +1,54 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { toList, toRecord } from '#schema/record-reading'
+import { startTextModelStandIn } from '../../../../stand-ins/text-model'
+import type { AssistantStep } from '../../../../stand-ins/text-model/assistant/scripted-assistant'
+import { openTestRuntime } from '../../test-runtime'
+import { connectBuiltin } from './own-key-model'
+
+const LIGHT = 'Low morning light lies over the harbour, and a rope creaks. '.repeat(6)
+
+test('a small change of a film stays cheap, however much was done before it, and knows what it needs to go on and to undo', async () => {
+  const model = await startTextModelStandIn()
+  onTestFinished(() => model.close())
+  const keys = { getTextProviderConfig: async () => model.configFor('gemini') }
+  const { projectId, worldId, episodeId, store, request, ended } = await openTestRuntime({
+    engines: { connectBuiltin: (tools, options) => connectBuiltin(keys, tools, options, fetch) },
+  })
+  const ask = async (prompt: string, ...steps: AssistantStep[]) => {
+    const first = model.requests.length
+    model.assistant.script(...steps, { text: `Done: ${prompt}` })
+    await request({ prompt })
+    expect((await ended()).error).toBeUndefined()
+    return model.requests.slice(first).map(({ json }) => JSON.stringify(json))
+  }
+
+  const shots = Array.from({ length: 10 }, (_, index) => ({ index: index + 1, prompt: LIGHT, durationSeconds: 5 }))
+  const guide = (path: string) => ({ name: 'read_production_guide', args: { path } })
+  const film = await ask(
+    'Make the film',
+    { calls: [{ name: 'get_project_context' }, guide('modules/episode-planning/SKILL.md'), guide('modules/prompt-compiler/SKILL.md')] },
+    { calls: [{ name: 'get_world', args: { worldId } }] },
+    { calls: [{ name: 'replace_episode_shots', args: { episodeId, shots } }] },
+    { calls: [{ name: 'sync_episode_to_canvas', args: { projectId, episodeId } }] },
+  )
+  const [shot] = store.production.listShots(episodeId)
+  const shotId = shot!.id
+  const change = (prompt: string) => [
+    { calls: [{ name: 'get_shot', args: { shotId } }] },
+    { calls: [{ name: 'update_shot', args: { shotId, prompt } }] },
+  ]
+  await ask('Darker', ...change(`${LIGHT}Dusk.`))
+  const steps = await ask('Brighter', ...change(`${LIGHT}Noon.`))
+  const longest = Math.max(...steps.map(({ length }) => length))
+  console.info(`The film's last step has ${film.at(-1)!.length} characters, a later change's longest ${longest}.`)
+  expect(longest).toBeLessThan(30_000)
+
+  const [step] = await ask('Undo that')
+  const told = toList(toRecord(JSON.parse(step!)).contents).map((content) => JSON.stringify(content))
+  // The ids of the whole film, and the words that the last change has replaced.
+  for (const { id } of store.production.listShots(episodeId)) expect(told[0]).toContain(id)
+  expect(told.map((content) => content.includes('Dusk.'))).toEqual([false, false, false, false, true, false, false])
+  expect(told.map((content) => /Done: [\w ]+/.exec(content)?.[0])).toEqual([
+    ...[undefined, 'Done: Make the film', undefined, 'Done: Darker', undefined, 'Done: Brighter', undefined],
+  ])
+})
