@@ -112,6 +112,24 @@ test('a picture that comes in while videos are ordered neither ends the order no
   expect(warn).toHaveBeenCalledOnce()
 })
 
+test('clips are ordered while the prompts of other shots are still being composed, and those prompts stay', async () => {
+  const warn = vi.spyOn(appToast, 'warning').mockClear()
+  const { editor, videos, generate, changeShots } = openScript()
+  const { upsertEpisode } = window.tovan!.localStore
+  let arrived = 0
+  vi.spyOn(window.tovan!.localStore, 'upsertEpisode').mockImplementation((episode) => {
+    if (++arrived < 4) changeShots(([first, ...others]) => [{ ...first!, finalPrompt: `新的提示词${arrived}` }, ...others])
+    return upsertEpisode(episode)
+  })
+  await generate(() => ({ selectedShotIds: ['shot-2', 'shot-3'] }))
+  expect(videos().map(({ data }) => [data.sourceScriptShotId, data.status])).toEqual([
+    ['shot-2', 'queued'],
+    ['shot-3', 'queued'],
+  ])
+  expect(readScriptData(editor, 'script')!.script!.shots[0]!.finalPrompt).toBe('新的提示词3')
+  expect(warn).not.toHaveBeenCalled()
+})
+
 test('a batch of which a shot was deleted while the user was asked makes nothing, and says so', async () => {
   const warn = vi.spyOn(appToast, 'warning').mockClear()
   const { generate, changeShots, statuses } = openScript()

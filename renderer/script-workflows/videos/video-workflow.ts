@@ -32,6 +32,9 @@ export const activeScriptVideoWindowIds = createFeatureState<ReadonlySet<string>
 
 const CREATION = recordedCanvasHistoryCommit('script.create-video-nodes')
 
+/** It comes before anything is made. */
+class OtherShotsChangedError extends Error {}
+
 /**
  * Gives the ready shots of a script their video nodes, and queues those when asked to. Answers the one that was asked for,
  * else the script's, or nothing when it stopped. It tells the user of a failure itself.
@@ -45,7 +48,7 @@ export async function createScriptVideoNodes(
   if (active().has(windowId)) return undefined
   activeScriptVideoWindowIds.set(editor, new Set([...active(), windowId]))
   try {
-    return await createNodes(editor, windowId, options)
+    return await createNodesOfLatest(editor, windowId, options)
   } catch (error) {
     console.error('Failed to reconcile Production Shots', error)
     return tellFailure(editor, error, 'common.errors.requestFailed')
@@ -54,16 +57,30 @@ export async function createScriptVideoNodes(
   }
 }
 
+async function createNodesOfLatest(editor: CanvasEditor, windowId: string, options: ScriptVideoOptions) {
+  for (;;) {
+    try {
+      return await createNodes(editor, windowId, options)
+    } catch (error) {
+      if (!(error instanceof OtherShotsChangedError)) throw error
+    }
+  }
+}
+
 async function createNodes(editor: CanvasEditor, windowId: string, options: ScriptVideoOptions) {
   const { t, moduleDefinitionMap } = editor.get()
   const [store, found] = [localStore(), readShotVideoSource(editor, windowId)]
   if (!store || !found) return undefined
   const { data } = found.scriptWindow
-  const shotIds = options.sourceShotIds ?? getScriptWorkflowActionState(data).readyVideoShotIds
+  const isReady = (shotId: string) => getScriptShotWorkflowActionState(data, shotId).canCreateVideoNode
+  const asked = options.sourceShotIds ?? getScriptWorkflowActionState(data).readyVideoShotIds
+  // The others only take in what has changed in their shots, and can do so later.
+  const ordered = options.queuedShotIds ?? asked
+  const shotIds = asked.filter((id) => ordered.includes(id) || isReady(id))
   const tellChanged = () => {
     if (editor.isOpen()) appToast.warning(t('canvas.scriptDialog.videoCreation.storyboardChanged'))
   }
-  if (shotIds.length === 0 || !shotIds.every((id) => getScriptShotWorkflowActionState(data, id).canCreateVideoNode)) {
+  if (shotIds.length === 0 || !shotIds.every(isReady)) {
     // All were ready when the user was asked about the batch.
     if (options.generationSettings) tellChanged()
     return undefined
@@ -71,10 +88,15 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   const first = placeMissingAssets(editor, found, shotIds) && readShotVideoSource(editor, windowId)
   if (!first) return undefined
 
-  // An edit of the storyboard meanwhile ends the run, and stays. The assets' pictures come in at any time.
+  // An edit of these shots meanwhile ends the run, and stays. The assets' pictures and the prompts of other shots come in at any time.
+  const worksOn = ({ shots, ...script }: GeneratedScript) => ({
+    ...{ ...script, ...assetsOf(first.script) },
+    shots: shots.filter(({ id }) => shotIds.includes(id)),
+  })
   const readUnchanged = () => {
     const source = readShotVideoSource(editor, windowId)
     if (!source || isEqual({ ...source.script, ...assetsOf(first.script) }, first.script)) return source
+    if (isEqual(worksOn(source.script), worksOn(first.script))) throw new OtherShotsChangedError()
     tellChanged()
     return undefined
   }
