@@ -37,6 +37,8 @@ export const capabilities = {
   getVideoGenerationResult: request<(runId: string) => Promise<GeneratedVideoAsset | null>>(),
   /** The task under which a run can be resumed, for a canvas that the end of the program kept from storing it. */
   getGenerationRunTaskId: request<(runId: string) => Promise<string | null>>(),
+  /** Whether a picture or video is known to have ended before any provider heard of it. */
+  wasGenerationRunNeverSent: request<(runId: string) => Promise<boolean>>(),
   /** Also for a minute after the run has succeeded: asking again then gives its result. */
   hasScriptGenerationRun: request<(runId: string) => Promise<boolean>>(),
 

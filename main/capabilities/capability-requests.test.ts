@@ -55,6 +55,19 @@ describe('a run', () => {
     expect(statuses(studio)).toEqual(tasks)
   })
 
+  test('counts as sent from the moment at which its order goes out', async () => {
+    const { ask, calls } = openTestCapabilities()
+    for (const [index, stage] of (['uploading_references', 'submitting'] as const).entries()) {
+      const outcome = ask('generateVideo', { ...video, runId: stage })
+      await settle()
+      calls[index]!.emit({ stage })
+      calls[index]!.fail(new Error('Broken'))
+      await outcome
+    }
+    expect(await ask('wasGenerationRunNeverSent', 'uploading_references')).toBe(true)
+    expect(await ask('wasGenerationRunNeverSent', 'submitting')).toBe(false)
+  })
+
   test('is given up after an hour without a promise of a refund, and may fail later unheard', async () => {
     useFakeTimeouts()
     const { ask, calls } = openTestCapabilities()

@@ -35,10 +35,10 @@ export function capabilityRequests({
       try {
         // The task can't be recorded before it is known who pays.
         await readyToPay(request, sender)
-        return await audit.run('image', request, (setProviderTaskId) =>
+        return await audit.run('image', request, (record) =>
           assetEditor.run(request, (event) => {
             sender.send('capabilities.onImageGenerationProgress', event)
-            setProviderTaskId(event.taskId)
+            record(event)
           }),
         )
       } catch (error) {
@@ -48,10 +48,10 @@ export function capabilityRequests({
     }),
     generateVideo: answer(one(generateVideoInput), async (request, sender) => {
       await readyToPay(request, sender)
-      return audit.run('video', request, (setProviderTaskId) =>
+      return audit.run('video', request, (record) =>
         service.generateVideo(request, (event) => {
           sender.send('capabilities.onVideoGenerationProgress', event)
-          setProviderTaskId(event.taskId)
+          record(event)
         }),
       )
     }),
@@ -64,6 +64,7 @@ export function capabilityRequests({
     getImageGenerationResult: answer(text('Image generation run id'), (runId) => audit.findResult('image', runId)),
     getVideoGenerationResult: answer(text('Video generation run id'), (runId) => audit.findResult('video', runId)),
     getGenerationRunTaskId: answer(text('Generation run id'), (runId) => audit.findResumableTaskId(runId)),
+    wasGenerationRunNeverSent: answer(text('Generation run id'), (runId) => audit.wasNeverSent(runId)),
     hasScriptGenerationRun: answer(text('Script generation run id'), (runId) => service.hasScriptGenerationRun(runId)),
 
     extractNovelAssets: answer(one(extractNovelAssetsInput), (request) => service.extractNovelAssets(request)),

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { failureMessage, isCanceledBeforeSubmission } from '#schema/generation/generation-error'
 import type { GenerationRun } from '#schema/generation/media-requests'
+import type { GenerationProgressEvent } from '#schema/generation/progress'
 import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generation/results'
 import { toText } from '#schema/record-reading'
 import type { GenerationOutcome, LocalGenerationTask } from '#schema/records/generation-task'
@@ -20,6 +21,7 @@ interface AuditedRun {
   /** How many requests wait for the run. */
   requests: number
   providerTaskId?: string
+  isSent: boolean
   ended: boolean
 }
 
@@ -47,17 +49,26 @@ export class DesktopGenerationTaskAudit {
     return task.kind === 'video' || task.input.generationMode === 'cloud' || isMediaTaskId(task.providerTaskId) ? task.providerTaskId : null
   }
 
+  /** Whether a run is known to have ended before any provider heard of it. */
+  wasNeverSent(runId: string): boolean {
+    return this.#tasks.getUnsentGenerationTaskOfRun(runId) !== null
+  }
+
   async run<Result extends object>(
     kind: 'image' | 'video',
     request: GenerationRun,
-    work: (setProviderTaskId: (providerTaskId: string | undefined) => void) => Promise<Result>,
+    work: (record: (event: GenerationProgressEvent) => void) => Promise<Result>,
   ): Promise<Result> {
     const key = `${kind}:${toText(request.runId) || randomUUID()}`
     const run = this.#runs.get(key) ?? this.#start(kind, request)
     this.#runs.set(key, run)
     run.requests++
     try {
-      const result = await work((providerTaskId) => this.#setProviderTaskId(run, toText(providerTaskId)))
+      const result = await work(({ stage, taskId }) => {
+        // Every adapter tells that it submits before it does.
+        if (stage !== 'uploading_references') this.#recordSending(run)
+        this.#setProviderTaskId(run, toText(taskId))
+      })
       this.#end(key, run, { result: toStoredJson(result) })
       return result
     } catch (error) {
@@ -74,8 +85,14 @@ export class DesktopGenerationTaskAudit {
       ...toTaskInput(request),
       surface: 'desktop_ui',
     })
-    this.#tasks.markGenerationTaskRunning(receipt.id)
-    return { receipt, requests: 0, ended: false }
+    this.#tasks.markGenerationTaskRunning(receipt.id, false)
+    return { receipt, requests: 0, isSent: false, ended: false }
+  }
+
+  #recordSending(run: AuditedRun): void {
+    if (run.isSent || !this.#isAccessible(run)) return
+    this.#tasks.markGenerationTaskRunning(run.receipt.id)
+    run.isSent = true
   }
 
   #setProviderTaskId(run: AuditedRun, providerTaskId: string): void {

@@ -84,6 +84,7 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
     const isAlive = await askIsAlive(asked)
     const complete = isAlive ? undefined : await findCompletion(asked)
     const unstoredTaskId = isAlive || complete ? undefined : await findUnstoredTaskId(asked)
+    const wasNeverSent = !isAlive && (await window.tovan?.capabilities.wasGenerationRunNeverSent(asked.runId).catch(() => false))
     const run = editor.isOpen() ? findSameRun(editor.documentRef.current, asked) : undefined
     // What was reported meanwhile may have changed the case.
     if (run && run.state.status === asked.state.status && run.state.generationStage === asked.state.generationStage) {
@@ -92,15 +93,15 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
       else if (canResumeWithoutPaying(run)) patchRun(editor, run, createRecoveryPatch(run))
       else if (unstoredTaskId) patchRun(editor, run, { ...createRecoveryPatch(run), generationTaskId: unstoredTaskId })
       else if (isAlive) await new Promise((resolve) => setTimeout(resolve, LIVE_RUN_PAUSE_MS))
-      else if (run.state.status === 'generating') giveUp(run)
+      else if (run.state.status === 'generating') giveUp(run, wasNeverSent === true)
     }
     beingAsked.delete(asked.key)
     review()
   }
 
   /** The cloud's tasks and receipts are recorded before anything is submitted. Without one, only the user's own provider may have it. */
-  function giveUp(run: MediaRun) {
-    if (run.state.generationMode === 'cloud') return refuseRun(editor, run, interruptedText())
+  function giveUp(run: MediaRun, wasNeverSent: boolean) {
+    if (run.state.generationMode === 'cloud' || wasNeverSent) return refuseRun(editor, run, interruptedText())
     const generationError = editor.get().t('canvas.prompt.errors.providerSubmissionUnknown')
     refuseRun(editor, run, generationError, 'PROVIDER_SUBMISSION_UNKNOWN')
   }

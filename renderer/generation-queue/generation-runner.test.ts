@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { readTaskStanding } from '#schema/canvas/generation-state/index'
 import { createSuperResolutionRetryPatch } from '#schema/canvas/video-upscale'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { cancelScriptBatchById, generationTaskActions } from '.'
@@ -170,6 +171,15 @@ test.for(KINDS)('a %s whose task only the main process had recorded when it was 
   capabilities.getGenerationRunTaskId.mockResolvedValue('task')
   openTestQueue([mediaNode(kind, 'a', queuedRun({ status: 'generating', generationStage: 'submitting', generationMode: 'local_byok' }))])
   expect((await call(0)).request).toMatchObject({ resumeTaskId: 'task' })
+})
+
+test.for(KINDS)('a %s on own keys that was cut off may have been bought, unless it is known that it was never sent', async (kind) => {
+  const { calls, capabilities } = installTestBridge()
+  const [unsent, sent] = [0, 1].map(() => queuedRun({ status: 'generating', generationStage: 'submitting', generationMode: 'local_byok' }))
+  capabilities.wasGenerationRunNeverSent.mockImplementation(async (runId) => runId === unsent!.generationRunId)
+  const { dataOf } = openTestQueue([mediaNode(kind, 'unsent', unsent), mediaNode(kind, 'sent', sent)])
+  await expect.poll(() => [dataOf('unsent'), dataOf('sent')].map((data) => readTaskStanding(data!))).toEqual(['settled', 'unclear'])
+  expect([dataOf('unsent')?.status, calls.length]).toEqual(['failed', 0])
 })
 
 test('a node that comes back as it was queued gets the image that was bought for it', async () => {

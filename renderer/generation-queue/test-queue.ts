@@ -51,6 +51,7 @@ export function installTestBridge() {
     getImageGenerationResult: vi.fn<() => Promise<unknown>>(async () => null),
     getVideoGenerationResult: vi.fn<() => Promise<unknown>>(async () => null),
     getGenerationRunTaskId: vi.fn<() => Promise<string | null>>(async () => null),
+    wasGenerationRunNeverSent: vi.fn<(runId: string) => Promise<boolean>>(async () => false),
     getVideoPromptComposerVersion: async () => VIDEO_PROMPT_COMPOSER_VERSION,
     cancelCloudGenerationTask: vi.fn<(taskId: string) => Promise<unknown>>(),
   }

@@ -156,6 +156,18 @@ for (const { name, kind, input, before, after } of restarts) {
   })
 }
 
+test('an order that was only being prepared when the program ended is known not to have been sent', () => {
+  create('prepared', { input: { runId: 'one' } })
+  create('sent', { input: { runId: 'two' } })
+  for (const id of ['prepared', 'sent']) tasks.markRunning(id, false)
+  tasks.markRunning('sent')
+  tasks.recoverInterruptedTasks()
+  expect([tasks.getUnsentByRunId('one')?.error, tasks.getUnsentByRunId('two')]).toEqual([
+    expect.stringMatching(/^\[PROVIDER_SUBMISSION_NOT_SENT\] /),
+    null,
+  ])
+})
+
 test('a restart lets go of the scripts that prompts were stored with', () => {
   const input = { prompt: 'Rain', sourceScript: { shots: ['An old pier. '.repeat(1000)] }, sourceText: null }
   create('t', { kind: 'prompt', input })

@@ -3,6 +3,7 @@ import { clamp, type JsonRecord } from '#schema/record-reading'
 import {
   CLOUD_TASK_RECOVERY_REQUIRED,
   DESKTOP_GENERATION_INTERRUPTED,
+  GENERATION_NOT_SENT,
   type GenerationOutcome,
   type GenerationOwnership,
   type GenerationTaskFilter,
@@ -99,6 +100,10 @@ export class GenerationTaskRepository {
     return this.#find(`kind = @kind AND status = 'completed' AND ${IS_OF_RUN}`, { kind, runId })
   }
 
+  getUnsentByRunId(runId: string): LocalGenerationTask | null {
+    return this.#find(`status = 'failed' AND started_at IS NULL AND provider_task_id IS NULL AND ${IS_OF_RUN}`, { runId })
+  }
+
   getSubmittedByRunId(runId: string): LocalGenerationTask | null {
     return this.#find(`provider_task_id IS NOT NULL AND cancel_requested = 0 AND ${IS_OF_RUN}`, { runId })
   }
@@ -114,8 +119,10 @@ export class GenerationTaskRepository {
     )
   }
 
-  markRunning(id: string): LocalGenerationTask {
-    return this.#update(id, `status = 'running', started_at = coalesce(started_at, @time)`, {}, `status = 'queued'`)
+  /** With `isSent` false the work has only begun, such as with uploads, and is told again once the order itself goes out. */
+  markRunning(id: string, isSent = true): LocalGenerationTask {
+    const change = `status = 'running', started_at = iif(@isSent, coalesce(started_at, @time), started_at)`
+    return this.#update(id, change, { isSent: Number(isSent) }, `status IN ('queued', 'running')`)
   }
 
   setProviderTaskId(id: string, providerTaskId: string): LocalGenerationTask {
@@ -174,7 +181,7 @@ export class GenerationTaskRepository {
    * result that the cloud already has, or has failed. Covers every workspace.
    */
   recoverInterruptedTasks(): void {
-    const parameters = { ...RECOVERY, time: timestamp(), interrupted: DESKTOP_GENERATION_INTERRUPTED }
+    const parameters = { ...RECOVERY, time: timestamp(), interrupted: DESKTOP_GENERATION_INTERRUPTED, unsent: GENERATION_NOT_SENT }
     this.#db.transaction(() => {
       this.#db
         .prepare(
@@ -186,7 +193,8 @@ export class GenerationTaskRepository {
       this.#failPrompts(parameters.time)
       this.#db
         .prepare(
-          `UPDATE local_generation_tasks SET status = 'failed', error = @interrupted, completed_at = @time, updated_at = @time
+          `UPDATE local_generation_tasks SET status = 'failed', completed_at = @time, updated_at = @time,
+            error = iif(started_at IS NULL AND provider_task_id IS NULL, @unsent, @interrupted)
           WHERE status IN ('queued', 'running') AND ${IS_COLLECTABLE} IS NOT TRUE`,
         )
         .run(parameters)

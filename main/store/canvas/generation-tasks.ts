@@ -56,6 +56,10 @@ export class GenerationTasks {
     return this.#tasks.getCompletedByRunId(kind, runId)
   }
 
+  getUnsentGenerationTaskOfRun(runId: string): LocalGenerationTask | null {
+    return this.#tasks.getUnsentByRunId(runId)
+  }
+
   getSubmittedGenerationTaskOfRun(runId: string): LocalGenerationTask | null {
     return this.#tasks.getSubmittedByRunId(runId)
   }
@@ -64,8 +68,9 @@ export class GenerationTasks {
     return this.#tasks.list(filter)
   }
 
-  markGenerationTaskRunning(taskId: string): LocalGenerationTask {
-    return this.#change(taskId, () => this.#tasks.markRunning(taskId))
+  /** With `isSent` false no provider has heard of it yet. */
+  markGenerationTaskRunning(taskId: string, isSent = true): LocalGenerationTask {
+    return this.#change(taskId, () => this.#tasks.markRunning(taskId, isSent))
   }
 
   setGenerationTaskProviderTaskId(taskId: string, providerTaskId: string): LocalGenerationTask {

@@ -28,7 +28,7 @@ export interface LocalGenerationTask extends GenerationOwnership {
   updatedAt: string
 }
 
-/** It ended while it was still waiting for its turn: no provider has heard of it, and it cost nothing. */
+/** It ended before it was sent: no provider has heard of it, and it cost nothing. */
 export function hasNeverStarted({ status, startedAt, providerTaskId }: LocalGenerationTask): boolean {
   return (status === 'failed' || status === 'canceled') && startedAt === null && providerTaskId === null
 }
@@ -47,6 +47,9 @@ export const CLOUD_TASK_RECOVERY_REQUIRED =
 
 export const DESKTOP_GENERATION_INTERRUPTED =
   '[DESKTOP_GENERATION_INTERRUPTED] Desktop tracking stopped. This does not confirm a provider failure or a credit refund.'
+
+/** The program ended while the order was still waiting for its turn, or being prepared. */
+export const GENERATION_NOT_SENT = '[PROVIDER_SUBMISSION_NOT_SENT] The program ended before the order was sent. Nothing was charged.'
 
 export const PROMPT_GENERATION_INTERRUPTED =
   '[PROMPT_GENERATION_INTERRUPTED] Prompt generation was interrupted. Generate again to start a new request.'
