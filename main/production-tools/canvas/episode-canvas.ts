@@ -4,6 +4,7 @@ import { EPISODE_SOURCE, type EpisodeIds, episodeIds, shotVideoWindowId } from '
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { defaultGenerationMode } from '#schema/generation/generation-mode'
+import type { ShotRecord } from '#schema/production/shots/shot'
 import { assembleWorldShotReferences } from '#schema/production/shots/shot-reference-assembly'
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
 import { toText } from '#schema/record-reading'
@@ -25,6 +26,8 @@ export interface EpisodeSyncInput {
   worldId?: string
   storyTitle?: string
   storyText?: string
+  /** The shot that has just been changed, as it was before. */
+  changedShot?: ShotRecord
 }
 
 /** Lays an episode out on its project's canvas, or brings the nodes of an earlier lay-out up to date. The user's own nodes stay. */
@@ -45,6 +48,10 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
       .map((shot) => ({
         shot,
         policy: normalizeShotPolicy(shot, bundle),
+        before:
+          input.changedShot?.id === shot.id
+            ? { shot: input.changedShot, policy: normalizeShotPolicy(input.changedShot, bundle) }
+            : undefined,
         scriptShotId: scriptShotIds.get(shot.id) ?? shot.id,
         videoWindowId: shotVideoWindowId(canvas.document.windows, episodeId, shot.id),
       })),
@@ -96,13 +103,13 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
   }
 }
 
-/** Does nothing for an episode that was never laid out. */
-export function refreshMaterializedEpisodeCanvas(store: LocalStore, episodeId: string): void {
+/** Does nothing for an episode that was never laid out. An agent that has changed a shot gives it as it was before. */
+export function refreshMaterializedEpisodeCanvas(store: LocalStore, episodeId: string, changedShot?: ShotRecord): void {
   followChange(() => {
     const projectId = store.production.getEpisode(episodeId)?.episode.projectId
     const windows = projectId ? findCanvas(store, projectId)?.document.windows : undefined
     const { ownsWindow } = episodeIds(episodeId)
-    if (projectId && windows?.some(({ id }) => ownsWindow(id))) syncEpisodeToCanvas(store, { projectId, episodeId })
+    if (projectId && windows?.some(({ id }) => ownsWindow(id))) syncEpisodeToCanvas(store, { projectId, episodeId, changedShot })
   })
 }
 

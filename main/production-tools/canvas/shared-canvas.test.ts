@@ -165,6 +165,32 @@ test("a shot's node follows its show, but what the user has set on it stays thro
   expect(node(ids.script).title).toBe('First draft')
 })
 
+test("what the user has corrected in the storyboard stays through an agent's changes", async () => {
+  const { store, call, projectId, sceneId, shotIds, canvas, node, ids } = await openSharedFilm()
+  const readShots = () => asNode(node(ids.script), 'script')!.data.script!.shots
+  const [first, second] = readShots()
+  const added = { ...second!, id: 'added', productionShotId: undefined, index: 3, visualDescription: 'Gulls' }
+  const shots = [{ ...first!, visualDescription: 'By my own hand', lightingMood: 'Dusk' }, second!, added]
+  const { script } = asNode(node(ids.script), 'script')!.data
+  const windows = canvas().windows.map((window) =>
+    window.id === ids.script ? { ...window, data: { ...window.data, script: { ...script, shots } } } : window,
+  )
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+
+  await call('update_shot', { shotId: shotIds[1], prompt: '@Ann falls', dialogue: null })
+  await call('update_shot', { shotId: shotIds[0], emotion: 'calm' })
+  await call('update_scene', { sceneId, description: 'Cracked glass' })
+  expect(readShots()).toMatchObject([
+    { visualDescription: 'By my own hand', lightingMood: 'Dusk', emotionChange: 'calm', finalPrompt: first!.finalPrompt },
+    { visualDescription: '@Ann falls', finalPrompt: '@Ann falls' },
+    { id: 'added', visualDescription: 'Gulls' },
+  ])
+  expect(readShots()[1]).not.toHaveProperty('dialogueOrNarration')
+  // The prompt is what is filmed; the user's own description stays beside it.
+  await call('update_shot', { shotId: shotIds[0], prompt: '@Ann waits' })
+  expect(readShots()[0]).toMatchObject({ visualDescription: 'By my own hand', finalPrompt: '@Ann waits' })
+})
+
 test("a take for a shot of the interface's storyboard lands on its own node, and lays nothing out anew", async () => {
   const { store, call, calls, createFilm, storeClip } = await openTestTools()
   const { projectId, canvas, node } = await createFilm()
