@@ -5,6 +5,7 @@ import type { PersonalSyncConflict, PulledSyncEntity, SyncOperation } from '#sch
 import { downloadMissingAssets } from './media-transfer'
 import { fetchRemoteEntity } from './sync-cloud'
 import type { SyncRun } from './sync-run'
+import { uniteSnapshots } from './unite-snapshots'
 
 export function operationMatchesRemote(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): boolean {
   const isDeletion = operation.operationType === 'delete'
@@ -30,7 +31,10 @@ export function markConflict(run: SyncRun, operation: SyncOperation, { serverRev
   run.queue.markConflict({ operationId: operation.id, serverRevision, remotePayload: payload })
 }
 
-/** Local content wins unless it gives way. Tells whether any of the cloud's content was applied. */
+/**
+ * What both devices have edited is united. Elsewhere local content wins unless it gives way. Tells whether any of the cloud's
+ * content was applied.
+ */
 export async function automaticallyResolveConflict(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): Promise<boolean> {
   const { store, queue } = run
   markConflict(run, operation, remote)
@@ -45,6 +49,10 @@ export async function automaticallyResolveConflict(run: SyncRun, operation: Sync
       })
     }
   }
+  if (isSharedWork(run, remote)) {
+    await downloadMissingAssets(run, remote.payload)
+    if (isSharedWork(run, remote)) return unite(run, remote)
+  }
   // The user may have decided meanwhile.
   if (!queue.getConflicted(remote.workspaceId, remote.entityType, remote.entityId)) return false
   return store.writeTogether(() => {
@@ -52,6 +60,30 @@ export async function automaticallyResolveConflict(run: SyncRun, operation: Sync
     if (isJoined) store.pulled.applyPulledProduction(remote)
     store.sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
     return isJoined
+  })
+}
+
+/** This device has had it from the cloud or sent it there, and both have it still. */
+function isSharedWork({ store, queue }: SyncRun, remote: PulledSyncEntity): boolean {
+  const { workspaceId, entityType, entityId, deletedAt } = remote
+  const { syncState, worlds, projects } = store.repositories
+  const isHere = (entityType === 'world' ? worlds.getWorldRecord(entityId) : projects.get(entityId)) !== null
+  if (!isHere || deletedAt !== null || !queue.getConflicted(workspaceId, entityType, entityId)) return false
+  return syncState.getEntityState(remote).serverRevision !== null && store.sync.getSyncEntityOperation(remote)?.operationType === 'upsert'
+}
+
+/** The work of both devices stays. */
+function unite(run: SyncRun, remote: PulledSyncEntity): boolean {
+  const { store, queue } = run
+  const { entityType, entityId, serverRevision, payload } = remote
+  return store.write(() => {
+    const united = uniteSnapshots(queue.getCommonSnapshot(remote), payload, store.sync.readSnapshot(entityType, entityId))
+    const isTaken = takeRemote(run, { ...remote, payload: united })
+    // The cloud has its own part only until the rest is sent.
+    queue.rememberSnapshot(remote, serverRevision, payload)
+    if (entityType === 'world') store.enqueueWorldSync(entityId)
+    else store.enqueueProjectSync(entityId)
+    return isTaken
   })
 }
 

@@ -58,6 +58,41 @@ test('an edit made during a download wins over what is downloaded', async () => 
   expect([read(studio), read(home)]).toEqual(['mine', 'mine'])
 })
 
+test('what two devices made of one project and world while they were apart stays, and both have all of it', async () => {
+  const { home, studio, id, worldId, sceneId, episodeId } = await shareProject()
+  const devices = [home, studio]
+  const node = (id: string, text: string, more = {}) => ({ id, data: { text, ...more } })
+  const save = ({ store }: TestDevice, windows: JsonRecord[]) => store.canvas.saveCanvasDocument(id, { windows })
+  save(home, [node('one', 'start'), node('two', 'start'), node('gone', 'start'), node('kept', 'start')])
+  await home.sync()
+  await studio.sync()
+
+  save(home, [node('one', 'a day of work'), node('two', 'start', { title: 'Two' }), node('new', 'from home')])
+  save(studio, [node('one', 'start'), node('two', 'another day'), node('gone', 'start'), node('kept', 'edited'), node('added', 'studio')])
+  for (const [index, { store }] of devices.entries()) {
+    const name = ['Home', 'Studio'][index]!
+    store.worlds.createCharacter(worldId, { name })
+    store.production.createShot(episodeId, { index: index + 1, prompt: name })
+  }
+  home.store.worlds.updateScene(sceneId, { description: 'Fog' })
+  studio.store.worlds.updateScene(sceneId, { name: 'Pier' })
+  for (const device of [home, studio, home]) await device.sync()
+
+  for (const { store } of devices) {
+    expect(store.canvas.getCanvasDocument(id)?.windows).toEqual([
+      node('one', 'a day of work'),
+      node('two', 'another day', { title: 'Two' }),
+      node('kept', 'edited'),
+      node('added', 'studio'),
+      node('new', 'from home'),
+    ])
+    const world = store.worlds.getWorld(worldId)!
+    expect(world.characters.map(({ name }) => name).sort()).toEqual(['Home', 'Studio'])
+    expect(world.scenes).toMatchObject([{ name: 'Pier', description: 'Fog' }])
+    expect(store.production.getEpisode(episodeId)?.shots.map(({ prompt }) => prompt)).toEqual(['Gulls rise', 'Home', 'Studio'])
+  }
+})
+
 test('a canvas never meets a newer state of its world while its own is on its way', async () => {
   const { during, home, studio, worldId, write, read } = await shareProject()
   studio.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
@@ -260,7 +295,7 @@ test('a project that is restored while its deletion gives way stays', async () =
   const project = studio.store.requireProject(id)
   studio.store.projects.archiveProjectForRecycleBin(id)
   await during('download', studio.sync, () => studio.store.projects.restoreProjectFromRecycleBin(project, null))
-  expect(cloud.synced.latest(id)).toMatchObject({ deleted_at: null, payload: { canvas: { text: 'first' } } })
+  expect(cloud.synced.latest(id)).toMatchObject({ deleted_at: null, payload: { canvas: { text: 'edited' } } })
 })
 
 test('what only this device has of a shot survives a pulled deletion, restore and edit', async () => {

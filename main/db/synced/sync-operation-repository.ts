@@ -183,6 +183,7 @@ export class SyncOperationRepository {
     if (status === 'synced') return
     const accepted = { workspaceId, entityType, entityId, baseServerRevision, operationId, serverRevision, time: timestamp() }
     this.#db.transaction(() => {
+      this.#rememberSent(accepted)
       this.#settle('id = @operationId', accepted)
       this.#db
         .prepare(
@@ -258,6 +259,8 @@ export class SyncOperationRepository {
   reconcileEntityMatch(workspaceId: string, entityType: string, entityId: string, serverRevision: number): void {
     const entity = { workspaceId, entityType, entityId, serverRevision, time: timestamp() }
     this.#db.transaction(() => {
+      const operation = this.getLatestActionable(workspaceId, entityType, entityId)
+      if (operation) this.#rememberSent({ ...entity, operationId: operation.id })
       this.#closeEntity(entity, 'identical')
       this.#writeSyncedState(entity, 0)
     })()
@@ -265,6 +268,25 @@ export class SyncOperationRepository {
 
   setPulledRevision(workspaceId: string, entityType: string, entityId: string, serverRevision: number): void {
     this.#writeSyncedState({ workspaceId, entityType, entityId, serverRevision, time: timestamp() }, 0)
+  }
+
+  /** What the cloud has of the entity at a revision that this device has taken in. */
+  rememberSnapshot({ workspaceId, entityType, entityId }: Entity, serverRevision: number, payload: JsonRecord): void {
+    this.#db
+      .prepare('INSERT OR REPLACE INTO synced_snapshots VALUES (@workspaceId, @entityType, @entityId, @serverRevision, @payload)')
+      .run({ workspaceId, entityType, entityId, serverRevision, payload: JSON.stringify(payload) })
+  }
+
+  /** What this device and the cloud last had in common. Undefined when that is not known. */
+  getCommonSnapshot({ workspaceId, entityType, entityId }: Entity): JsonRecord | undefined {
+    const text = this.#db
+      .prepare<[object], string>(
+        `SELECT payload_json FROM synced_snapshots JOIN workspace_entity_sync_state USING (workspace_id, entity_type, entity_id, server_revision)
+        WHERE ${OF_ENTITY}`,
+      )
+      .pluck()
+      .get({ workspaceId, entityType, entityId })
+    return text === undefined ? undefined : readJsonObject(text)
   }
 
   hasUnresolvedConflict(workspaceId: string, entityType: string, entityId: string): boolean {
@@ -315,6 +337,15 @@ export class SyncOperationRepository {
   #closeEntity(entity: Entity & { time: string }, resolution: SyncConflictResolution): void {
     this.#resolveConflicts(entity, resolution)
     this.#settle(`${OF_ENTITY} AND status IN ('pending', 'failed', 'pushing', 'conflict')`, entity)
+  }
+
+  #rememberSent(accepted: Entity & { operationId: string; serverRevision: number }): void {
+    this.#db
+      .prepare(
+        `INSERT OR REPLACE INTO synced_snapshots
+        SELECT workspace_id, entity_type, entity_id, @serverRevision, payload_json FROM sync_operations WHERE id = @operationId`,
+      )
+      .run(accepted)
   }
 
   // Nothing reads the snapshots of settled operations and conflicts, and each would keep a whole project for ever.

@@ -50,6 +50,10 @@ export class SyncRecords {
     return readWorldSyncSnapshot(this.#core, worldId)
   }
 
+  readSnapshot(entityType: string, entityId: string): JsonRecord {
+    return entityType === 'world' ? this.getWorldSyncSnapshot(entityId) : readProjectSyncPayload(this.#core, entityId)
+  }
+
   /**
    * A change is queued without its snapshot, which would cost every save more than the save itself. It gets it here, once, so
    * that each attempt sends the same under the same key. Fails for a project whose canvas can't be read.
@@ -57,7 +61,7 @@ export class SyncRecords {
   withSnapshot(operation: SyncOperation): SyncOperation {
     const { id, entityType, entityId, operationType } = operation
     if (operationType === 'delete' || Object.keys(operation.payload).length > 0) return operation
-    const payload = entityType === 'world' ? this.getWorldSyncSnapshot(entityId) : readProjectSyncPayload(this.#core, entityId)
+    const payload = this.readSnapshot(entityType, entityId)
     this.#core.repositories.syncOperations.storePayload(id, payload)
     return { ...operation, payload }
   }

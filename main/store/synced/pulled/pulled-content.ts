@@ -57,6 +57,7 @@ export class PulledContent {
       else this.#applyWorld(pulled)
       this.#bindBlobs(pulled, blobHashes)
       syncOperations.setPulledRevision(workspaceId, entityType, entityId, serverRevision)
+      syncOperations.rememberSnapshot(pulled, serverRevision, payload)
     })
     return true
   }
