@@ -1,4 +1,6 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { indexWindows } from '#schema/canvas/canvas-index'
 import { createId } from '#schema/canvas/create-id'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { appToast } from '../../foundation/toasts'
@@ -25,6 +27,7 @@ export const getDeletionNoticeId = (projectId: string) => `canvas-deletion:${pro
 export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletionActions {
   const { get, set, documentRef } = editor
   let isConfirming = false
+  let stopWatchingNotice = () => {}
 
   async function carryOut(plan: CanvasDeletionPlan, kind: DeletionKind, transactionId = createId('history')) {
     const takeBack = await persistCanvasDeletionPlan({
@@ -54,18 +57,25 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
   /** The deletion's own commit: together they are no undo step, unless something else was done in between. */
   function offerWayBack(notice: Notice, { windowIds }: CanvasDeletionPlan, takeBack: DeletionUndo, commit: CanvasHistoryCommit) {
     const { t, project } = get()
+    const id = getDeletionNoticeId(project.id)
+    const isUndone = ({ windows }: CanvasDocument) => windowIds.every((windowId) => indexWindows(windows).has(windowId))
+    stopWatchingNotice()
     appToast.success(t(notice.message), {
-      id: getDeletionNoticeId(project.id),
+      id,
       ...(notice.description && { description: t(notice.description) }),
       action: {
         label: t('common.actions.undo'),
         onClick() {
           const document = documentRef.current
-          // The user may have undone it already.
-          if (windowIds.every((id) => document.windows.some((window) => window.id === id))) return
-          editor.saveDocument(takeBack(document), commit)
+          if (!isUndone(document)) editor.saveDocument(takeBack(document), commit)
         },
       },
+    })
+    // It would stay for as long as the pointer rests on it.
+    stopWatchingNotice = editor.store.subscribe(({ document }, before) => {
+      if (document.windows === before.document.windows || !isUndone(document)) return
+      stopWatchingNotice()
+      appToast.dismiss(id)
     })
   }
 

@@ -33,7 +33,8 @@ afterEach(() => void vi.restoreAllMocks())
 
 /** Answers a press of the notice's button. */
 function watchNotices() {
-  const notices = { shown: [] as string[], press: () => {} }
+  const dismiss = vi.spyOn(appToast, 'dismiss').mockImplementation(() => {})
+  const notices = { shown: [] as string[], press: () => {}, dismiss }
   vi.spyOn(appToast, 'success').mockImplementation((message, options?: ToastOptions) => {
     const { onClick } = options!.action as unknown as { onClick: () => void }
     notices.press = onClick
@@ -60,8 +61,12 @@ test('a node goes at once, with its connections and its place in groups, and not
     ...{ selectedWindowId: null, selectedWindowIds: ['b'], selectedGroupId: null, selectedConnectionId: null, editingTextWindowId: null },
   })
   expect(notices.shown).toEqual(['Node deleted'])
+  editor.renameWindow('b', 'Rain')
+  editor.undo()
+  expect(notices.dismiss).not.toHaveBeenCalled()
   editor.undo()
   expect(summary(editor.documentRef.current)).toEqual(WHOLE)
+  expect(notices.dismiss).toHaveBeenCalledOnce()
 })
 
 describe('the way back in the notice', () => {
