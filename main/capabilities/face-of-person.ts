@@ -1,6 +1,7 @@
 import { awaitsFaceOfPerson, withFaceOfPerson } from '#schema/canvas/world-assets/character-looks'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
-import { isRecord, toRecord, toText } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toRecord, toText } from '#schema/record-reading'
+import type { CharacterRecord } from '#schema/records/world'
 import type { LocalStore } from '../store'
 
 export type FaceStore = Pick<LocalStore, 'worlds' | 'settings' | 'subscribe'>
@@ -14,23 +15,37 @@ export async function takeFaceOfPerson(
   const { generationSource, referenceImages = [], resumeTaskId, cloudTaskId } = request
   const { worldId, entityId, kind } = toRecord(generationSource?.assetEditorTarget)
   const isNew = !resumeTaskId && !cloudTaskId && !isRecord(generationSource?.assetRefinement)
-  if (typeof worldId !== 'string' || kind !== 'character' || !isNew) return request
-  const listCharacters = () => store.worlds.getWorld(worldId)?.characters ?? []
-  const findCharacter = () => listCharacters().find(({ id }) => id === entityId)
-
-  for (let character = findCharacter(); character && isWanted(); character = findCharacter()) {
-    const statuses = readStatuses(store, worldId)
-    if (!awaitsFaceOfPerson(listCharacters(), character, ({ id }) => statuses.get(id))) break
-    await nextChange(store)
-  }
-  return { ...request, referenceImages: withFaceOfPerson(referenceImages, listCharacters(), findCharacter()) }
+  if (typeof worldId !== 'string' || typeof entityId !== 'string' || kind !== 'character' || !isNew) return request
+  await waitForFaceOfPerson(store, { worldId, id: entityId }, isWanted)
+  const characters = listCharacters(store, worldId)
+  const character = characters.find(({ id }) => id === entityId)
+  return { ...request, referenceImages: withFaceOfPerson(referenceImages, characters, character) }
 }
 
+/** With `counts` only runs in such a state are waited for. */
+export async function waitForFaceOfPerson(
+  store: FaceStore,
+  { worldId, id }: Pick<CharacterRecord, 'worldId' | 'id'>,
+  isWanted: () => boolean,
+  counts = (_state: JsonRecord) => true,
+): Promise<void> {
+  while (isWanted()) {
+    const characters = listCharacters(store, worldId)
+    const character = characters.find((other) => other.id === id)
+    const states = readStates(store, worldId)
+    const statusOf = (look: { id: string }) => [states.get(look.id) ?? {}].filter(counts).map(({ status }) => toText(status))[0]
+    if (!character || !awaitsFaceOfPerson(characters, character, statusOf)) return
+    await nextChange(store)
+  }
+}
+
+const listCharacters = ({ worlds }: FaceStore, worldId: string) => worlds.getWorld(worldId)?.characters ?? []
+
 /** Another project's canvas may never tell how its run has ended. */
-function readStatuses({ worlds, settings }: FaceStore, worldId: string): Map<string, string> {
+function readStates({ worlds, settings }: FaceStore, worldId: string): Map<string, JsonRecord> {
   const here = [null, settings.getActiveProjectId()]
   const states = worlds.listWorldAssetGenerationStates(worldId).filter(({ sourceProjectId }) => here.includes(sourceProjectId))
-  return new Map(states.map(({ entityId, state }) => [entityId, toText(state.status)]))
+  return new Map(states.map(({ entityId, state }) => [entityId, state]))
 }
 
 /** Not only of this World: a run also counts no more once its project was left or deleted. */

@@ -1,6 +1,8 @@
 import { identifyPersonsOfWorld, withFaceOfPerson } from '#schema/canvas/world-assets/character-looks'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import { type JsonRecord, toText } from '#schema/record-reading'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
+import { waitForFaceOfPerson } from '../../capabilities'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { ensureMcpImageCanvasWindow } from '../canvas/image-target'
 import { keepInHistory } from '../canvas/task-node'
@@ -26,6 +28,10 @@ export function imageGeneration(services: ImageServices, { input, target, canvas
     target: canvasTarget,
     queue: (node, taskId) => ensureMcpImageCanvasWindow(store, node, input, taskId),
     async generate(onProgress, taskId) {
+      if (character && !input.cloudTaskId) {
+        await waitForFaceOfPerson(store, character, () => !isCanceled(store, taskId), isBeingDrawn)
+        if (isCanceled(store, taskId)) throw new Error('[GENERATION_CANCELED_BEFORE_SUBMISSION] Canceled before anything was ordered.')
+      }
       // The person may have been drawn in another look since the order.
       const face = character && { referenceImages: withFaceOfPerson(input.referenceImages ?? [], characters(), character) }
       const generated = await capabilityService.generateImage({ runId: taskId, ...input, ...face }, onProgress)
@@ -43,6 +49,15 @@ export function imageGeneration(services: ImageServices, { input, target, canvas
     },
   }
 }
+
+const isCanceled = (store: ImageServices['localStore'], taskId: string) => store.tasks.getGenerationTask(taskId)?.cancelRequested === true
+
+/**
+ * By the canvas or the asset editor. What is only queued there may itself wait for this picture, and what was begun before the
+ * program started may never tell its end.
+ */
+const isBeingDrawn = ({ status, startedAt }: JsonRecord) =>
+  status === 'generating' && Date.parse(toText(startedAt)) >= performance.timeOrigin
 
 /** Follows the cloud task that a stored one has ordered. It orders nothing. */
 export function collectedImage(services: ImageServices, { input, providerTaskId }: LocalGenerationTask, canvasTarget?: NodeTarget) {
