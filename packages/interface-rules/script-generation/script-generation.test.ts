@@ -18,6 +18,7 @@ import { removeSupersededAssetNodes } from './superseded-nodes'
 import { resolveGeneratedScriptWorldEntityId } from './world-reuse'
 
 describe('an asset is taken for an entity of the world', () => {
+  const ren = sampleCharacter({ id: 'ren', name: '蓮' })
   const match = (confidence: number) => ({ worldMatch: { entityId: 'ann', confidence } })
   const cases: [string, string, Partial<GeneratedScriptAsset>, string | null][] = [
     ['when the story has its name', 'ＡＮＮ waits.', {}, 'ann'],
@@ -25,9 +26,11 @@ describe('an asset is taken for an entity of the world', () => {
     ['when the model is sure', 'Ann waits.', match(0.9), 'ann'],
     ['not when the model has doubts', 'Ann waits.', match(0.89), null],
     ['not under another name', 'Ann waits.', { ...match(1), name: 'Bea' }, null],
+    ['when its whole name is one character', '蓮は鈴を振った。', { name: '蓮' }, 'ren'],
+    ['not for such a character when it is a place', '蓮の池。', { name: '蓮', kind: 'scene' }, null],
   ]
   test.each(cases)('%s', (_, sourceText, fields, expected) => {
-    const worldBundle = sampleWorld({ characters: [sampleCharacter()] })
+    const worldBundle = sampleWorld({ characters: [sampleCharacter(), ren] })
     const scripts = { existingScript: undefined, previousScript: undefined }
     const scope = createScriptWorldReuseScope({
       document: createSampleDocument([]),

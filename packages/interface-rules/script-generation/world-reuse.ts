@@ -1,4 +1,5 @@
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
+import { isSingleCharacter } from '#schema/prompts/asset-name-search'
 import type { WorldBundle } from '#schema/records/world'
 import {
   getScriptAssetIdentityNames,
@@ -43,7 +44,8 @@ export function resolveGeneratedScriptWorldEntityId(
   if (worldEntityExists(bundle, kind, previousId) && scope.previousEntityIds.has(previousId)) return previousId
   const explicitId = namesakeIds.find((id) => scope.explicitEntityIds.has(id))
   if (explicitId || worldMatch || namesakeIds.length !== 1) return explicitId ?? null
-  return namesakeIds.find((id) => scope.sourceNamedEntityIds.has(id)) ?? null
+  // A text can't be searched for 蓮, so the model wasn't told of him: it has his name from the story.
+  return namesakeIds.find((id) => scope.sourceNamedEntityIds.has(id) || isSingleCharacter(name)) ?? null
 }
 
 export function resolveScriptAssetWorldCharacter(
