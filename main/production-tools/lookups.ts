@@ -22,6 +22,14 @@ export function showOf(store: LocalStore, episode: EpisodeRecord | undefined) {
   return episode?.showId ? store.production.getShow(episode.showId) : null
 }
 
+/** Of all projects, those that are made in that World. */
+export function listWorldEpisodes(store: LocalStore, worldId: string): EpisodeRecord[] {
+  return store.projects.listProjects().flatMap(({ id: projectId, activeWorldId }) => {
+    const episodes = store.production.listEpisodes({ projectId })
+    return episodes.filter((episode) => (showOf(store, episode)?.worldId ?? activeWorldId) === worldId)
+  })
+}
+
 export function requireWorld(store: LocalStore, worldId: string): WorldBundle {
   return found(store.worlds.getWorld(worldId), 'World', worldId)
 }

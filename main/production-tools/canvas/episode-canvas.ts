@@ -12,7 +12,7 @@ import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
 import { createWorldAssetNodeData, listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import type { LocalStore } from '../../store'
 import { normalizeShotPolicy } from '../generation/shot-policy'
-import { found, requireWorld, showOf } from '../lookups'
+import { found, listWorldEpisodes, requireWorld, showOf } from '../lookups'
 import { buildEpisodeConnections, buildEpisodeWindows, type EpisodeLayout } from './episode-nodes'
 import type { EpisodeAsset, EpisodeContents } from './episode-script'
 import { followChange } from './follow-change'
@@ -114,11 +114,7 @@ export function refreshMaterializedEpisodeCanvas(store: LocalStore, episodeId: s
 }
 
 export function refreshMaterializedWorldCanvases(store: LocalStore, worldId: string): void {
-  for (const { id: projectId, activeWorldId } of store.projects.listProjects()) {
-    for (const episode of store.production.listEpisodes({ projectId })) {
-      if ((showOf(store, episode)?.worldId ?? activeWorldId) === worldId) refreshMaterializedEpisodeCanvas(store, episode.id)
-    }
-  }
+  for (const { id } of listWorldEpisodes(store, worldId)) refreshMaterializedEpisodeCanvas(store, id)
 }
 
 /** What the editor does after each edit: videos follow their shots, and compositions their videos. An episode's new clips get its ids. */

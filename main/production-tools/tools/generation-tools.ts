@@ -5,7 +5,7 @@ import type { LocalGenerationTask } from '#schema/records/generation-task'
 import type { ProductionToolName } from '#schema/records/production-tools'
 import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../../store'
-import { findClip } from '../canvas/video-target'
+import { findClip, resolveVideoCanvasTarget } from '../canvas/video-target'
 import { orderAndWait, summarizeTask } from '../generation/awaited-tasks'
 import { preflightImageGenerationBatch, preflightVideoGenerationBatch } from '../generation/credit-preflight'
 import { imageGeneration } from '../generation/image-generation'
@@ -100,7 +100,11 @@ export const generationTools = {
   submit_video_generation: defineTool({
     description: `Make one video. Pass shotId so that it lands on the shot's node and in the film. ${ONCE} ${QUEUED}`,
     input: { ...videoRequest.shape, operationId },
-    run: async (input, services) => submitted(await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)])),
+    async run(input, services) {
+      const tasks = await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)])
+      // By its node earlier takes are found again.
+      return { ...submitted(tasks), canvasWindowId: resolveVideoCanvasTarget(services.localStore, input)?.windowId }
+    },
   }),
   submit_video_generation_batch: defineTool({
     description: `Make 2 to 50 videos, each with its shotId and prompt; no sequential shots. ${ONCE} ${BATCHED}`,

@@ -11,6 +11,7 @@ import {
   DIRECTOR_STAGE_POSE_PRESETS,
   DIRECTOR_STAGE_PRIMITIVE_PRESETS,
 } from '#schema/production/director-stage/director-stage-presets'
+import { keepReplacedStage } from '#schema/production/director-stage/replaced-stage'
 import { setFields } from '#schema/production/set-fields'
 import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { freezeLocalOperationAccess } from '../../media'
@@ -105,8 +106,9 @@ export const stageTools = {
       const updated = normalizeDirectorStageData({ ...stored, stage, objects, cameras, activeCameraId })
       // Captures that are under way, or that the user has yet to send, no longer show the stage.
       const data = lists.objects || lists.cameras || background ? touchDirectorStageCameras(updated) : updated
-      const edited = patchWindow({ ...node, title: title ?? node.title, data: {} }, { ...data })
-      return { windowId: node.id, data: edited.data, revision: saveCanvas(store, canvas, withWindow(canvas.document, edited)) }
+      const kept = windowId ? keepReplacedStage(node.data) : {}
+      const edited = patchWindow({ ...node, title: title ?? node.title, data: {} }, { ...data, ...kept })
+      return { windowId: node.id, data, revision: saveCanvas(store, canvas, withWindow(canvas.document, edited)) }
     },
   }),
   capture_director_stage: defineTool({

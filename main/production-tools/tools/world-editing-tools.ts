@@ -9,6 +9,7 @@ import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { assetKind, blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
 import { findMedia, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
+import { assetChange } from './asset-changes'
 import { assetLook, describeWorld, refreshed, restateFacts } from './world-tools'
 
 const patch = {
@@ -33,14 +34,18 @@ export const worldEditingTools = {
   update_scene: defineTool({
     description: 'Change a scene. What is left out stays.',
     input: { sceneId: id, ...patch },
-    run: ({ sceneId, ...changes }, { localStore: store }) =>
-      refreshed(store, store.worlds.updateScene(sceneId, withLook(store.repositories.worlds.requireScene(sceneId), changes))),
+    run({ sceneId, ...changes }, { localStore: store }) {
+      const stored = store.repositories.worlds.requireScene(sceneId)
+      return assetChange(store, stored, store.worlds.updateScene(sceneId, withLook(stored, changes)))
+    },
   }),
   update_prop: defineTool({
     description: 'Change a prop. What is left out stays.',
     input: { propId: id, ...patch },
-    run: ({ propId, ...changes }, { localStore: store }) =>
-      refreshed(store, store.worlds.updateProp(propId, withLook(store.repositories.worlds.requireProp(propId), changes))),
+    run({ propId, ...changes }, { localStore: store }) {
+      const stored = store.repositories.worlds.requireProp(propId)
+      return assetChange(store, stored, store.worlds.updateProp(propId, withLook(stored, changes)))
+    },
   }),
   archive_world: defineTool({
     description: 'Archive a World, and unbind it from its projects. update_world with status "ready" brings it back.',

@@ -8,7 +8,9 @@ import type { LocalStore } from '../../store'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
 import { findMedia, requireWorld } from '../lookups'
+import { replacedFields } from '../replaced-fields'
 import { defineTool } from '../tool'
+import { assetChange, warnOfEarlierLook } from './asset-changes'
 
 interface AssetTexts {
   name: string
@@ -60,12 +62,13 @@ export const worldTools = {
     description: 'Change a World\'s name, lore, style or status. status "ready" also restores an archived World.',
     input: { worldId: id, name: text.optional(), lore, style, status: entityStatus.optional() },
     run({ worldId, ...patch }, { localStore: store }) {
-      const world = store.write(() => {
+      const [before, world] = store.write(() => {
         if (patch.status === 'ready') store.worldArchive.restoreArchivedWorld(worldId, patch.name)
-        return store.worlds.updateWorld(worldId, patch)
+        return [requireWorld(store, worldId).world, store.worlds.updateWorld(worldId, patch)]
       })
       refreshMaterializedWorldCanvases(store, worldId)
-      return world
+      const replaced = replacedFields(before, world, ['name', 'lore', 'style'])
+      return { ...world, replaced, warning: replaced && 'style' in replaced ? warnOfEarlierLook(store, worldId) : undefined }
     },
   }),
   create_character: defineTool({
@@ -101,7 +104,7 @@ export const worldTools = {
       const stored = store.repositories.worlds.requireCharacter(characterId)
       const facts = restateFacts(dna ?? stored.dna, { ...described, name: name ?? stored.name }, 'profile')
       const patch = setFields({ name, gender, status, dna: facts })
-      return refreshed(store, store.worlds.updateCharacter(characterId, patch))
+      return assetChange(store, stored, store.worlds.updateCharacter(characterId, patch))
     },
   }),
   create_scene: createTool('scene', 'a place, without people', (store, worldId, scene) => store.worlds.createScene(worldId, scene)),
