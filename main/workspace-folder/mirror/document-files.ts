@@ -14,6 +14,21 @@ export interface DocumentFile extends WrittenDocument {
   read(): Promise<unknown>
 }
 
+/** Some cloud drives and network folders write a file where it lies, with pauses. */
+const ARRIVAL_MS = 60_000
+
+/** A document that is only half there. Its folder is left alone until the rest has come. */
+export class ArrivingDocumentError extends Error {}
+
+export function isJustWritten(modifiedAtMs: number): boolean {
+  return Math.abs(Date.now() - modifiedAtMs) < ARRIVAL_MS
+}
+
+/** For a document that can't be read: one that stays so is damaged, and one that was just written may still be on its way. */
+export function assertArrived({ modifiedAtMs }: Pick<WrittenDocument, 'modifiedAtMs'>): void {
+  if (isJustWritten(modifiedAtMs)) throw new ArrivingDocumentError('A document of the Workspace is still arriving.')
+}
+
 /** Undefined when there is none. A file that is as it was written isn't read. */
 export async function inspectDocumentFile(path: string, written: WrittenDocument | undefined): Promise<DocumentFile | undefined> {
   const found = await lstatOrNull(path)

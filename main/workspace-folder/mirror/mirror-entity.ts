@@ -1,13 +1,19 @@
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { canvasFileName, type EntityKind, readEntityId, readProjectManifest, readWorldManifest, worldFileName } from '../formats'
+import { isEqual } from '#schema/is-equal'
+import { isRecord } from '#schema/record-reading'
+import { canvasFileName, type EntityKind, readEntityId, readJson, worldFileName } from '../formats'
 import { lstatOrNull, pathExists } from '../paths'
 import { adoptProjectDirectory } from '../projects/adopt-project'
+import { isFileNodeId } from '../projects/file-merge'
+import { listNodes, type StoredNode } from '../projects/node-content'
 import { reconcileProjectFromStore } from '../projects/write-project'
 import { findLiveEntity, moveDeletedEntityToTrash, type RecycleBinHost } from '../recycle-bin'
-import { captureEntityFolder, type EntityFolder } from '../scanning/capture'
+import { captureEntityFolder, type EntityFolder, readEntityManifest } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { adoptWorldDirectory } from '../worlds/adopt-world'
 import { reconcileWorldFromStore } from '../worlds/write-world'
+import { ArrivingDocumentError, isJustWritten } from './document-files'
 import { findEntityDirectory, provideEntityFolder, scopeOfDirectory } from './entity-folders'
 
 /** How a scan takes in what it finds. */
@@ -56,9 +62,14 @@ export async function mirrorFolder(
     acknowledgeDeletion(context, kind, knownId)
     return undefined
   }
-  if (knownId === undefined && (await isBeingFilled(context, folder))) return undefined
+  if (knownId !== undefined) await followLateManifest(context, folder, knownId)
+  if (baseline.get(folder.directory)?.id === undefined && (await isBeingFilled(context, folder))) return undefined
   const adopt = kind === 'project' ? adoptProjectDirectory : adoptWorldDirectory
-  const { directory, failures, readOn, isUnsettled } = await adopt(context, folder, adoption)
+  const adopted = await adopt(context, folder, adoption).catch((error: unknown) => {
+    if (!(error instanceof ArrivingDocumentError)) throw error
+  })
+  if (!adopted) return lookAgain(context, folder)
+  const { directory, failures, readOn, isUnsettled } = adopted
   context.watchers.watchEntity(directory)
   if (readOn) return { ...folder, directory, readOn }
   if (failures.length > 0) throw new Error(failures.join('\n'))
@@ -67,17 +78,44 @@ export async function mirrorFolder(
   return undefined
 }
 
-/** Another computer that shares the folder has just made it. Its document comes last, and is seen when it does. */
-async function isBeingFilled({ store }: FolderContext, { directory, kind }: EntityFolder): Promise<boolean> {
-  const { projects, worlds } = store.repositories
-  if (kind === 'project') {
-    const manifest = await readProjectManifest(directory)
-    if (!manifest || manifest.assets.length > 0 || projects.getIncludingDeleted(manifest.projectId)) return false
-  } else {
-    const manifest = await readWorldManifest(directory)
-    if (!manifest || manifest.assets.length > 0 || worlds.findWorldStanding(manifest.worldId)) return false
-  }
-  return !(await pathExists(join(directory, kind === 'project' ? canvasFileName : worldFileName)))
+function lookAgain({ pending }: FolderContext, { directory }: EntityFolder): undefined {
+  pending.putBack({ changedFolders: new Set([directory]) })
+  pending.retryLater()
+}
+
+/** Another computer that shares the folder has just made it, or a cloud drive is bringing it. Its document may come last. */
+async function isBeingFilled(context: FolderContext, folder: EntityFolder): Promise<boolean> {
+  const { projects, worlds } = context.store.repositories
+  const { directory, kind } = folder
+  const manifest = await readEntityManifest(directory, kind)
+  if (!manifest || (await pathExists(join(directory, kind === 'project' ? canvasFileName : worldFileName)))) return false
+  const isKnown = 'projectId' in manifest ? projects.getIncludingDeleted(manifest.projectId) : worlds.findWorldStanding(manifest.worldId)
+  if (isKnown) return false
+  if (manifest.assets.length === 0) return true
+  // After a while without another file, it is a project that has lost its document.
+  const found = await lstatOrNull(directory)
+  if (!found || !isJustWritten(found.mtimeMs)) return false
+  lookAgain(context, folder)
+  return true
+}
+
+/** A cloud drive has brought the files first. What was made of them meanwhile gives way to the project or world that they are of. */
+async function followLateManifest(context: FolderContext, { directory, kind }: EntityFolder, knownId: string): Promise<void> {
+  const { store, baseline, pending } = context
+  const id = await readEntityId(directory, kind)
+  if (id === undefined || id === knownId || baseline.findDirectory(kind, id)) return
+  baseline.forget(directory)
+  context.unknownFolders = null
+  if (!findLiveEntity(store, kind, knownId)) return
+  const path = join(directory, canvasFileName)
+  const canvas = kind === 'project' ? await readJson(path) : undefined
+  const inFolder = new Map(listNodes(isRecord(canvas) ? canvas : null).map((node) => [node.id, node]))
+  const isWhole = (node: StoredNode) => isFileNodeId(node.id) || isEqual(node, inFolder.get(node.id))
+  // It gets a folder of its own.
+  if (kind === 'world' || !listNodes(store.canvas.peekCanvasDocument(knownId)).every(isWhole)) return pending.markDirty(kind, knownId)
+  store.projects.archiveProjectForRecycleBin(knownId)
+  // The arriving project's own canvas is still to come.
+  if ([...inFolder.keys()].every(isFileNodeId)) await rm(path, { force: true })
 }
 
 /** As `mirrorFolder`, for an entity of the store, which may be new or just deleted. */

@@ -7,7 +7,7 @@ import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriti
 import type { LocalStore } from '../../store'
 import { withOwnGenerationOnly, withoutExecutableGeneration } from '../../store/packages/executable-generation'
 import { atomicWriteJson, canvasFileName, type ProjectManifest, projectManifestName, readJson, readProjectManifest } from '../formats'
-import { type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
+import { assertArrived, type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
 import {
   createManifest,
   damagedFolderError,
@@ -17,10 +17,10 @@ import {
   restoreManifest,
   takeFolderName,
 } from '../mirror/entity-folders'
-import { hasStamp } from '../mirror/indexed-files'
+import { hasStamp, stampOf } from '../mirror/indexed-files'
 import { registerStoredMedia } from '../mirror/media-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
-import { pathExists } from '../paths'
+import { lstatOrNull, pathExists } from '../paths'
 import { setDamagedFileAside } from '../paths/safe-move'
 import { projectFromManifest } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
@@ -87,7 +87,11 @@ async function identifyProject(context: FolderContext, folder: EntityFolder): Pr
     return { projectId: live.id, isNew: false }
   }
   const canvasPath = join(directory, canvasFileName)
-  if ((await pathExists(canvasPath)) && !isCanvasDocument(await readJson(canvasPath))) throw new Error(INVALID_CANVAS)
+  const canvasFile = await lstatOrNull(canvasPath)
+  if (canvasFile && !isCanvasDocument(await readJson(canvasPath))) {
+    assertArrived(stampOf(canvasFile))
+    throw new Error(INVALID_CANVAS)
+  }
   if (manifest) return { projectId: manifest.projectId, isNew: bringBack(store, folder, manifest) }
   const project = store.projects.createProject(nameForAdoption(store, folder), workspaceId)
   await atomicWriteJson(join(directory, projectManifestName), createManifest('project', project))
@@ -130,6 +134,7 @@ async function adoptCanvas(
   const document = await canvas.read()
   if (!isCanvasDocument(document)) {
     if (!store.canvas.peekCanvasDocument(projectId)) throw new Error(INVALID_CANVAS)
+    assertArrived(canvas)
     // The store holds all of it, and writes it again.
     await setDamagedFileAside(join(directory, canvasFileName))
     return null

@@ -15,8 +15,15 @@ export interface ChangedFile extends ListedFile {
   content?: ImportedProjectFile
 }
 
+const FILE_NODE_PREFIX = 'window_workspace_'
+
 export function createFileNodeId(): string {
-  return `window_workspace_${randomUUID()}`
+  return FILE_NODE_PREFIX + randomUUID()
+}
+
+/** Whether the node was made for a file that lay in the project's folder. */
+export function isFileNodeId(id: string): boolean {
+  return id.startsWith(FILE_NODE_PREFIX)
 }
 
 /** Works what happened to a project's files into its canvas. Where a file and its node have both changed, both are kept. */

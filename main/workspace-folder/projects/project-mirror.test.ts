@@ -1,4 +1,16 @@
-import { cpSync, existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { GeneratedScript } from '#schema/production/generated-script'
@@ -155,10 +167,45 @@ test('a lost or damaged document is written again, and the project can still be 
   const dawn = (name: string) => join(root, 'local/Dawn.project', name)
   expect(await service.rescan()).toMatchObject({ status: 'ready' })
   writeFileSync(dawn('canvas.json'), '{"windows":')
+  utimesSync(dawn('canvas.json'), 1, 1)
   expect(await service.rescan()).toMatchObject({ status: 'ready' })
   expect([nodes(), JSON.parse(read(dawn('canvas.json')))]).toMatchObject([[textNode('Story', 'Rain')], { windows: nodes() }])
   expect(listVisible(join(root, 'local/Dawn.project'))).toEqual(['Story.md', 'canvas (damaged).json', 'tovan-project (damaged).json'])
 })
+
+const MANIFEST = '.tovan-project.json'
+for (const names of [
+  [MANIFEST, 'Story.md', 'canvas.json'],
+  ['Story.md', 'canvas.json', MANIFEST],
+  ['Story.md', MANIFEST, 'canvas.json'],
+]) {
+  test(`a project that a cloud drive brings in parts is the same project with its canvas (${names.join(', ')})`, async () => {
+    const [there, here] = [await openTestFolder(), await openTestFolder()]
+    const windows = [{ ...textNode('Story', 'Rain'), x: 40 }]
+    await there.save(...windows)
+    const target = join(here.root, 'local/Other.project')
+    mkdirSync(target)
+    for (const name of names) {
+      const whole = read(there.path(name))
+      for (const text of name === 'canvas.json' ? [whole.slice(0, 40), whole] : [whole]) {
+        writeFileSync(join(target, name), text)
+        expect(await here.service.rescan()).toMatchObject({ status: 'ready' })
+      }
+    }
+    expect(here.store.projects.listProjects().map(({ id }) => id)).toEqual([there.projectId, here.projectId])
+    expect(here.store.canvas.getCanvasDocument(there.projectId)?.windows).toEqual(windows)
+
+    // The other computer's next edit comes in parts, too.
+    await there.save({ ...textNode('Story', 'Rain'), x: 80 })
+    const whole = read(there.path('canvas.json'))
+    for (const text of [whole.slice(0, 40), whole]) {
+      writeFileSync(join(target, 'canvas.json'), text)
+      expect(await here.service.rescan()).toMatchObject({ status: 'ready' })
+    }
+    expect(here.store.canvas.getCanvasDocument(there.projectId)?.windows).toMatchObject([{ x: 80 }])
+    expect(listVisible(target).map((name) => read(join(target, name)))).toEqual(['Rain'])
+  })
+}
 
 test('a project with a copied folder still reaches its own, and the copy becomes a project when the original is gone', async () => {
   const { store, service, save, path, projectId, root } = await openTestFolder()

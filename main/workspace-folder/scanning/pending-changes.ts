@@ -2,6 +2,8 @@ import type { EntityKind } from '../formats'
 
 /** Long enough for an editor that saves by deleting a file and putting another in its place. */
 export const SCAN_DELAY_MS = 400
+/** For a drive that was full or away, or that brings a file in parts: it tells of no change, or of the last one too early. */
+const RETRY_DELAY_MS = 15_000
 /** How much longer than the last write of its document an entity is to be left alone before the next one. */
 const PAUSE_PER_WRITE = 5
 const LONGEST_PAUSE_MS = 60_000
@@ -36,6 +38,7 @@ export class PendingChanges {
   readonly #writeMs = new Map<string, number>()
   #request = emptyRequest()
   #timer: NodeJS.Timeout | undefined
+  #retryTimer: NodeJS.Timeout | undefined
 
   constructor(onDue: () => void) {
     this.#onDue = onDue
@@ -101,8 +104,15 @@ export class PendingChanges {
     for (const directory of changedFolders) this.#request.changedFolders.add(directory)
   }
 
+  /** Has what was put back tried again by itself. */
+  retryLater(): void {
+    clearTimeout(this.#retryTimer)
+    this.#retryTimer = setTimeout(this.#onDue, RETRY_DELAY_MS).unref()
+  }
+
   cancelScan(): void {
     clearTimeout(this.#timer)
+    clearTimeout(this.#retryTimer)
     this.#timer = undefined
   }
 

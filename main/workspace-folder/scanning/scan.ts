@@ -49,6 +49,7 @@ export function enqueueScan(context: FolderContext, options: ScanOptions = {}): 
     } catch (error) {
       console.error('[TovanStudio][local-workspace] The scan failed.', error)
       context.pending.putBack(request)
+      if (isOfDrive(describeFailure(error))) context.pending.retryLater()
       if (context.isSameAccount)
         context.updateState({ status: failureStatus(error), initializing: false, message: describeFailure(error), conflict: null })
       return false
@@ -76,6 +77,7 @@ async function scan(context: FolderContext, mounted: MountedFolder, request: Sca
   })
   if (!isComplete) return false
 
+  if ([...errors].some(isOfDrive)) context.pending.retryLater()
   if (context.legacyMedia === 'incomplete') errors.add('[WORKSPACE_LEGACY_MEDIA_INCOMPLETE]')
   const isInitializing = context.accountInitialization !== null
   context.updateState({
@@ -202,6 +204,11 @@ async function migrateMedia(context: FolderContext, rootPath: string): Promise<v
     context.legacyMedia = 'incomplete'
     console.warn('[local-workspace] Legacy media migration remains incomplete.', error.failures)
   }
+}
+
+/** Room that was made on it, or that it can be written again, causes no scan. */
+function isOfDrive(message: string): boolean {
+  return /WORKSPACE_(STORAGE_FULL|READ_ONLY|RESOURCE_BUSY|STORAGE_IO_FAILED)/.test(message)
 }
 
 /** Nobody waits for it. */

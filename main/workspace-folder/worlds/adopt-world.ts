@@ -15,7 +15,7 @@ import {
   type WorldManifest,
   worldManifestName,
 } from '../formats'
-import { keepLosingVersion } from '../mirror/document-files'
+import { assertArrived, keepLosingVersion } from '../mirror/document-files'
 import {
   createManifest,
   damagedFolderError,
@@ -118,8 +118,11 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Prom
   const stored = context.store.worlds.getWorld(manifest.worldId)
   if (!file || !stored) return
   const bundle = readWorldBundle(await file.read())
-  // The store holds all of it, and writes it again.
-  if (!bundle) return setDamagedFileAside(join(folder.directory, worldFileName))
+  if (!bundle) {
+    assertArrived(file)
+    // The store holds all of it, and writes it again.
+    return setDamagedFileAside(join(folder.directory, worldFileName))
+  }
   assertIdentity(bundle, manifest)
   if (!isSameWorld(bundle, stored)) {
     if (agreed && lastChangeOf(stored) > agreed.modifiedAtMs)
