@@ -44,24 +44,46 @@ export async function rawRequest(send: typeof fetch, { baseUrl, token }: CloudTa
 }
 
 /** The token goes only to the service itself, never to the storage behind a signed address. */
+/** A transfer that breaks goes on where it was, as long as each attempt brings more. */
 export async function* download(send: typeof fetch, { baseUrl, token }: CloudTarget, address: string, { timeoutMs }: RequestOptions = {}) {
   const url = new URL(address, baseUrl)
-  const { signal, extend, end } = timeLimit(timeoutMs)
-  try {
-    const response = await send(url, { headers: url.origin === new URL(baseUrl).origin ? bearer(token) : {}, signal })
-    if (!response.ok) {
-      await response.body?.cancel()
-      throw new Error(`Cloud asset download failed with HTTP ${response.status}.`)
+  const credential = url.origin === new URL(baseUrl).origin ? bearer(token) : {}
+  let received = 0
+  for (let tag: string | null = null; ; ) {
+    const { signal, extend, end } = timeLimit(timeoutMs)
+    const before = received
+    try {
+      const rest = tag === null ? undefined : { Range: `bytes=${received}-`, 'If-Range': tag }
+      const response = await send(url, { headers: { ...credential, ...rest }, signal })
+      if (!response.ok || (rest && !continues(response, received))) {
+        await response.body?.cancel()
+        throw new Error(`Cloud asset download failed with HTTP ${response.status}.`)
+      }
+      tag = readStrongTag(response)
+      for await (const chunk of response.body ?? []) {
+        extend()
+        received += chunk.byteLength
+        yield chunk
+      }
+      return
+    } catch (error) {
+      if (signal.aborted) throw timeoutError('Cloud asset download timed out.')
+      if (tag === null || received === before) throw error
+    } finally {
+      end()
     }
-    for await (const chunk of response.body ?? []) {
-      extend()
-      yield chunk
-    }
-  } catch (error) {
-    throw signal.aborted ? timeoutError('Cloud asset download timed out.') : error
-  } finally {
-    end()
   }
+}
+
+/** Whether the answer is the rest of what has been received. */
+function continues({ status, headers }: Response, received: number): boolean {
+  return status === 206 && headers.get('content-range')?.startsWith(`bytes ${received}-`) === true
+}
+
+/** Without one, or with an encoding, another answer may be of other bytes. */
+function readStrongTag({ headers }: Response): string | null {
+  const tag = headers.get('etag')
+  return tag?.startsWith('"') && !headers.has('content-encoding') ? tag : null
 }
 
 function encodeBody(body: unknown, onProgress: () => void): Omit<RequestInit, 'headers'> & { headers?: Record<string, string> } {

@@ -1,13 +1,15 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { failureMessage } from '#schema/generation/technical-message'
-import { type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
+import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
 import { AuthRequestError, FileForm } from '../account'
 import { readChunks, readSyncAssetBlobHashes } from '../store'
 import { isNotFound, type SyncRun } from './sync-run'
 
 /** Counted from the last bytes that moved. */
 const TRANSFER_TIMEOUT_MS = 120_000
+/** On a slow line such a file takes hours, and every project and world would wait for it. */
+const LARGE_BYTES = 32 * 2 ** 20
 type AssetFile = NonNullable<ReturnType<SyncRun['store']['blobs']['getAssetFile']>>
 
 const DEFAULT_CONTENT_TYPES = { image: 'image/png', video: 'video/mp4', audio: 'audio/mpeg' }
@@ -15,18 +17,44 @@ const DEFAULT_CONTENT_TYPES = { image: 'image/png', video: 'video/mp4', audio: '
 /** What the cloud says of a file that it will never take as it is. */
 const REFUSALS = [400, 413, 415, 422]
 
-/** Uploads the media that the cloud lacks. Answers those that it refuses, or that are missing here too. */
+/** Uploads the media that the cloud lacks. Answers those that it refuses, that are missing here too, or that go later. */
 export async function ensureRemoteAssets(run: SyncRun, blobHashes: readonly string[]): Promise<string[]> {
-  const { inCloud, unsendable } = run.media
+  const { inCloud, unsendable, largeToSend } = run.media
   const unsent: string[] = []
   for (const blobHash of blobHashes) {
     if (inCloud.has(blobHash)) continue
     const reason = unsendable.get(blobHash)
-    const isHopeless = reason === 'refused' || (reason === 'lost' && !run.store.blobs.getAssetFile(blobHash))
+    const isHopeless = largeToSend.has(blobHash) || reason === 'refused' || (reason === 'lost' && !run.store.blobs.getAssetFile(blobHash))
     if (!isHopeless && ((await findCloudAsset(run, blobHash)) || (await upload(run, blobHash)))) inCloud.add(blobHash)
     else unsent.push(blobHash)
   }
   return unsent
+}
+
+/**
+ * Whether the snapshot waits for large files that this device lacks. They are fetched after all else: a canvas without a clip
+ * would offer to buy it again.
+ */
+export function awaitsLargeFiles(run: SyncRun, payload: JsonRecord): boolean {
+  const rows = [payload, toRecord(payload.production)].flatMap(({ assetBlobs }) => toList(assetBlobs).map(toRecord))
+  const missing = rows.filter(({ hash, size_bytes: size }) => Number(size) > LARGE_BYTES && !run.store.blobs.getAssetFile(toText(hash)))
+  for (const { hash } of missing) run.media.largeToFetch.add(toText(hash))
+  return missing.length > 0
+}
+
+/** Tells whether any file has gone or come, which the next synchronisation makes use of. */
+export async function carryLargeFiles(run: SyncRun): Promise<boolean> {
+  const { inCloud, largeToSend, largeToFetch } = run.media
+  let hasMoved = false
+  for (const blobHash of largeToFetch) {
+    if (!run.store.blobs.getAssetFile(blobHash)) await download(run, blobHash)
+    hasMoved = largeToFetch.delete(blobHash)
+  }
+  for (const blobHash of largeToSend) {
+    if ((await findCloudAsset(run, blobHash)) || (await upload(run, blobHash, Number.POSITIVE_INFINITY))) inCloud.add(blobHash)
+    hasMoved = largeToSend.delete(blobHash)
+  }
+  return hasMoved
 }
 
 /** A file that only another account of this computer may read counts as missing: naming its hash must not open it. */
@@ -36,11 +64,15 @@ export async function downloadMissingAssets(run: SyncRun, payload: JsonRecord): 
 }
 
 /** False for a file that can't go. */
-async function upload(run: SyncRun, blobHash: string): Promise<boolean> {
+async function upload(run: SyncRun, blobHash: string, mostBytes = LARGE_BYTES): Promise<boolean> {
   const file = run.store.blobs.getAssetFile(blobHash)
   const sizeBytes = file && (await stat(file.filePath).catch(() => null))?.size
   if (!file || !sizeBytes) {
     run.media.unsendable.set(blobHash, 'lost')
+    return false
+  }
+  if (sizeBytes > mostBytes) {
+    run.media.largeToSend.add(blobHash)
     return false
   }
   try {

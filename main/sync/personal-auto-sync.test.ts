@@ -21,6 +21,8 @@ async function startScheduler() {
         return work()
       },
       resolveConflict: async () => {},
+      carryLargeFiles: async () => false,
+      stopCarrying: () => {},
     },
     notify: () => {},
     mayRun,

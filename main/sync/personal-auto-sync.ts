@@ -7,7 +7,7 @@ import { entityKey } from './sync-cloud'
 import { findSyncUser, requireSyncUser, type SyncDeps } from './sync-run'
 
 interface Deps extends SyncDeps {
-  service: Pick<PersonalSyncService, 'synchronizePersonalWorkspace' | 'resolveConflict'>
+  service: Pick<PersonalSyncService, 'synchronizePersonalWorkspace' | 'resolveConflict' | 'carryLargeFiles' | 'stopCarrying'>
   /** Any status may have changed. */
   notify: () => void
   mayRun: () => boolean
@@ -16,6 +16,8 @@ interface Deps extends SyncDeps {
 const LOCAL_CHANGE_DELAY_MS = 2000
 const REMOTE_CHECK_INTERVAL_MS = 60_000
 const FAILURE_RETRY_DELAY_MS = 30_000
+/** A large file that can't get through would use up the line, since its upload begins anew. */
+const LONGEST_CARRY_PAUSE_MS = 60 * 60_000
 const WATCHED_SCOPES: LocalStoreScope[] = ['worlds', 'projects', 'canvas', 'shows', 'episodes', 'shots', 'draft_assets']
 
 /** Synchronises in the background, one run at a time: soon after local changes, once a minute, and when it is asked to. */
@@ -25,6 +27,9 @@ export class PersonalAutoSync {
   #started: { interval: NodeJS.Timeout; unsubscribe: () => void } | undefined
   #pending: { timer: NodeJS.Timeout; pull: boolean } | undefined
   #running: Promise<void> | undefined
+  #carrying: Promise<void> | undefined
+  #carryPauseMs = 0
+  #carryPauseEnd = 0
   #pullRequested = true
   /** On the clock of `performance`, which nobody can set. */
   #backOffEnd = 0
@@ -54,11 +59,14 @@ export class PersonalAutoSync {
 
   async pauseAndDrain(): Promise<void> {
     this.stop()
+    this.#deps.service.stopCarrying()
     await this.#running?.catch(() => {})
+    await this.#carrying
   }
 
   onAccountChanged(): void {
     this.#backOffEnd = 0
+    this.#carryPauseEnd = 0
     this.#deps.notify()
     this.schedule({ pull: true })
   }
@@ -128,6 +136,20 @@ export class PersonalAutoSync {
       this.#pushing.clear()
       this.#running = undefined
       notify()
+    }
+    if (this.#started) this.#carrying ??= this.#carryLargeFiles().finally(() => (this.#carrying = undefined))
+  }
+
+  /** Beside the next runs. What has arrived is made use of by one of them. */
+  async #carryLargeFiles(): Promise<void> {
+    if (performance.now() < this.#carryPauseEnd || findSyncUser(this.#deps) === null) return
+    try {
+      if (await this.#deps.service.carryLargeFiles()) this.schedule({ pull: true })
+      this.#carryPauseMs = 0
+    } catch (error) {
+      console.warn('[personal-sync] A large file is still to come:', failureMessage(error))
+      this.#carryPauseMs = Math.min(Math.max(this.#carryPauseMs * 2, FAILURE_RETRY_DELAY_MS), LONGEST_CARRY_PAUSE_MS)
+      this.#carryPauseEnd = performance.now() + this.#carryPauseMs
     }
   }
 

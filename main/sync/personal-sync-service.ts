@@ -2,6 +2,7 @@ import type { PullProgress } from './pull-progress'
 import type { CloudWorldSummary, SyncResolution, WorldSyncInput, WorldSyncPreview, WorldSyncResult } from '#bridge/sync'
 import type { PersonalSyncConflict } from '#schema/records/sync-operation'
 import { resolveConflict } from './conflicts'
+import { carryLargeFiles } from './media-transfer'
 import { pullChanges } from './pull'
 import { pushPendingPersonalWorkspace, type ReportActivity, sendLeftOutFiles } from './push'
 import { fetchRemoteEntities } from './sync-cloud'
@@ -15,6 +16,7 @@ import { previewWorld } from './world-preview'
 export class PersonalSyncService {
   readonly #deps: SyncDeps
   readonly #media = new Map<string, KnownMedia>()
+  #carrying: SyncRun | undefined
 
   constructor(deps: SyncDeps) {
     this.#deps = deps
@@ -33,6 +35,16 @@ export class PersonalSyncService {
     if (pull) await sendLeftOutFiles(run)
     await pushPendingPersonalWorkspace(run, onActivity)
     if (incomplete) throw incomplete
+  }
+
+  /** What a synchronisation has left for later. It may run beside the next ones. */
+  async carryLargeFiles(): Promise<boolean> {
+    this.#carrying = this.#beginWriting()
+    return carryLargeFiles(this.#carrying)
+  }
+
+  stopCarrying(): void {
+    this.#carrying?.end()
   }
 
   async pullPersonalWorkspace(onProgress: (progress: PullProgress) => void = () => {}): Promise<void> {
@@ -69,7 +81,13 @@ export class PersonalSyncService {
 
   #begin(): SyncRun {
     return new SyncRun(this.#deps, (ownerId) => {
-      const known = this.#media.get(ownerId) ?? { inCloud: new Set(), unsendable: new Map() }
+      const known = this.#media.get(ownerId) ?? {
+        inCloud: new Set(),
+        unsendable: new Map(),
+        largeToSend: new Set(),
+        largeToFetch: new Set(),
+        awaiting: new Set(),
+      }
       this.#media.set(ownerId, known)
       return known
     })

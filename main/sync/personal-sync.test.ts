@@ -415,6 +415,28 @@ test('a project goes without a file that is lost or that the cloud refuses, show
   expect(countArrived()).toBe(3)
 })
 
+test('a large file goes and comes after all else, and its project follows with it, though the line breaks', async () => {
+  const { cloud, home, studio, id, worldId, write, read, status } = await shareProject()
+  const film = addTestBlob(home.store, 'a film '.repeat(5_000_000))
+  const finish = (device: TestDevice) => device.service.carryLargeFiles().then(() => device.sync())
+  write(home, 'with film', { film })
+  home.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
+  await home.sync()
+  expect([cloud.assets.all.length, status(home)]).toEqual([0, 'incomplete'])
+  await finish(home)
+  expect(status(home)).toBe('synced')
+
+  const arrived = () => [read(studio), studio.store.worlds.getWorld(worldId)?.world.name]
+  write(studio, 'first', { title: 'edited meanwhile' })
+  await studio.sync()
+  expect(arrived()).toEqual(['first', 'Old harbour'])
+  cloud.faults.at('download', { kind: 'cut', when: 'midway' }, { times: 2 })
+  await finish(studio)
+  await home.sync()
+  expect([...arrived(), studio.store.blobs.getAssetFile(film)?.sizeBytes]).toEqual(['with film', 'Old harbour', 35_000_000])
+  expect(home.store.canvas.getCanvasDocument(id)).toEqual({ text: 'with film', film, title: 'edited meanwhile' })
+})
+
 test('a project arrives without its world, keeps it in the cloud, and is bound when it comes', async () => {
   const { cloud, openDevice, count, home, id, worldId, episodeId, write } = await shareProject()
   const world = cloud.synced.latest(worldId)!

@@ -3,7 +3,7 @@ import { isOneOf, isRecord, type JsonRecord, toList, toRecord } from '#schema/re
 import { SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
 import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
-import { ensureRemoteAssets } from './media-transfer'
+import { awaitsLargeFiles, ensureRemoteAssets } from './media-transfer'
 import { changeLeftOut, readLeftOut, readSyncAssetBlobHashes } from '../store'
 import { entityKey, type PushAnswer, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
@@ -16,7 +16,10 @@ const ENTITY_SCOPED_CODES = ['WORLD_SYNC_MEDIA_UNAVAILABLE', 'WORLD_SYNC_SNAPSHO
 /** Tries each queued change once, also those that are queued meanwhile. */
 export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportActivity): Promise<void> {
   const attempted = new Set<string>()
-  const isOpen = ({ id, entityType }: SyncOperation) => !attempted.has(id) && isOneOf(SYNC_ENTITY_TYPES, entityType)
+  // The cloud would only answer with the state that is still on its way.
+  const isAwaited = (operation: SyncOperation) => !operation.deliveryUncertain && run.media.awaiting.has(entityKey(operation))
+  const isOpen = (operation: SyncOperation) =>
+    !attempted.has(operation.id) && isOneOf(SYNC_ENTITY_TYPES, operation.entityType) && !isAwaited(operation)
   // A device that pulls between two pushes must find the world of a project.
   const goesFirst = ({ entityType, operationType }: SyncOperation) => Number(entityType === 'world' && operationType === 'upsert')
   for (;;) {
@@ -28,7 +31,10 @@ export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportA
       report({ entityType, entityId, active: true })
       try {
         const conflict = (await pushOperation(run, id, 'Cloud sync did not accept the operation.'))?.conflict
-        if (conflict && (await automaticallyResolveConflict(run, operation, conflict))) {
+        if (conflict && conflict.deletedAt === null && awaitsLargeFiles(run, conflict.payload)) {
+          run.media.awaiting.add(entityKey(operation))
+          run.queue.markFailed([id], { message: 'Large files of the newer state are on their way.', deliveryUncertain: false })
+        } else if (conflict && (await automaticallyResolveConflict(run, operation, conflict))) {
           run.store.pulled.emitPulledSyncBatchChanges([conflict])
         }
       } catch (error) {

@@ -13,6 +13,11 @@ export interface SyncDeps {
 export interface KnownMedia {
   inCloud: Set<string>
   unsendable: Map<string, 'refused' | 'lost'>
+  /** The files that go and come after all else. */
+  largeToSend: Set<string>
+  largeToFetch: Set<string>
+  /** The projects and worlds, by their keys, whose newest state waits for such a file. */
+  awaiting: Set<string>
 }
 
 /** Counted from the last bytes that moved. */
@@ -24,6 +29,7 @@ export class SyncRun {
   readonly account: SyncDeps['account']
   readonly workspace: Workspace
   readonly media: KnownMedia
+  #hasEnded = false
 
   constructor(deps: SyncDeps, mediaOf: (ownerId: string) => KnownMedia) {
     const ownerId = requireSyncUser(deps)
@@ -39,7 +45,13 @@ export class SyncRun {
     return this.store.repositories.syncOperations
   }
 
+  /** What is under way fails at its next step. */
+  end(): void {
+    this.#hasEnded = true
+  }
+
   assertActiveOwner(): void {
+    if (this.#hasEnded) throw new Error('Personal sync was stopped.')
     if (findSyncUser(this) !== this.workspace.ownerId) throw new Error('Personal sync stopped because the active account changed.')
   }
 
