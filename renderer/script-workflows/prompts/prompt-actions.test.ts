@@ -36,7 +36,8 @@ function openScript(shots: GeneratedScriptShot[], fields: ScriptData = {}) {
     localStore: {
       getCanvasDocumentSnapshot: async () => structuredClone(store),
       async saveCanvasDocumentIfRevision(_id: string, document: CanvasDocument, revision: number) {
-        const saved = !store.isFailing && revision === store.revision
+        if (store.isFailing) throw new Error('ENOSPC: no space left on device')
+        const saved = revision === store.revision
         if (saved) Object.assign(store, { document, revision: revision + 1 })
         return { saved, snapshot: structuredClone(store) }
       },

@@ -11,9 +11,9 @@ export const promptWorkflowTexts = {
           ja: '一部のプロンプトは作成されませんでした。理由は各ショットで確認できます。',
         },
         unclearLeftOut: {
-          en: 'Some prompts were left out, since the provider may have written and charged for them before the answer was lost. Compose them one by one.',
-          zh: '部分提示词已跳过：供应商可能已编写并计费，但结果丢失。如需重新编写，请逐个进行。',
-          ja: '一部のプロンプトは対象外です。応答が失われる前に、プロバイダー側で作成・課金された可能性があります。必要な場合は個別に作成してください。',
+          en: 'Some prompts were left out: their answer was lost, and may have been charged for. Compose each in the storyboard.',
+          zh: '部分提示词已跳过：结果丢失，但可能已计费。请在分镜中逐个编写。',
+          ja: '一部のプロンプトは対象外です。応答が失われ、課金された可能性があります。絵コンテで個別に作成してください。',
         },
         pictureMissing: {
           en: "The picture's description is missing. Say what the shot shows.",

@@ -36,7 +36,7 @@ export async function startComposition(
   const wanted = shotId === undefined ? getUncomposedScriptShots(script) : script.shots.filter(({ id }) => id === shotId)
   const candidates = shotId === undefined ? wanted.filter((shot) => !isScriptShotPromptUnclear(shot)) : wanted
   if (candidates.length < wanted.length && attempts === START_ATTEMPTS && editor.isOpen())
-    appToast.warning(t('canvas.scriptDialog.prompts.unclearLeftOut'))
+    appToast.warning(t('canvas.scriptDialog.prompts.unclearLeftOut'), { duration: 10_000 })
   const hopeless = findHopelessRetry(data, candidates)
   if (hopeless) {
     const shotIds = candidates.map(({ id }) => id)
