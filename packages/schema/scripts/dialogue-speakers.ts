@@ -32,7 +32,10 @@ export interface ScriptSpeakerResolution {
 }
 
 /** A voice that tells the story without being anybody in it. */
-const genericNarrationLabels: ReadonlySet<string> = new Set([...NARRATOR_LABELS, 'voice-over', 'vo', '画外音', '画外', '解说员'])
+const genericNarrationLabels: ReadonlySet<string> = new Set([
+  ...NARRATOR_LABELS,
+  ...['voice-over', 'vo', '画外音', '画外', '解说员', '项目旁白', 'project narration'],
+])
 
 /** Lines of the narrator as a person, who may also be seen. */
 const narratorSpeakerLabelKeys: ReadonlySet<string> = new Set([

@@ -22,6 +22,13 @@ const speakers = [
   { name: 'a later speaker with an at sign', text: '张三：走 ＠李四：好', expected: ['张三', '李四'] },
   { name: 'a later speaker whose words are quoted', text: '张三："走"; 李四："好"', expected: ['张三', '李四'] },
   { name: 'the speaker behind a narrator label', text: '旁白：@张三（回忆）：那年冬天', expected: ['旁白', '张三'] },
+  {
+    name: 'the speaker behind the words that tell how a line is spoken',
+    text: '同期对白（自然）：张三（平静）：“走”；对口型',
+    expected: ['张三'],
+  },
+  { name: 'the speaker in front of them', text: '张三画外音：走\nAnn on-screen dialogue: go', expected: ['张三', 'Ann'] },
+  { name: 'nobody where only they stand', text: '同期对白：走\nOff-screen dialogue: Go', expected: [] },
   { name: 'speakers behind timeline ranges', text: '[0～2.5秒]张三：走[2.5 - 4 s] Ann: go', expected: ['张三', 'Ann'] },
   { name: 'no label of 81 characters', text: `${'a'.repeat(81)}: go`, expected: [] },
   { name: 'nobody in nothing', text: undefined, expected: [] },

@@ -38,6 +38,11 @@ export const NARRATOR_LABELS = [
 ]
 const NARRATOR_SPEAKER_LABELS = [...NARRATOR_LABELS, '内心旁白', '画外音']
 
+/** Prompts tell how a line is spoken, behind its speaker or in front of both: "陈伯同期对白：走", "同期对白：陈伯：走". */
+const SPOKEN_ALOUD = '同期对白|on-screen dialogue|off-screen dialogue'
+const DELIVERY = new RegExp(`\\s*(?:${SPOKEN_ALOUD}|画外音|内心旁白|off-screen|inner narration)$`, 'iu')
+const NAMES_NOBODY = new RegExp(`^(?:${SPOKEN_ALOUD})$`, 'iu')
+
 const LEADING_NOTES = /^\s*(?:(?:\([^)]*\)|[。.!?])\s*)+/u
 const SPEAKER_LABEL = /(^|[;,@])\s*([^\s:;,@()[\]][^:;,@()[\]]{0,79})(\s*\([^)]{0,40}\))?\s*:/gu
 const NESTED_SPEAKER_LABEL = /^\s*@?\s*([^\s:;,@()][^:;,@()]{0,79})(?:\s*\([^)]{0,40}\))?\s*:/u
@@ -141,8 +146,9 @@ function readSpeakerLabels(line: string): string[] {
     // In running speech "…, name:" is mostly no speaker.
     if (match.index > 0 && introduction !== '@' && !note && speech.trim() !== '') continue
     const label = cleanDialogueSpeakerLabel(name)
-    labels.push(label)
-    if (!NARRATOR_SPEAKER_LABELS.includes(label.toLowerCase())) continue
+    const speaker = label.replace(DELIVERY, '')
+    if (!NAMES_NOBODY.test(label)) labels.push(speaker || label)
+    if (speaker !== '' && !NARRATOR_SPEAKER_LABELS.includes(label.toLowerCase())) continue
     labels.push(cleanDialogueSpeakerLabel(speech.match(NESTED_SPEAKER_LABEL)?.[1] ?? ''))
   }
   return labels.filter(Boolean)
