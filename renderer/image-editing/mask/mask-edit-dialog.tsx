@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { CLOUD_IMAGE_EDIT_MODEL_ID } from '#schema/generation/image-edits'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
@@ -13,16 +12,16 @@ import { MissingPreview } from '../dialogs/workbench-dialog'
 import type { SaveMode } from '../edited-node'
 import { commitMaskedEdit } from '../queued-edit-commits'
 import { renderUprightInput } from '../results/render-edit-images'
+import { useMaskDraft } from './mask-drafts'
 import { ImageMaskEditor } from './mask-editor'
-import { exportMask, type MaskStroke } from './mask-strokes'
+import { exportMask } from './mask-strokes'
 
 export function ImageMaskEditDialog({ operation, subject, onClose }: EditDialogProps & { operation: 'localEdit' | 'erase' }) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const { source, failed } = useEditSource(subject.blobHash)
   const size = usePreviewSize('mask', source?.size)
-  const [prompt, setPrompt] = useState('')
-  const [strokes, setStrokes] = useState<readonly MaskStroke[]>([])
+  const { prompt, strokes, edit: editDraft } = useMaskDraft(operation, subject)
   const offer = useEditOffer(subject.windowId, operation, CLOUD_IMAGE_EDIT_MODEL_ID)
   const cloudModel = useFixedCloudModel(offer, CLOUD_IMAGE_EDIT_MODEL_ID, 'maskedImageEdit')
   const saving = useSaving(commit, onClose, () => t(`canvas.imageEditor.${operation}.saveFailed`))
@@ -47,7 +46,7 @@ export function ImageMaskEditDialog({ operation, subject, onClose }: EditDialogP
       {operation === 'erase' ? (
         <p className="text-fg-secondary">{t('canvas.imageEditor.erase.hint')}</p>
       ) : (
-        <PromptField operation={operation} value={prompt} disabled={disabled} onChange={setPrompt} />
+        <PromptField operation={operation} value={prompt} disabled={disabled} onChange={(next) => editDraft({ prompt: next })} />
       )}
       {source ? (
         <ImageMaskEditor
@@ -55,7 +54,7 @@ export function ImageMaskEditDialog({ operation, subject, onClose }: EditDialogP
           sourceSize={source.size}
           previewSize={size}
           {...{ strokes, disabled }}
-          onChange={setStrokes}
+          onChange={(next) => editDraft({ strokes: next })}
         />
       ) : (
         <MissingPreview size={size} failed={failed} />

@@ -1,5 +1,5 @@
 import { Brush, Redo2, Trash2, Undo2 } from 'lucide-react'
-import { type PointerEvent, useRef, useState } from 'react'
+import { type PointerEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type ImageSize, scaleImageSize } from '#schema/generation/image-edit-layout'
 import { Button, type ButtonProps, classNames, Slider } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -63,10 +63,17 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
     setUndone([])
   }
 
-  function show(next: readonly MaskStroke[], nextUndone: readonly MaskStroke[]) {
+  function draw(shown: readonly MaskStroke[]) {
     const surface = getSurface()
     surface?.clearRect(0, 0, sourceSize.width, sourceSize.height)
-    if (surface) for (const stroke of next) showStroke(surface, stroke, edge)
+    if (surface) for (const stroke of shown) showStroke(surface, stroke, edge)
+  }
+
+  const drawFirst = useEffectEvent(() => draw(strokes))
+  useEffect(() => drawFirst(), [])
+
+  function show(next: readonly MaskStroke[], nextUndone: readonly MaskStroke[]) {
+    draw(next)
     active.current = null
     setUndone(nextUndone)
     onChange(next)
