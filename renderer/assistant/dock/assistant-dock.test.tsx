@@ -145,8 +145,11 @@ test('the draft waits for whoever comes back to its project, and never goes to a
   const again = await openDock(null, 'harbour')
   await expect.element(composer).toHaveTextContent('The last ferry')
   await again.leave()
-  await openDock(null, 'lighthouse')
+  const other = await openDock(null, 'lighthouse')
   await expect.element(composer).toHaveTextContent(/^$/)
+  await other.leave()
+  await openDock(null, 'harbour')
+  await expect.element(composer).toHaveTextContent('The last ferry')
 })
 
 test('a changed price is read before the turn is tried again, and a spent budget is never retried', async () => {

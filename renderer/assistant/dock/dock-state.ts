@@ -6,6 +6,7 @@ import { perEditor } from '../../workbench/features/per-editor'
 import { DEFAULT_PRODUCTION_DRAFT, type ProductionDraft } from '../budget/production-draft'
 import type { RouteChoice } from '../engines/route-choice'
 import { type AssistantInputDraft, EMPTY_ASSISTANT_INPUT } from '../inputs/input-draft'
+import { keepUnsentPrompt, readUnsentPrompt } from './unsent-prompts'
 
 /** All that the user has typed and chosen lives here, so that closing the panel loses nothing. */
 export interface AssistantDockState {
@@ -31,14 +32,14 @@ export interface AssistantDockState {
 
 export type DockStore = StoreApi<AssistantDockState>
 
-const createDock = (): DockStore =>
-  createStore<AssistantDockState>(() => ({
+function createDock(projectId: string): DockStore {
+  const dock = createStore<AssistantDockState>(() => ({
     allowed: false,
     visible: false,
     open: false,
     expanded: false,
     following: true,
-    prompt: '',
+    prompt: readUnsentPrompt(projectId),
     inputDraft: EMPTY_ASSISTANT_INPUT,
     importing: false,
     importError: '',
@@ -47,14 +48,20 @@ const createDock = (): DockStore =>
     production: DEFAULT_PRODUCTION_DRAFT,
     sentCount: 0,
   }))
+  dock.subscribe(({ prompt }, before) => {
+    if (prompt !== before.prompt) keepUnsentPrompt(projectId, prompt)
+  })
+  return dock
+}
 
-let latest: { projectId: string; dock: DockStore } | undefined
+const docks = new Map<string, DockStore>()
 
-/** The drafts outlast a visit to the settings or the library. Another project begins without them. */
+/** Each project keeps its drafts, also while another is open or its account is signed out. */
 export const dockOf = perEditor((editor): DockStore => {
   const projectId = editor.get().project.id
-  if (latest?.projectId !== projectId) latest = { projectId, dock: createDock() }
-  return latest.dock
+  const dock = docks.get(projectId) ?? createDock(projectId)
+  docks.set(projectId, dock)
+  return dock
 })
 
 export const useDock = (): DockStore => dockOf(useCanvasEditor())
