@@ -67,15 +67,15 @@ async function openEditor(initial: Changes = {}) {
   return { ...host, change: (changes: Changes) => change(changes) }
 }
 
-test('the form follows the store until it is edited, and starts anew with another asset', async () => {
+test('a field follows the store until it is edited, and all start anew with another asset', async () => {
   const named = (name: string) => ({ ...emptyAssetForm, name })
   const { result, rerender, act } = await renderHook((props) => useAssetWorkspaceForm(props!.key, props!.form), {
     initialProps: { key: 'a', form: named('Ann') },
   })
   await rerender({ key: 'a', form: named('Anna') })
   await act(() => result.current.setForm((form) => ({ ...form, description: 'typed' })))
-  await rerender({ key: 'a', form: named('Annie') })
-  expect(result.current.form).toMatchObject({ name: 'Anna', description: 'typed' })
+  await rerender({ key: 'a', form: { ...named('Annie'), description: 'stored' } })
+  expect(result.current.form).toMatchObject({ name: 'Annie', description: 'typed' })
   await rerender({ key: 'b', form: named('Bo') })
   await rerender({ key: 'a', form: named('Annie') })
   expect(result.current.form).toEqual(named('Annie'))

@@ -1,16 +1,24 @@
-import { type Dispatch, type SetStateAction, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { type Dispatch, type SetStateAction, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { isEqual } from '#schema/is-equal'
 import type { WorldAssetForm } from '#interface-rules/world-assets/index'
 
+interface Draft {
+  sourceKey: string | null
+  form: WorldAssetForm | null
+  /** The stored asset that it was last edited beside. */
+  base?: WorldAssetForm
+}
+
 /**
- * The edited copy of an asset. It follows the stored asset until it is first set, and from then on keeps the edits until
- * `sourceKey` names another asset, which may have edits from before.
+ * The edited copy of an asset. Each field follows the stored asset, which an agent may change meanwhile, until the user edits it. The
+ * edits stay until `sourceKey` names another asset, which may have edits from before.
  */
 export function useAssetWorkspaceForm(
   sourceKey: string | null,
   canonicalForm: WorldAssetForm,
   unsavedForm: WorldAssetForm | null = null,
 ): { form: WorldAssetForm; setForm: Dispatch<SetStateAction<WorldAssetForm>> } {
-  const [draft, setDraft] = useState<{ sourceKey: string | null; form: WorldAssetForm | null }>({ sourceKey, form: unsavedForm })
+  const [draft, setDraft] = useState<Draft>({ sourceKey, form: unsavedForm })
   if (draft.sourceKey !== sourceKey) setDraft({ sourceKey, form: unsavedForm })
 
   const canonical = useRef(canonicalForm)
@@ -18,8 +26,23 @@ export function useAssetWorkspaceForm(
     canonical.current = canonicalForm
   })
   const setForm = useCallback((next: SetStateAction<WorldAssetForm>) => {
-    setDraft((current) => ({ ...current, form: typeof next === 'function' ? next(current.form ?? canonical.current) : next }))
+    setDraft((current) => {
+      const base = canonical.current
+      return { ...current, base, form: typeof next === 'function' ? next(followStored(current, base)) : next }
+    })
   }, [])
 
-  return { form: (draft.sourceKey === sourceKey && draft.form) || canonicalForm, setForm }
+  const form = useMemo(
+    () => (draft.sourceKey === sourceKey ? followStored(draft, canonicalForm) : canonicalForm),
+    [draft, sourceKey, canonicalForm],
+  )
+  return { form, setForm }
+}
+
+function followStored({ form, base }: Draft, stored: WorldAssetForm): WorldAssetForm {
+  if (!form || !base || base === stored) return form ?? stored
+  const untouched = Object.entries(stored).filter(([field]) =>
+    isEqual(form[field as keyof WorldAssetForm], base[field as keyof WorldAssetForm]),
+  )
+  return { ...form, ...Object.fromEntries(untouched) }
 }

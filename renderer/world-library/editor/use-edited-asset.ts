@@ -34,7 +34,7 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
   const hasUnsavedChanges =
     (pendingImage !== undefined && pendingImage.blobHash !== asset?.previewBlobHash) ||
     generationReference?.blobHash !== storedReference?.blobHash ||
-    assetFormDirty(form, untouchedForm) ||
+    (assetFormDirty(form, untouchedForm) && assetFormDirty(form, canonicalForm)) ||
     (session?.id === null && trimEntityName(form.name) !== '')
 
   const worldId = bundle.world.id

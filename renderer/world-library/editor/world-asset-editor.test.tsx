@@ -5,6 +5,7 @@ import { emptyAssetForm } from '#interface-rules/world-assets/index'
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import { voiceDisplayName } from '#schema/production/voices/voice-presentation'
 import { browserStore } from '../../library/browser-store'
+import { queryClient } from '../../library/query-cache'
 import { useWorldQuery } from '../../library/worlds/world-queries'
 import { button, clickCard, createWorld, readWorld, renderInProgram, renderWorld } from '../test-world'
 import { WorldAssetWorkspace, type WorldAssetWorkspaceProps } from '../world-asset-workspace'
@@ -179,4 +180,18 @@ test('what is typed outlives a page that goes away, until it is saved or discard
   await comeBack(screen)
   await clickCard('Pier')
   await expect.element(descriptionField).toHaveValue('')
+})
+
+test('a field that the user has left alone follows an agent that changes the asset meanwhile', async () => {
+  const worldId = await createWorld('Harbour', ['Quay'])
+  await renderWorld(worldId)
+  await clickCard('Quay')
+  await descriptionField.fill('Wet stones')
+  const [scene] = (await readWorld(worldId)).scenes
+  await browserStore.updateScene(scene!.id, { name: 'Old quay', metadata: { visualDescription: 'Dry stones' } })
+  await queryClient.invalidateQueries()
+  await expect.element(page.getByRole('textbox').first()).toHaveValue('Old quay')
+  await button('Save').click()
+  await expect.element(descriptionField).not.toBeInTheDocument()
+  expect((await readWorld(worldId)).scenes).toMatchObject([{ name: 'Old quay', metadata: { visualDescription: 'Wet stones' } }])
 })
