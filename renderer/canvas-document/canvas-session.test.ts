@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { CANVAS_CORRECTION, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { type CompositionData, keepReplacedFilm } from '#schema/canvas/composition/composition-record'
+import { keepReplacedStage } from '#schema/production/director-stage/replaced-stage'
 import { createSampleClip } from '#schema/canvas/composition/sample-clip'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSeededRandom, SampleEditor } from '#schema/canvas/sample-edits'
@@ -282,6 +283,23 @@ test('what an agent does to a film is one undo step of the user, also when the c
   await reopened.session.load()
   reopened.session.undo('film')
   expect(reopened.session.document.windows[0]?.data).toEqual(cut)
+})
+
+test('a stage that an agent has set anew goes back to how the user had set it', async () => {
+  const actor = (id: string) => ({ id, kind: 'actor', name: id })
+  const own = { objects: [actor('mine')], cameras: [] }
+  const stageWith = (data: object) => createSampleDocument([createSampleWindow({ id: 'stage', type: 'director-stage', data: { ...data } })])
+  const store = new TestCanvasStore(stageWith(own))
+  const { session } = openCanvas(store)
+  await session.load()
+  const first = { objects: [actor('theirs')], cameras: [], ...keepReplacedStage(own) }
+  for (const data of [first, { ...first, objects: [], ...keepReplacedStage(first) }]) {
+    store.write(stageWith(data))
+    await vi.advanceTimersByTimeAsync(10)
+  }
+  expect(session.document.windows[0]?.data.objects).toEqual([])
+  session.undo('stage')
+  expect(session.document.windows[0]?.data).toEqual(own)
 })
 
 test('a failed save is told, tried again with growing pauses, and still knows what it goes back to', async () => {

@@ -6,7 +6,7 @@ import {
   ignoredCanvasHistoryCommit,
   replacingCanvasCommit,
 } from '#schema/canvas/canvas-history-commit'
-import { listFilmReplacements } from '#interface-rules/canvas/film-replacements'
+import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
 import type { CanvasHistoryState } from '#interface-rules/canvas/canvas-history-manager'
 import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
 import { isValidCanvasViewport, normalizeCanvasViewport } from '#interface-rules/canvas/canvas-viewport'
@@ -267,13 +267,13 @@ export class CanvasSession {
     this.#recordReplacements(known)
   }
 
-  /** What an agent did to a film is an undo step of the user's, also when it was done while the canvas was closed. */
+  /** What an agent did to a film or a stage is an undo step of the user's, also when it was done while the canvas was closed. */
   #recordReplacements(known?: CanvasDocument): void {
     const { document } = this.#snapshot
     const { manager } = this.#history
-    const replacements = document === known ? [] : listFilmReplacements(document, known)
-    for (const { windowId, id, before } of replacements)
-      manager.record(before, document, replacingCanvasCommit('composition.edit', { transactionId: id, screen: windowId }))
+    const replacements = document === known ? [] : listAgentReplacements(document, known)
+    for (const { windowId, id, kind, before } of replacements)
+      manager.record(before, document, replacingCanvasCommit(kind, { transactionId: id, screen: windowId }))
     if (replacements.length > 0) this.#change({ history: manager.getState() })
   }
 

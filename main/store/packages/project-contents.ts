@@ -76,8 +76,8 @@ export function collectProjectBlobHashes({ canvas, mediaVersions, world }: Proje
 /** How a film was cut before an agent edited it is for the undo of its own user. */
 export function withoutReplacedFilms(canvas: JsonRecord): JsonRecord {
   const windows = toList(canvas.windows).map((node) => {
-    const { replacedFilm, ...data } = toRecord(toRecord(node).data)
-    return replacedFilm === undefined ? node : { ...toRecord(node), data }
+    const { replacedFilm, replacedStage, ...data } = toRecord(toRecord(node).data)
+    return replacedFilm === undefined && replacedStage === undefined ? node : { ...toRecord(node), data }
   })
   return { ...canvas, windows }
 }

@@ -1,0 +1,60 @@
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import type { RecordedCanvasCommitKind } from '#schema/canvas/canvas-history-commit'
+import { readCompositionClips, sameClips } from '#schema/canvas/composition/composition-clip'
+import type { CompositionData } from '#schema/canvas/composition/composition-record'
+import { isEqual } from '#schema/is-equal'
+import type { ReplaceableStage } from '#schema/production/director-stage/replaced-stage'
+import { setFields } from '#schema/production/set-fields'
+import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
+
+interface Replacement {
+  id: string
+  /** The node's data with the user's own work. */
+  data: JsonRecord
+  kind: RecordedCanvasCommitKind
+}
+
+export interface AgentReplacement extends Omit<Replacement, 'data'> {
+  windowId: string
+  /** The canvas with the user's own work. */
+  before: CanvasDocument
+}
+
+/** Films and stages that an agent has changed and whose user has yet to hear of it: they aren't in the document that was known, or have gone on since. */
+export function listAgentReplacements(document: CanvasDocument, known?: CanvasDocument): AgentReplacement[] {
+  return document.windows.flatMap((node) => {
+    const earlier = toRecord(known?.windows.find(({ id }) => id === node.id)?.data)
+    const replacement = readReplacement(node, earlier)
+    if (!replacement) return []
+    const { data, ...step } = replacement
+    const windows = document.windows.map((window) => (window === node ? { ...node, data } : window))
+    return { ...step, windowId: node.id, before: { ...document, windows } }
+  })
+}
+
+function readReplacement({ type, data }: CanvasWindow, earlier: JsonRecord): Replacement | undefined {
+  if (type === 'composition') return readReplacedFilm(data, earlier)
+  return type === 'director-stage' ? readReplacedStage(data, earlier) : undefined
+}
+
+function readReplacedFilm(film: CompositionData & JsonRecord, earlier: CompositionData): Replacement | undefined {
+  const { replacedFilm, clips } = film
+  if (!isRecord(replacedFilm)) return undefined
+  const isKnown =
+    earlier.replacedFilm?.id === replacedFilm.id && sameClips(readCompositionClips(earlier.clips), readCompositionClips(clips))
+  return isKnown
+    ? undefined
+    : { id: replacedFilm.id, data: setFields({ ...film, ...NO_CUT, ...replacedFilm.cut }), kind: 'composition.edit' }
+}
+
+function readReplacedStage(stage: ReplaceableStage & JsonRecord, earlier: ReplaceableStage & JsonRecord): Replacement | undefined {
+  const { replacedStage } = stage
+  if (!isRecord(replacedStage)) return undefined
+  const isKnown = (['replacedStage', 'objects', 'cameras', 'stage'] as const).every((field) => isEqual(earlier[field], stage[field]))
+  return isKnown ? undefined : { id: replacedStage.id, data: { ...replacedStage.data }, kind: 'director-stage.edit' }
+}
+
+const NO_CUT: CompositionData = {
+  ...{ replacedFilm: undefined, clips: undefined, absentClips: undefined, clipOrderMode: undefined },
+  ...{ excludedSourceWindowIds: undefined, excludedShotIds: undefined, aspectRatioId: undefined, exportPresetId: undefined },
+}
