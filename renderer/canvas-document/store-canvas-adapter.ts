@@ -150,7 +150,8 @@ export class StoreCanvasAdapter implements CanvasAdapter {
       if (saved) return remote ?? { document: merged, revision: revision + 1 }
       refusedRevision = revision
     }
-    throw new Error(`Canvas ${projectId} changed repeatedly while saving.`)
+    // Somebody else is first each time, such as an agent at work: then the store unites both.
+    return this.#merge(document, this.#stored?.document, options)
   }
 
   async #merge(document: CanvasDocument, base: CanvasDocument | undefined, options?: CanvasSaveOptions): Promise<StoredCanvas> {

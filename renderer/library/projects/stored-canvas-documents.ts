@@ -2,7 +2,8 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import { localStore, storeRequest } from '../local-store'
 
-const ATTEMPTS = 5
+/** An update that sees the newest document is the best, but each attempt sends a whole one. */
+const ATTEMPTS = 3
 
 export const getStoredProjectCanvasDocumentById = storeRequest('getCanvasDocument')
 const saveCanvasDocument = storeRequest('saveCanvasDocument')
@@ -26,13 +27,14 @@ export async function updateStoredProjectCanvasDocumentById(
     if (next) await saveCanvasDocument(projectId, next)
     return next ?? document
   }
-  for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
+  for (let attempt = 1; ; attempt += 1) {
     const stored = await store.getCanvasDocumentSnapshot(projectId)
     if (!stored) return null
     const next = update(stored.document)
     if (!next) return stored.document
+    // While a batch of pictures comes in, somebody else is first each time.
+    if (attempt > ATTEMPTS) return (await store.mergeCanvasDocument(projectId, next, stored.document)).document
     const { saved, snapshot } = await store.saveCanvasDocumentIfRevision(projectId, next, stored.revision)
     if (saved) return snapshot?.document ?? next
   }
-  throw new Error(`Canvas ${projectId} changed repeatedly while updating.`)
 }

@@ -71,6 +71,10 @@ function provideBusyCanvas(otherWrites: number) {
       if (saved) write(document)
       return { saved, snapshot: stored }
     },
+    mergeCanvasDocument: async (_projectId, document, base) => {
+      const added = (document.edits as unknown[]).slice((base!.edits as unknown[]).length)
+      return write({ edits: [...(stored.document.edits as unknown[]), ...added] })
+    },
   })
   return saves
 }
@@ -83,8 +87,7 @@ test('an update of a canvas loses nothing that others write meanwhile', async ()
   expect(await updateStoredProjectCanvasDocumentById('p', () => null)).toEqual({ edits: ['theirs', 'theirs', 'ours'] })
 })
 
-test('an update gives up on a canvas that never rests', async () => {
-  const saves = provideBusyCanvas(9)
-  await expect(updateStoredProjectCanvasDocumentById('p', addEdit)).rejects.toThrow('Canvas p changed repeatedly while updating.')
-  expect(saves).toEqual([1, 2, 3, 4, 5])
+test('an update also reaches a canvas that never rests', async () => {
+  provideBusyCanvas(Infinity)
+  expect(await updateStoredProjectCanvasDocumentById('p', addEdit)).toEqual({ edits: ['theirs', 'theirs', 'theirs', 'ours'] })
 })
