@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { normalizeTransition } from '#schema/canvas/composition/clip-ranges'
+import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
@@ -141,6 +143,22 @@ test('a node that could not be written is mended from its task, and an earlier t
 
   await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId, blobHash, taskId: task.id }] })
   expect(await call('list_canvas_media_versions', { projectId, windowId: ids.video(shotId) })).toHaveLength(2)
+})
+
+test("an agent can pass back a film as the user's cutting room has stored it", async () => {
+  const { store, call, projectId, ids, canvas, node } = await openSharedFilm()
+  const clips = readCompositionClips(node(ids.composition).data.clips).map((clip) => ({
+    ...clip,
+    transitionIn: normalizeTransition(null, 1),
+  }))
+  const windows = canvas().windows.map((window) =>
+    window.id === ids.composition ? { ...window, data: { ...window.data, clips } } : window,
+  )
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+  const windowId = ids.composition
+  const { revision: expectedRevision, nodes } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
+  await call('update_composition', { projectId, windowId, expectedRevision, clips: nodes[0].data.clips })
+  expect(node(windowId).data.clips).toMatchObject(nodes[0].data.clips)
 })
 
 test("a shot's node follows its show, but what the user has set on it stays through an agent's changes", async () => {

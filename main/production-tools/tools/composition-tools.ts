@@ -63,7 +63,7 @@ export const composeClip = z.object({
   volume: z.number().min(0).max(2).optional(),
   muted: z.boolean().optional(),
   transitionIn: z
-    .object({ type: z.enum(['cut', 'crossfade']), durationSeconds: z.number().positive().max(MAX_TRANSITION_DURATION_SECONDS).optional() })
+    .object({ type: z.enum(['cut', 'crossfade']), durationSeconds: z.number().min(0).max(MAX_TRANSITION_DURATION_SECONDS).optional() })
     .nullish(),
 })
 
