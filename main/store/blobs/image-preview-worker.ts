@@ -1,4 +1,4 @@
-import { rename, rm } from 'node:fs/promises'
+import { readFile, rename, rm } from 'node:fs/promises'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
 import sharp from 'sharp'
 import { readBmp } from './read-bmp'
@@ -42,9 +42,10 @@ async function answer(job: PreviewJob): Promise<void> {
 async function makePreview({ sourcePath, targetPath, maxDimension }: PreviewJob): Promise<void> {
   const temporary = `${targetPath}.${process.pid}.tmp`
   try {
-    // Shows of a damaged image what there is, as browsers do.
     const bitmap = await readBmp(sourcePath)
-    const image = bitmap ? sharp(bitmap.pixels, { raw: bitmap }) : sharp(sourcePath, { failOn: 'none' })
+    // Shows of a damaged image what there is, as browsers do. By its path it would be opened several times, and a file that
+    // moves to another folder meanwhile would be empty for good.
+    const image = bitmap ? sharp(bitmap.pixels, { raw: bitmap }) : sharp(await readFile(sourcePath), { failOn: 'none' })
     // Browsers show a WebP as it lies, whatever its EXIF data asks, and the preview stands in for that picture.
     if ((await image.metadata()).format !== 'webp') image.autoOrient()
     await image
