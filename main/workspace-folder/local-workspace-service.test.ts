@@ -189,6 +189,9 @@ test.runIf(hasOtherDrive)('once the store names the new folder, nothing in the o
   expect(await service.selectRoot(target)).toMatchObject({ rootPath: target, status: 'ready', writable: true })
   expect(readFileSync(join(root, 'local/late.txt'), 'utf8')).toBe('late')
   await service.stop()
+  // As after a kill right before the move was forgotten.
+  const recoveryDirectory = store.workspaces.getWorkspaceRecoveryDirectory()
+  store.workspaces.setWorkspaceRelocation({ sourceRoot: root, targetRoot: target, recoveryDirectory })
   await service.start({ waitForScan: true })
   expect([service.getState(), nodes()]).toMatchObject([{ rootPath: target, writable: true }, [{ id: 'Story' }]])
 })

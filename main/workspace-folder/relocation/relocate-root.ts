@@ -43,7 +43,8 @@ export async function relocateWorkspaceRoot(relocation: WorkspaceRelocation, sto
   const advance: Advance = (change) => writeJournal(relocation, Object.assign(journal, change))
 
   if (journal.phase === 'complete') {
-    if (await pathExists(sourceRoot)) throw relocationError('TARGET_NOT_EMPTY')
+    // Something may be left of the old folder.
+    if (!storeSide.isMoved() && (await pathExists(sourceRoot))) throw relocationError('TARGET_NOT_EMPTY')
     return assertTargetIdentity(journal)
   }
   if (journal.phase === 'prepared' || journal.phase === 'copied') {
