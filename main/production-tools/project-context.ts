@@ -1,9 +1,10 @@
 import { assistantNodeContent } from '#schema/canvas/assistant-node-content'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { AssistantRequestContext } from '#schema/records/assistant-request-context'
 import { sha256Hex } from '../db'
 import type { LocalStore } from '../store'
-import { countNodes, listStoredNodes, type ProjectionOptions, readCanvasProjection } from './canvas/canvas-projection'
+import { countNodes, listStoredNodes, listWholeNodes, type ProjectionOptions, readCanvasProjection } from './canvas/canvas-projection'
 import { noteSeenNodes } from './canvas/seen-nodes'
 import { findProject } from './lookups'
 
@@ -22,14 +23,22 @@ export function readProjectContext(
 ) {
   const canvas = store.canvas.getCanvasDocumentSnapshot(projectId)
   const project = findProject(store, projectId)
-  if (canvas) noteSeenNodes(store, projectId, canvas.revision, listStoredNodes(canvas.document))
-  if (view === 'full') return { project, canvas, request }
   const { document = null, revision = 0 } = canvas ?? {}
-  if (view !== 'selection') return { project, request, ...readCanvasProjection(document, revision, { ...options, view, offset }) }
+  const noteSeen = (nodes: readonly JsonRecord[]) => noteSeenNodes(store, projectId, revision, nodes)
+  if (view === 'full') {
+    noteSeen(listStoredNodes(document))
+    return { project, canvas, request }
+  }
+  if (view !== 'selection') {
+    const projection = readCanvasProjection(document, revision, { ...options, view, offset })
+    noteSeen(listWholeNodes(projection))
+    return { project, request, ...projection }
+  }
   const nodes = listStoredNodes(document)
   const selectedNodes = (request?.targets ?? []).map(({ windowId, contentHash }) => {
     const node = nodes.find(({ id }) => id === windowId) ?? null
     return { windowId, changed: !node || nodeContentHash(node) !== contentHash, node }
   })
+  noteSeen(selectedNodes.map(({ node }) => toRecord(node)))
   return { project, revision, request, totalNodes: nodes.length, nodeCounts: countNodes(nodes), selectedNodes }
 }

@@ -64,6 +64,31 @@ test("an agent's cut is refused after one of the user's, and not because the can
   expect(node(windowId).data.clips).toMatchObject([{ trimEnd: 0.3 }])
 })
 
+test('the revision that an agent gets by editing one film lets it overwrite no other that the user has changed meanwhile', async () => {
+  const { store, call, storeClip, createFilm } = await openTestTools()
+  const { projectId, canvas, node } = await createFilm()
+  const { blobHash } = await storeClip('red')
+  const create = async (expectedRevision: number) =>
+    call('update_composition', { projectId, expectedRevision, clips: [{ id: 'clip', blobHash, trimEnd: 0.9 }] })
+  const first = await create(store.canvas.getCanvasDocumentRevision(projectId))
+  const second = await create(first.revision)
+  const cut = (windowId: string, expectedRevision: number) =>
+    call('update_composition', { projectId, windowId, expectedRevision, clips: [{ id: 'clip', blobHash, trimEnd: 0.5 }] })
+
+  const windows = canvas().windows.map((window) =>
+    window.id === second.windowId ? { ...window, data: { ...window.data, clips: [{ id: 'clip', blobHash, trimEnd: 0.3 }] } } : window,
+  )
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+  const { revision } = await cut(first.windowId, second.revision)
+  await expect(cut(second.windowId, revision)).rejects.toThrow('Canvas revision conflict.')
+  // A line about each node shows no cut.
+  const summary = await call('get_canvas_document', { projectId })
+  await expect(cut(second.windowId, summary.revision)).rejects.toThrow('Canvas revision conflict.')
+  expect(node(second.windowId).data.clips).toMatchObject([{ trimEnd: 0.3 }])
+  const read = await call('get_canvas_document', { projectId, windowIds: [second.windowId] })
+  await cut(second.windowId, read.revision)
+})
+
 test("a silent shot's first line is spoken, and the storyboard has its light and sound", async () => {
   const { call, createFilm } = await openTestTools()
   const { projectId, episodeId, shotIds, node } = await createFilm()

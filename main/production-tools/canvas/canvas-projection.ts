@@ -40,6 +40,11 @@ export function readCanvasProjection(document: JsonRecord | null, revision: numb
   }
 }
 
+/** Those that such an answer has with all their data. */
+export function listWholeNodes({ document = null, nodes = [] }: { document?: JsonRecord | null; nodes?: JsonRecord[] }): JsonRecord[] {
+  return [...listStoredNodes(document), ...nodes.filter((node) => 'data' in node)]
+}
+
 export function summarizeCanvasDocument(document: JsonRecord | null) {
   const { windows, connections, groups } = toRecord(document)
   return {

@@ -10,7 +10,7 @@ import { type JsonRecord, numberOr, toRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import type { LocalStore } from '../../store'
 import { findProject, found } from '../lookups'
-import { isAsSeen, noteSeenNodes } from './seen-nodes'
+import { isAsSeen } from './seen-nodes'
 
 export interface LoadedCanvas {
   project: LocalProject
@@ -49,14 +49,13 @@ function readOnce(stored: JsonRecord): CanvasDocument | undefined {
   return document
 }
 
-/** With a revision, only the canvas that the agent has seen, or one in which at least the node that it edits is as it has seen it. */
+/** With the revision of an agent, only when the node that it edits is as the agent has seen it. */
 export function requireCanvas(store: LocalStore, projectId: string, expectedRevision?: number, editedId?: string): LoadedCanvas {
   const canvas = found(findCanvas(store, projectId), 'Project', projectId)
   const { document, revision } = canvas
-  noteSeenNodes(store, projectId, revision, document.windows)
-  const isCurrent = expectedRevision === undefined || expectedRevision === revision
-  if (!isCurrent && !isAsSeen(store, projectId, expectedRevision, findWindow(document, editedId)))
-    throw new Error('Canvas revision conflict.')
+  if (expectedRevision === undefined) return canvas
+  const mayEdit = isAsSeen(store, projectId, expectedRevision, findWindow(document, editedId)) ?? expectedRevision === revision
+  if (!mayEdit || expectedRevision > revision) throw new Error('Canvas revision conflict.')
   return canvas
 }
 
@@ -64,7 +63,6 @@ export function requireCanvas(store: LocalStore, projectId: string, expectedRevi
 export function saveCanvas(store: LocalStore, { project, revision }: LoadedCanvas, document: CanvasDocument): number {
   const next = { ...document, title: project.name, updatedAt: new Date().toISOString() }
   if (!store.canvas.saveCanvasDocumentIfRevision(project.id, next, revision).saved) throw new Error('Canvas revision conflict.')
-  noteSeenNodes(store, project.id, revision + 1, next.windows)
   return revision + 1
 }
 

@@ -1,37 +1,40 @@
 import { assistantNodeContent } from '#schema/canvas/assistant-node-content'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { sha256Hex } from '../../db'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 
-/** Their lists are replaced whole by what an agent passes back. */
-const EDITED_WHOLE = new Set(['composition', 'director-stage'])
-const MAX_REVISIONS = 200
+const EDITED_BY_AGENTS = new Set(['composition', 'director-stage'])
+const MOST_REVISIONS = 50
 
-type Nodes = readonly Partial<CanvasWindow>[]
-const seenByStore = new WeakMap<LocalStore, Map<string, Nodes>>()
+/** By project and node, what agents were shown, by the revision that came with it. */
+const shownByStore = new WeakMap<LocalStore, Map<string, Map<number, string>>>()
 
-/** Keeps what an agent may have read at that revision. */
-export function noteSeenNodes(store: LocalStore, projectId: string, revision: number, windows: Nodes): void {
-  const seen = seenByStore.get(store) ?? new Map<string, Nodes>()
-  seenByStore.set(store, seen)
-  const key = `${projectId} ${revision}`
-  if (seen.has(key)) return
-  seen.set(
-    key,
-    windows.filter(({ type = '' }) => EDITED_WHOLE.has(type)),
-  )
-  if (seen.size > MAX_REVISIONS) seen.delete(seen.keys().next().value!)
+/** These lists are replaced whole by what an agent passes back, and all else stays. */
+function editedLists({ data }: JsonRecord | CanvasWindow): string {
+  const { clips, objects, cameras } = toRecord(data)
+  return sha256Hex(assistantNodeContent({ data: { clips, objects, cameras } }))
+}
+
+/** For every answer that has whole nodes and a revision, by which an agent may edit them. */
+export function noteSeenNodes(store: LocalStore, projectId: string, revision: number, nodes: readonly (JsonRecord | CanvasWindow)[]): void {
+  const shown = shownByStore.get(store) ?? new Map<string, Map<number, string>>()
+  shownByStore.set(store, shown)
+  for (const node of nodes.filter(({ type }) => EDITED_BY_AGENTS.has(String(type)))) {
+    const key = `${projectId} ${String(node.id)}`
+    const revisions = shown.get(key) ?? new Map<number, string>()
+    shown.set(key, revisions.set(revision, editedLists(node)))
+    if (revisions.size > MOST_REVISIONS) revisions.delete(Math.min(...revisions.keys()))
+  }
 }
 
 /**
- * The revision also moves when the open window follows an agent's edit with its view, or another node is written. An edit of this
- * one overwrites nothing then.
+ * Whether the node is still what an agent with that revision has last seen of it: an edit overwrites nothing then, also when other
+ * nodes or the view have changed since. An agent gets later revisions with other nodes, so having the present one isn't enough.
+ * Nothing when the node wasn't shown by then.
  */
-export function isAsSeen(store: LocalStore, projectId: string, revision: number, node: CanvasWindow | undefined): boolean {
-  const seen =
-    node &&
-    seenByStore
-      .get(store)
-      ?.get(`${projectId} ${revision}`)
-      ?.find(({ id }) => id === node.id)
-  return seen !== undefined && assistantNodeContent(seen) === assistantNodeContent(node!)
+export function isAsSeen(store: LocalStore, projectId: string, revision: number, node: CanvasWindow | undefined): boolean | undefined {
+  const shown = node && shownByStore.get(store)?.get(`${projectId} ${node.id}`)
+  const known = [...(shown ?? [])].filter(([shownAt]) => shownAt <= revision).sort(([one], [other]) => other - one)
+  return node && known[0] && known[0][1] === editedLists(node)
 }

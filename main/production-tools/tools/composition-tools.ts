@@ -34,6 +34,7 @@ import {
   showsOlderClip,
   withWindow,
 } from '../canvas/project-canvas'
+import { noteSeenNodes } from '../canvas/seen-nodes'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
 import { filmExports } from '../film-exports'
 import { liveAgentWork } from '../generation/shown-run'
@@ -110,7 +111,9 @@ export const compositionTools = {
       const next = withWindow(document, patchWindow({ ...node, title: title ?? node.title, data: {} }, film))
       const settled = settleAgentEdit(document, connectSources(next, node.id, edited))
       const revision = saveCanvas(store, canvas, settled)
-      const { replacedFilm: _replaced, ...data }: CompositionData = findWindow(settled, node.id)!.data
+      const shown = findWindow(settled, node.id)!
+      noteSeenNodes(store, projectId, revision, [shown])
+      const { replacedFilm: _replaced, ...data }: CompositionData = shown.data
       return { windowId: node.id, data, blocker: prepareComposition(data, undefined, settled.windows).blocker, revision }
     },
   }),

@@ -15,8 +15,9 @@ import { keepReplacedStage } from '#schema/production/director-stage/replaced-st
 import { setFields } from '#schema/production/set-fields'
 import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { freezeLocalOperationAccess } from '../../media'
-import { MAX_WHOLE_NODES, readCanvasProjection } from '../canvas/canvas-projection'
+import { listWholeNodes, MAX_WHOLE_NODES, readCanvasProjection } from '../canvas/canvas-projection'
 import { createMediaWindow, findWindow, patchWindow, placeNewWindow, requireCanvas, saveCanvas, withWindow } from '../canvas/project-canvas'
+import { noteSeenNodes } from '../canvas/seen-nodes'
 import { assetKind, expectedRevision, id, videoAspectRatio } from '../input-fragments'
 import { found } from '../lookups'
 import { defineTool } from '../tool'
@@ -64,7 +65,9 @@ export const stageTools = {
     },
     run({ projectId, ...options }, { localStore }) {
       const { document, revision } = requireCanvas(localStore, projectId)
-      return readCanvasProjection(document, revision, options)
+      const projection = readCanvasProjection(document, revision, options)
+      noteSeenNodes(localStore, projectId, revision, listWholeNodes(projection))
+      return projection
     },
   }),
   get_director_stage: defineTool({
@@ -72,7 +75,9 @@ export const stageTools = {
     input: { projectId: id, windowId: id.optional() },
     run({ projectId, windowId }, { localStore }) {
       const { document, revision } = requireCanvas(localStore, projectId)
-      return { revision, stages: windowId ? [requireStage(document, windowId)] : document.windows.filter(isStage) }
+      const stages = windowId ? [requireStage(document, windowId)] : document.windows.filter(isStage)
+      noteSeenNodes(localStore, projectId, revision, stages)
+      return { revision, stages }
     },
   }),
   update_director_stage: defineTool({
@@ -108,7 +113,9 @@ export const stageTools = {
       const data = lists.objects || lists.cameras || background ? touchDirectorStageCameras(updated) : updated
       const kept = windowId ? keepReplacedStage(node.data) : {}
       const edited = patchWindow({ ...node, title: title ?? node.title, data: {} }, { ...data, ...kept })
-      return { windowId: node.id, data, revision: saveCanvas(store, canvas, withWindow(canvas.document, edited)) }
+      const revision = saveCanvas(store, canvas, withWindow(canvas.document, edited))
+      noteSeenNodes(store, projectId, revision, [edited])
+      return { windowId: node.id, data, revision }
     },
   }),
   capture_director_stage: defineTool({
