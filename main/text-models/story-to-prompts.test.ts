@@ -55,6 +55,16 @@ for (const { provider, locale, cast, line } of journeys) {
   })
 }
 
+test('who reads Japanese gets a storyboard in Japanese, but for the camera', async () => {
+  const { client } = await testTextModel()
+  const order = { prompt: '', sourceText: '男は灯台の扉を開けた。', locale: 'en', readerLanguage: 'ja' } as const
+  const { script } = await client.generateScript(order)
+  expect(script.shots).toMatchObject([
+    { lightingMood: expect.stringMatching(/\p{Script=Hiragana}/u), cameraMotion: expect.stringContaining('push-in') },
+  ])
+  expect(validateStoryboardCraft(script).filter(({ severity }) => severity === 'error')).toEqual([])
+})
+
 const HAIRCUTS = {
   en: `Mara lived in a kitchen behind the market. She had hair that reached her knees. Her friend Finn was a boy of ten. Finn said: "Is the rent due today?"
 In the kitchen Mara counted the coins on the table. Mara said: "It is due, and we have nothing."

@@ -4,7 +4,7 @@ import { roundUpToHalf } from '#schema/scripts/shot-duration-estimates'
 import { answerScriptAssets } from './asset-answers'
 import { readBetween, readBlocks, readNumberAfter } from './request-reading'
 import { readStory, type Story, type StoryBeat } from './story-reading'
-import { STORYBOARD_WORDING, type StoryboardWording } from './storyboard-wording'
+import { JAPANESE_WORDING, STORYBOARD_WORDING, type StoryboardWording } from './storyboard-wording'
 
 interface Timing {
   fixedSeconds?: number
@@ -21,7 +21,8 @@ export function answerScript(prompt: string) {
   const text = source === '(none)' ? readBetween(prompt, 'User instruction:\n', '\n\nReferenced source text:') : source
   const rows = readBlocks(text, 'SOURCE_UNIT').map(({ fields }) => `${fields.visualDescription} ${fields.dialogueOrNarration ?? ''}`)
   const story = readStory(rows.length > 0 ? rows.join('\n') : text)
-  const words = STORYBOARD_WORDING[prompt.includes('Required output language: English') ? 'en' : 'zh']
+  const asked = /Required output language: (English|Japanese)/u.exec(prompt)?.[1]
+  const words = asked === 'Japanese' ? JAPANESE_WORDING : STORYBOARD_WORDING[asked ? 'en' : 'zh']
   // A storyboard that is written without the assets calls some things otherwise than they do.
   const isAlone = prompt.includes('- STORYBOARD-ONLY:')
   const callPlace = (place: string) => {

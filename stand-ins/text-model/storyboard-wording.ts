@@ -62,5 +62,34 @@ const en: typeof zh = {
   sheetForm: '·short hair',
 }
 
+/** Sizes and camera are asked for in English. */
+export const JAPANESE_WORDING: typeof zh = {
+  ...en,
+  list: '、',
+  comma: '、',
+  unit: '秒',
+  genre: 'ドラマ',
+  tone: '静かで温かい',
+  style: '彩度を抑えた青灰色に、暖かい灯り',
+  angle: '目の高さ、被写体の正面',
+  light: '左から暖かい灯り、影は青',
+  calm: '表情は真剣なまま',
+  noProp: '小道具なし',
+  unchanged: 'なし',
+  physics: '足は地面につき、持った物は手から離れない',
+  carries: '位置、向き、光はそのまま',
+  speaks: (speaker) => `${speaker}が顔を上げて話す。`,
+  line: (speaker, words) => `${speaker}（静かに）：「${words}」`,
+  ambience: (place) => `${place}の環境音、衣擦れの音`,
+  state: (people, place) => `${people}が${place}の中央で右を向いている`,
+  purpose: (people, place) => `${people}が${place}で動作を終える`,
+  shows: (action) => `画面ではっきり見える：${action}`,
+  hold: '動作が終わり、姿勢を保つ',
+  location: (place) => `屋内、${place}、夜`,
+  otherPlaceNames: [(place) => `古い${place}`, (_place, who) => `${who}のいる場所`],
+  changedForm: '・断髪後',
+  sheetForm: '・短髪',
+}
+
 export type StoryboardWording = typeof zh
 export const STORYBOARD_WORDING: Record<TextLanguage, StoryboardWording> = { zh, en }

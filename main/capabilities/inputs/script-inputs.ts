@@ -48,6 +48,7 @@ export function generateScriptInput(value: unknown): ScriptGenerationRequest {
     ...pricedRequestFields(input),
     modelId: optionalText(input.modelId, 'Script model id'),
     locale: optionalLocale(input.locale),
+    readerLanguage: optionalChoice(['ja'], input.readerLanguage, 'Reader language'),
     shotPlanningMode: optionalChoice(['auto', 'duration', 'range', 'fixed'], input.shotPlanningMode, 'Shot planning mode'),
     targetDurationSeconds: optionalIntegerBetween(input.targetDurationSeconds, 'Script target duration', 15, 7200, ' seconds'),
     minimumShotCount: optionalIntegerBetween(input.minimumShotCount, 'Minimum shot count', 1, MAX_SHOT_COUNT),

@@ -36,6 +36,8 @@ const CAMERA_STYLE =
 const LANGUAGE_RULE = {
   zh: 'Required output language: Chinese. Write every natural-language field in Chinese without mixing languages, and use no English camera, light, or motion terms.',
   en: 'Required output language: English. Write every natural-language field in English without mixing languages.',
+  // The program looks into these two fields for words that it knows.
+  ja: 'Required output language: Japanese. Write every natural-language field in Japanese without mixing languages, except shotSize and cameraMotion, which are in English.',
 }
 
 const CLOSING_RULES = [
@@ -76,7 +78,7 @@ export function buildScriptPrompt(request: ScriptGenerationRequest): string {
     unit.rule,
     ...PRODUCTION_RULES,
     ...(request.worldContext?.cameraStyle ? [CAMERA_STYLE] : []),
-    LANGUAGE_RULE[detectScriptStoryboardLanguage({ locale: request.locale, sourceText, prompt: instruction })],
+    LANGUAGE_RULE[request.readerLanguage ?? detectScriptStoryboardLanguage({ locale: request.locale, sourceText, prompt: instruction })],
     ...CLOSING_RULES,
   ]
   return [

@@ -62,6 +62,8 @@ export interface VideoPromptOptimizationRequest extends TextModelRequest, VideoP
 export interface ScriptGenerationRequest extends TextModelRequest, GenerationRun {
   prompt: string
   sourceText?: string
+  /** What the user reads, where the locale stands for another language. */
+  readerLanguage?: 'ja'
   shotPlanningMode?: ShotPlanningMode
   targetDurationSeconds?: number
   minimumShotCount?: number

@@ -38,6 +38,11 @@ const cases: { name: string; shot: Partial<GeneratedScriptShot>; expected: strin
     shot: { cameraMotion: '缓慢push-in', visualDescription: '林夏的 POV' },
     expected: ['english_technical_leak', 'english_technical_leak'],
   },
+  {
+    name: 'no fault in the English camera of a Japanese shot',
+    shot: { cameraMotion: 'Slow push-in', visualDescription: '美咲が笑う' },
+    expected: [],
+  },
   { name: 'no English term in what a character says', shot: { visualDescription: '她喊“slow motion!”' }, expected: [] },
   { name: 'too much at once', shot: { visualDescription: '走，'.repeat(10) }, expected: ['single_info_overload_risk'] },
   {

@@ -139,7 +139,8 @@ function listShotFindings(shot: GeneratedScriptShot, language: TextLanguage): Sh
     'lightingMood',
     'uses window/interior light language for an outdoor-looking scene.',
   )
-  if (language === 'zh') {
+  // A Japanese storyboard has its camera in English.
+  if (language === 'zh' && !/\p{Script=Hiragana}/u.test(shot.visualDescription)) {
     const leaks = listEnglishStoryboardTechnicalLeaks([
       { field: 'visualDescription', value: shot.visualDescription },
       { field: 'lightingMood', value: lightingMood },

@@ -128,6 +128,7 @@ async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
     ...model,
     ...describeScriptPacing(data, worldBundle, limits),
     ...{ prompt, sourceText, runId },
+    ...(editor.get().locale === 'ja' && { readerLanguage: 'ja' }),
     cloudTaskId: readCloudTaskId(data),
     responseMode: 'text_parallel_pipeline',
   }
