@@ -1,5 +1,4 @@
 import { lstat, realpath } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { basename, dirname, extname, isAbsolute, join } from 'node:path'
 import { z } from 'zod'
 import { listMediaExtensions } from '#schema/media-types'
@@ -10,9 +9,8 @@ export type ExportServices = Pick<ProductionServices, 'localStore' | 'media'>
 
 export const destinationPath = z
   .string()
-  // An agent is not told where the user's folders are.
-  .overwrite((path) => (/^~[\\/]/.test(path) ? join(homedir(), path.slice(2)) : path))
-  .refine(isAbsolute, 'Must be an absolute path, or begin with "~/".')
+  // An agent is not told where the user's folders are. `expandHomePath` finds them.
+  .refine((path) => isAbsolute(path) || /^~[\\/]/.test(path), 'Must be an absolute path, or begin with "~/".')
   .describe(
     'Absolute path, or one like ~/Desktop/film.mp4, of a file that does not exist yet, in a folder that does, with an extension of the exported kind.',
   )

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { downloadsFolder, readAppInfo } from './index'
+import { downloadsFolder, expandHomePath, readAppInfo } from './index'
 
 let folder: string
 
@@ -29,9 +29,12 @@ test.runIf(process.platform === 'linux')('the user data lies in a folder with th
   expect(readAppInfo({ rootFolder: folder, packaged: false, userDataFolder: '/data' }).userDataFolder).toBe('/data')
 })
 
-test.runIf(process.platform === 'linux')('the downloads folder is the one of the desktop, in the language of the user', () => {
+test.runIf(process.platform === 'linux')("the user's folders are those of the desktop, in the language of the user", async () => {
   expect(downloadsFolder()).toBe(join(homedir(), 'Downloads'))
   mkdirSync(folder, { recursive: true })
-  writeFileSync(join(folder, 'user-dirs.dirs'), 'XDG_DESKTOP_DIR="$HOME/Desktop"\nXDG_DOWNLOAD_DIR="$HOME/下载"\n')
+  writeFileSync(join(folder, 'user-dirs.dirs'), 'XDG_DESKTOP_DIR="$HOME/桌面"\nXDG_DOWNLOAD_DIR="$HOME/下载"\n')
   expect(downloadsFolder()).toBe(join(homedir(), '下载'))
+  const paths = ['~/Desktop/film.mp4', '~/Videos/film.mp4', '~/Desktop', '/Desktop/film.mp4'].map(expandHomePath)
+  const expected = [join(homedir(), '桌面/film.mp4'), join(homedir(), 'Videos/film.mp4'), join(homedir(), 'Desktop'), '/Desktop/film.mp4']
+  expect(await Promise.all(paths)).toEqual(expected)
 })

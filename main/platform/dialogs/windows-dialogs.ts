@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
-import { runProgram } from '../programs'
+import { basename, dirname } from 'node:path'
+import { runPowerShell } from '../programs'
 import { DialogError, type Dialogs, type FileFilter, type MessageDialog, type OpenDialog, type SaveDialog } from './dialogs'
 
 /** The common dialogs, shown by PowerShell in front of all windows. The request is data, never part of the script. */
@@ -25,7 +25,6 @@ export class WindowsDialogs implements Dialogs {
 // The system may hide the first window of a new process: that is the invisible one which the dialog belongs to.
 const PREPARE = `
 $ErrorActionPreference = 'Stop'
-[Console]::OutputEncoding = [Text.Encoding]::UTF8
 Add-Type -AssemblyName System.Windows.Forms
 [Windows.Forms.Application]::EnableVisualStyles()
 $request = $env:TOVAN_DIALOG | ConvertFrom-Json
@@ -67,10 +66,8 @@ if ($form.ShowDialog($owner) -eq 'OK') { 'confirmed' }
 
 /** The lines that the script writes; none when the user cancels. */
 async function ask(script: string, request: object): Promise<string[]> {
-  const powerShell = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
-  const command = Buffer.from(PREPARE + script, 'utf16le').toString('base64')
   const env = { ...process.env, TOVAN_DIALOG: JSON.stringify(request) }
-  const { code, stdout, stderr } = await runProgram(powerShell, ['-NoProfile', '-STA', '-EncodedCommand', command], { env })
+  const { code, stdout, stderr } = await runPowerShell(PREPARE + script, { env })
   if (code !== 0) throw new DialogError('failed', `The dialog could not be shown: ${stderr.trim()}`)
   return stdout.split(/\r?\n/).filter(Boolean)
 }

@@ -34,6 +34,7 @@ import {
   showsOlderClip,
   withWindow,
 } from '../canvas/project-canvas'
+import { expandHomePath } from '../../platform/app-life'
 import { noteSeenNodes } from '../canvas/seen-nodes'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
 import { filmExports } from '../film-exports'
@@ -128,7 +129,8 @@ export const compositionTools = {
         .optional()
         .describe('Answers after this time at the latest, with status "running" while the film is not ready.'),
     },
-    async run({ destinationPath: exportPath, waitSeconds, ...target }, services: ExportServices, callerHasGone) {
+    async run({ destinationPath: chosen, waitSeconds, ...target }, services: ExportServices, callerHasGone) {
+      const exportPath = chosen && (await expandHomePath(chosen))
       const { localStore: store, media } = services
       const exports = filmExports(store, target)
       const waiting = { waitSeconds, callerHasGone }

@@ -6,6 +6,7 @@ import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-me
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { readString } from '#schema/record-reading'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
+import { expandHomePath } from '../../platform/app-life'
 import { inTemporaryFolder } from '../../platform/temporary-folder'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
@@ -121,7 +122,8 @@ export const mediaTools = {
       audioBitrate: bitrate,
       destinationPath: destinationPath.optional(),
     },
-    async run({ destinationPath: exportPath, ...request }, services) {
+    async run({ destinationPath: chosen, ...request }, services) {
+      const exportPath = chosen && (await expandHomePath(chosen))
       const copyOut = exportPath ? await prepareExport(services, exportPath, 'video', ['mp4']) : undefined
       const asset = await services.media.composeStoredVideo(request)
       await copyOut?.(asset.blobHash)
@@ -131,7 +133,8 @@ export const mediaTools = {
   export_media_file: defineTool({
     description: 'Copy a stored image, video or sound to a file. Never overwrites one.',
     input: { blobHash, kind: z.enum(['image', 'video', 'audio']), destinationPath },
-    async run({ blobHash, kind, destinationPath: filePath }, services) {
+    async run({ blobHash, kind, destinationPath }, services) {
+      const filePath = await expandHomePath(destinationPath)
       const copyOut = await prepareExport(services, filePath, kind)
       await copyOut(blobHash)
       return { status: 'exported', filePath }
@@ -146,7 +149,8 @@ export const mediaTools = {
         .max(200),
       destinationPath,
     },
-    async run({ items, destinationPath: filePath }, { localStore: store, media }) {
+    async run({ items, destinationPath }, { localStore: store, media }) {
+      const filePath = await expandHomePath(destinationPath)
       const files = items.map((item) => found(store.blobs.getAssetFile(item.blobHash), 'Asset', item.blobHash))
       const destination = await resolveDestination(store.userDataFolder, filePath, ['zip'])
       await inTemporaryFolder('tovan-mcp-export-', async (folder) => {
