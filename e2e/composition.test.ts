@@ -89,9 +89,9 @@ test('clips are cut into a film, and the export shows what the preview showed', 
 
   // The third clip becomes a small overlay, the first is shortened, and the second fades in.
   await drag([7.5, 0], [3.5, 1])
-  await enter('Size', '0.5')
-  await enter('From the left', '0.5')
-  await enter('From the top', '0.5')
+  await enter('Size', '50')
+  await enter('From the left', '50')
+  await enter('From the top', '50')
   await drag([2.95, 0], [1.95, 0])
   await drag([4, 0])
   await page.getByRole('combobox', { name: 'Transition' }).click()

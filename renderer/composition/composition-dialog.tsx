@@ -65,7 +65,7 @@ export function CompositionDialog({ windowId }: { windowId: string }) {
               <CompositionTimeline {...editing} commands={commands} fps={getCompositionExportPreset(data.exportPresetId).fps} />
             </div>
           </div>
-          <CompositionStatusBar {...{ data, size, blockerLabel }} />
+          <CompositionStatusBar {...{ data, clips, size, blockerLabel }} />
         </div>
       </FullscreenDialogContent>
     </Dialog>

@@ -1,4 +1,10 @@
 import { Check, TriangleAlert } from 'lucide-react'
+import {
+  type CompositionClip,
+  getCompositionClipMediaKind,
+  getCompositionDuration,
+  roundSeconds,
+} from '#schema/canvas/composition/composition-clip'
 import type { CompositionExportBlocker } from '#schema/canvas/composition/composition-export'
 import { COMPOSITION_EXPORT_INTERRUPTED, type CompositionData } from '#schema/canvas/composition/composition-record'
 import type { OutputSize } from '#schema/canvas/composition/export-presets'
@@ -9,6 +15,7 @@ import { CardNotice } from '../library/collections/card-notice'
 
 interface CompositionStatusBarProps {
   data: CompositionData
+  clips: readonly CompositionClip[]
   size: OutputSize
   blockerLabel: string | undefined
 }
@@ -26,11 +33,19 @@ export function CompositionStatusBar({ size, ...status }: CompositionStatusBarPr
   )
 }
 
-function Status({ data: { status, composeError, clipOrderMode }, blockerLabel }: Omit<CompositionStatusBarProps, 'size'>) {
+function Status({ data: { status, composeError, clipOrderMode }, clips, blockerLabel }: Omit<CompositionStatusBarProps, 'size'>) {
   const { t } = useI18n()
   if (status === 'failed' && composeError) return <ExportFailureNotice error={composeError} />
   if (blockerLabel)
     return <CardNotice tone="warning" icon={WARNING} summary={t('common.cardNotices.exportBlocked')} detail={blockerLabel} />
+  const seconds = roundSeconds(getCompositionDuration(clips) - getCompositionDuration(clips.filter(isPicture)))
+  if (seconds >= NOTICEABLE_SECONDS)
+    return (
+      <p role="status" className="flex items-center gap-1.5 text-fg-warn">
+        {WARNING}
+        {interpolateMessage(t('canvas.compositionDialog.status.soundOnly'), { seconds: seconds.toFixed(1) })}
+      </p>
+    )
   const order = clipOrderMode === 'manual' ? 'manualOrder' : 'automaticOrder'
   return (
     <p role="status" className="flex items-center gap-1.5">
@@ -46,6 +61,11 @@ export function ExportFailureNotice({ error }: { error: string }) {
   const detail = known ? t(known) : error
   return <CardNotice tone="danger" icon={WARNING} summary={t('common.cardNotices.exportFailed')} detail={detail} />
 }
+
+/** A shorter rest is the end of a clip's own sound. */
+const NOTICEABLE_SECONDS = 0.5
+
+const isPicture = (clip: CompositionClip) => getCompositionClipMediaKind(clip) === 'video'
 
 const WARNING = <TriangleAlert size={14} />
 

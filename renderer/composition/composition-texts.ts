@@ -51,6 +51,11 @@ const compositionDialog = {
   status: {
     automaticOrder: { en: 'Clips follow the order of the shots', zh: '片段按镜头顺序排列', ja: 'クリップはショットの順に並びます' },
     manualOrder: { en: 'Clips are in your order', zh: '片段按你的顺序排列', ja: 'クリップは手動の順序です' },
+    soundOnly: {
+      en: 'The film ends with {seconds} s of sound without a picture',
+      zh: '影片最后 {seconds} 秒只有声音，没有画面',
+      ja: '最後の {seconds} 秒は音だけで、映像がありません',
+    },
     exportReady: { en: 'Exported', zh: '已导出', ja: '書き出し済み' },
     exportInterrupted: {
       en: 'The studio was closed before the export had ended.',
@@ -134,9 +139,9 @@ const compositionDialog = {
     plannedDuration: { en: 'Planned', zh: '计划时长', ja: '予定' },
     notAvailable: { en: 'None', zh: '无', ja: 'なし' },
     mainTrackTiming: {
-      en: 'On the main track, the order decides when a clip begins.',
-      zh: '主轨道上的片段按顺序决定开始时间。',
-      ja: 'メイントラックでは並び順で開始時間が決まります。',
+      en: 'The main track plays its clips in order. Track 1 lies over it.',
+      zh: '主轨道按顺序播放；设为 1 可叠加在画面上。',
+      ja: 'メイントラックは並び順に再生されます。1 にすると映像に重なります。',
     },
   },
   fields: {

@@ -88,7 +88,7 @@ export const compositionWorkflow = perEditor((editor) => {
     const end = (outcome: Omit<ExportOutcome, 'started'>) =>
       writeOutcome(openEditors.get(project.id) ?? editor, windowId, { started, ...outcome })
     try {
-      const film = await store.composeVideo(createComposeVideoRequest(node.data, clips, node.title), id)
+      const film = await store.composeVideo(createComposeVideoRequest(node.data, clips, `${project.name} - ${node.title}`), id)
       if (!film) return await end({ kind: 'state', record: { status: 'canceled' }, node: { status: 'idle' } })
       const { blobHash: resultBlobHash, exportPath } = film
       const result = {

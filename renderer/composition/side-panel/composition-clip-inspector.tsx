@@ -96,7 +96,7 @@ export function CompositionClipInspector({
         {canTransition && <TransitionFields {...{ clip, onUpdate }} />}
         <NumberField
           label={t(`${TEXTS}.fields.volume`)}
-          value={Math.round(volume * 100)}
+          value={toPercent(volume)}
           min={0}
           max={MAX_CLIP_VOLUME * 100}
           suffix="%"
@@ -107,6 +107,8 @@ export function CompositionClipInspector({
     </>
   )
 }
+
+const toPercent = (share: number) => Math.round(share * 100)
 
 function TransitionFields({ clip, onUpdate }: ClipProps) {
   const { t } = useI18n()
@@ -142,21 +144,21 @@ function OverlayFields({ clip, onUpdate }: ClipProps) {
     <>
       <NumberField
         label={t(`${TEXTS}.fields.scale`)}
-        value={scale}
-        min={MIN_OVERLAY_SCALE}
-        max={1}
-        step={0.05}
-        onChange={(size) => onUpdate({ scale: size })}
+        value={toPercent(scale)}
+        min={toPercent(MIN_OVERLAY_SCALE)}
+        max={100}
+        suffix="%"
+        onChange={(percent) => onUpdate({ scale: percent / 100 })}
       />
       {(['x', 'y'] as const).map((axis) => (
         <NumberField
           key={axis}
           label={t(`${TEXTS}.fields.${axis}`)}
-          value={clip[axis] ?? 0}
+          value={toPercent(clip[axis] ?? 0)}
           min={0}
-          max={roundSeconds(1 - scale)}
-          step={0.05}
-          onChange={(place) => onUpdate({ [axis]: place })}
+          max={100 - toPercent(scale)}
+          suffix="%"
+          onChange={(percent) => onUpdate({ [axis]: percent / 100 })}
         />
       ))}
     </>

@@ -1,6 +1,6 @@
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState, type WheelEvent } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useMemo, useReducer, useRef, useState, type WheelEvent } from 'react'
 import { useStore } from 'zustand'
-import { type CompositionClip, getCompositionDuration } from '#schema/canvas/composition/composition-clip'
+import { type CompositionClip, getClipEnd, getClipStart, getCompositionDuration } from '#schema/canvas/composition/composition-clip'
 import { ClipPreviews } from '#timeline/clip-previews'
 import { paintTimeline, type TimelineView } from '#timeline/paint-timeline'
 import {
@@ -45,6 +45,16 @@ export function TimelineTracks({ scroller, pixelsPerSecond, ...editing }: Timeli
     const picture = { shown: clips, ...outcome, layout, view, theme, previews, selectedId: selected?.id ?? null }
     if (canvas.current) paintTimeline(canvas.current, { ...picture, untitled: t('canvas.compositionDialog.clip') })
   })
+
+  // What is added at the end of a long film is selected out of sight.
+  const showSelected = useEffectEvent(() => {
+    if (!selected || !scroller.current) return
+    const { scrollLeft, clientWidth } = scroller.current
+    const start = timeToX(getClipStart(selected), pixelsPerSecond)
+    const isHidden = start >= scrollLeft + clientWidth || timeToX(getClipEnd(selected), pixelsPerSecond) <= scrollLeft + LABEL_COLUMN_WIDTH
+    if (isHidden) scroller.current.scrollTo({ left: start - clientWidth / 2 })
+  })
+  useEffect(() => showSelected(), [selected?.id])
 
   useEffect(
     () =>
