@@ -1,5 +1,5 @@
 import { useLayoutEffect, useMemo } from 'react'
-import { hasAllShotVideoNodes } from '#interface-rules/script-videos/batch-completion'
+import { hasAllShotVideos } from '#interface-rules/script-videos/batch-completion'
 import { useI18n } from '../foundation/texts/i18n'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
 import { getDraggingGroupWindowIds, selectRaisedWindowIds } from '../workbench/editor/editor-selectors'
@@ -65,7 +65,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
               editing={editing}
               textEditorExpanded={id === state.expandedTextWindowId}
               inputConnectionCount={inputCounts.get(id) ?? 0}
-              downstreamNodesCreated={hasAllShotVideoNodes(windows, window)}
+              hasAllShotVideos={hasAllShotVideos(windows, window)}
               renderDetail={resolveCanvasWindowRenderDetail({ editing, plannedFullDetail: plan.fullDetailWindowIds.has(id) })}
               connectionInteractionsEnabled={isCanvasConnectionInteractionEnabled(state.zoom)}
               mediaActive={plan.mediaWindowIds.has(id)}

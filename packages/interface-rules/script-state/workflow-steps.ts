@@ -7,7 +7,7 @@ import { isScriptShotPromptReady } from './shot-prompts'
 /** Which steps are done. */
 export type ScriptWorkflowStepStatus = Readonly<Record<ScriptStep, boolean>>
 
-export function getScriptWorkflowStepStatus(data: ScriptData | undefined, videoNodesCreated = false): ScriptWorkflowStepStatus {
+export function getScriptWorkflowStepStatus(data: ScriptData | undefined, hasAllShotVideos = false): ScriptWorkflowStepStatus {
   const script = data?.script
   if (!script) return { script: false, assets: false, prompts: false, video: false }
   const hasShots = script.shots.length > 0
@@ -15,7 +15,7 @@ export function getScriptWorkflowStepStatus(data: ScriptData | undefined, videoN
     script: hasShots,
     assets: isScriptAssetInventoryReady(data) && getAllScriptAssets(script).every(isAssetGenerated),
     prompts: hasShots && script.shots.every(isScriptShotPromptReady),
-    video: videoNodesCreated,
+    video: hasAllShotVideos,
   }
 }
 

@@ -35,9 +35,13 @@ export function getScriptVideoBatchCompletionState(
   }
 }
 
-/** Whether the node is a script all of whose shots have a video node. */
-export function hasAllShotVideoNodes(windows: readonly CanvasWindow[], node: CanvasWindow): boolean {
+/** Whether the node is a script all of whose shots have their video. One that is made anew counts with what it shows until then. */
+export function hasAllShotVideos(windows: readonly CanvasWindow[], node: CanvasWindow): boolean {
   const shots = asNode(node, 'script')?.data.script?.shots ?? []
-  const madeShotIds = new Set(shots.length > 0 ? listShotVideos(windows, node.id).map(({ shotId }) => shotId) : [])
+  const madeShotIds = new Set(
+    (shots.length > 0 ? listShotVideos(windows, node.id) : []).flatMap(({ shotId, node: { data } }) =>
+      data.videoBlobHash || data.resultUrl ? shotId : [],
+    ),
+  )
   return shots.length > 0 && shots.every(({ id }) => madeShotIds.has(id))
 }

@@ -7,7 +7,7 @@ import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-defi
 import { CanvasNodeCard, CanvasNodeCenterIcon } from './canvas-node-card'
 import { NodeCardActionButton, type NodeCardActionButtonProps } from './node-card-buttons'
 
-interface DirectorStageCardProps extends Pick<NodeCardActionButtonProps, 'onAction' | 'presentationOnly'> {
+interface DirectorStageCardProps extends Pick<NodeCardActionButtonProps, 'onAction'> {
   data: DirectorStageData
   /** The live 3D view, while the card may have one. */
   preview?: ReactNode
@@ -32,8 +32,8 @@ export function DirectorStageCard({ data, preview = <DirectorStagePreviewFallbac
   )
 }
 
-export function DirectorStageSummaryCard({ data }: { data: JsonRecord }) {
-  return <DirectorStageCard data={normalizeDirectorStageData(data)} presentationOnly />
+export function DirectorStageSummaryCard({ data, onAction }: { data: JsonRecord; onAction: () => void }) {
+  return <DirectorStageCard data={normalizeDirectorStageData(data)} onAction={onAction} />
 }
 
 export function DirectorStagePreviewFallback() {

@@ -42,18 +42,16 @@ export interface NodeCardActionSummaryProps {
   description?: string | undefined
   actionLabel: string
   onAction?: (() => void) | undefined
-  presentationOnly?: boolean
 }
 
 /** A card that sums up what is done elsewhere, with the way there. */
-export function NodeCardActionSummary({ icon, metrics = [], description, ...action }: NodeCardActionSummaryProps) {
-  const { actionLabel, onAction, presentationOnly } = action
+export function NodeCardActionSummary({ icon, metrics = [], description, actionLabel, onAction }: NodeCardActionSummaryProps) {
   return (
     <CanvasNodeCard className="items-center justify-center gap-5 p-6 text-center">
       <CanvasNodeCenterIcon icon={icon} />
       {metrics.length > 0 && <NodeCardMetricPanel items={metrics} />}
       {description && <p className="text-node-sm text-fg-muted">{description}</p>}
-      <NodeCardActionButton label={actionLabel} onAction={onAction} {...(presentationOnly && { presentationOnly })} />
+      <NodeCardActionButton label={actionLabel} onAction={onAction} />
     </CanvasNodeCard>
   )
 }

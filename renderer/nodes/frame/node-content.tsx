@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import { visibleImageGenerationUrl } from '#schema/canvas/visible-images'
-import type { JsonRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord } from '#schema/record-reading'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { getShownNodeType, getWorkbenchNodeDefinition } from '../../workbench/node-types/node-definitions'
 import type { CanvasRenderDetail } from '../../workbench/viewport/canvas-render-plan'
@@ -34,7 +34,7 @@ export const NodeContent = memo(function NodeContent({ renderDetail, mediaVisibl
     return (
       <NodeSummary
         inputConnectionCount={module.inputConnectionCount}
-        downstreamNodesCreated={module.downstreamNodesCreated}
+        hasAllShotVideos={module.hasAllShotVideos}
         windowId={window.id}
         type={window.type}
         data={data}
@@ -67,13 +67,15 @@ interface NodeSummaryProps {
   active: boolean
   visible: boolean
   inputConnectionCount: number
-  downstreamNodesCreated: boolean | undefined
+  hasAllShotVideos: boolean | undefined
 }
 
-function NodeSummary({ windowId, type, data, active, visible, inputConnectionCount, downstreamNodesCreated }: NodeSummaryProps) {
+function NodeSummary({ windowId, type, data, active, visible, inputConnectionCount, hasAllShotVideos }: NodeSummaryProps) {
   const editor = useCanvasEditor()
   const { icon } = getWorkbenchNodeDefinition(getShownNodeType({ type, data })) ?? {}
   if (!icon) return null
+  // The studio itself shows a finished film from this far away, so the one way on has to be open.
+  const open = () => editor.activateWindow(windowId)
   switch (type) {
     case 'text-editor':
       return <TextEditorSummaryCard data={data} icon={icon} />
@@ -97,18 +99,18 @@ function NodeSummary({ windowId, type, data, active, visible, inputConnectionCou
     case 'script':
       return (
         <ScriptCard
-          {...{ data, downstreamNodesCreated }}
+          {...{ data, hasAllShotVideos }}
           hasInputConnection={inputConnectionCount > 0}
           mediaActive={active}
-          presentationOnly
+          {...(isRecord(data.script) ? { onOpen: open } : { presentationOnly: true })}
         />
       )
     case 'audio':
       return <AudioSummaryCard data={data} />
     case 'director-stage':
-      return <DirectorStageSummaryCard data={data} />
+      return <DirectorStageSummaryCard data={data} onAction={open} />
     case 'composition':
-      return <CompositionCard data={data} inputConnectionCount={inputConnectionCount} presentationOnly />
+      return <CompositionCard data={data} inputConnectionCount={inputConnectionCount} onAction={open} />
     default:
       return (
         <CanvasNodeCard className="items-center justify-center">

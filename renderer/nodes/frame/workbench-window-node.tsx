@@ -37,7 +37,7 @@ export interface WorkbenchWindowNodeProps extends NodeDisplay {
   textEditorExpanded: boolean
   inputConnectionCount: number
   /** Of scripts: all their shots have videos. */
-  downstreamNodesCreated?: boolean | undefined
+  hasAllShotVideos?: boolean | undefined
   renderDetail: CanvasRenderDetail
   connectionInteractionsEnabled: boolean
   mediaActive: boolean
@@ -115,7 +115,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
           editing={props.editing}
           textEditorExpanded={props.textEditorExpanded}
           inputConnectionCount={props.inputConnectionCount}
-          downstreamNodesCreated={props.downstreamNodesCreated}
+          hasAllShotVideos={props.hasAllShotVideos}
           mediaActive={props.mediaActive}
           mediaVisible={mediaVisible}
         />

@@ -17,7 +17,7 @@ export function CompositionModule({ windowId, data, actions: { openComposition }
   )
 }
 
-interface CompositionCardProps extends Pick<NodeCardActionSummaryProps, 'onAction' | 'presentationOnly'> {
+interface CompositionCardProps extends Pick<NodeCardActionSummaryProps, 'onAction'> {
   data: CompositionData
   inputConnectionCount: number
 }

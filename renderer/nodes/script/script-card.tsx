@@ -16,7 +16,7 @@ import { ScriptWorkflowProgress } from './script-workflow-progress'
 interface ScriptCardProps {
   data: ScriptData
   hasInputConnection: boolean
-  downstreamNodesCreated: boolean | undefined
+  hasAllShotVideos: boolean | undefined
   mediaActive: boolean
   onOpen?: (() => void) | undefined
   onPrepareText?: (() => void) | undefined
@@ -59,7 +59,7 @@ export function ScriptCard(props: ScriptCardProps) {
     >
       <CanvasNodeCenterIcon icon={WORKBENCH_NODE_DEFINITIONS.script.icon} />
       <ScriptWorkflowProgress
-        status={getScriptWorkflowStepStatus(data, props.downstreamNodesCreated)}
+        status={getScriptWorkflowStepStatus(data, props.hasAllShotVideos)}
         busyStep={busyStep}
         sideContent={{
           assets: <ScriptAssetPreviewPanel script={script} active={props.mediaActive} />,

@@ -19,7 +19,7 @@ export function ScriptModule({ windowId, data: stored, actions, state }: NodeMod
     <ScriptCard
       data={data}
       hasInputConnection={state.inputConnectionCount > 0}
-      downstreamNodesCreated={state.downstreamNodesCreated}
+      hasAllShotVideos={state.hasAllShotVideos}
       mediaActive={state.mediaActive}
       onOpen={openScriptDialog && (() => openScriptDialog(windowId))}
       onPrepareText={prepareTextForScript && (() => prepareTextForScript(windowId))}

@@ -24,7 +24,7 @@ export interface FolderNodeItemProps {
   node: CanvasWindow
   view: LibraryViewMode
   preview: CanvasNodeMediaPreviewDetails | null
-  downstreamNodesCreated: boolean
+  hasAllShotVideos: boolean
   /** Among those that are selected together. */
   selected: boolean
   /** Anything is selected. */
@@ -106,10 +106,10 @@ export function FolderNodeItem(props: FolderNodeItemProps) {
 }
 
 function CardMedia(props: FolderNodeItemProps) {
-  const { node, downstreamNodesCreated } = props
+  const { node, hasAllShotVideos } = props
   const hasSummary = node.type === 'script' || (node.type === 'text-editor' && readFolderNodeText(node.data.text))
   if (hasSummary) {
-    return <ProjectFolderNodeSummary node={node} downstreamNodesCreated={downstreamNodesCreated} />
+    return <ProjectFolderNodeSummary node={node} hasAllShotVideos={hasAllShotVideos} />
   }
   return <Thumbnail {...props} iconSize={24} framed />
 }

@@ -1,4 +1,4 @@
-import { hasAllShotVideoNodes } from '#interface-rules/script-videos/batch-completion'
+import { hasAllShotVideos } from '#interface-rules/script-videos/batch-completion'
 import { NodeBottomPanel } from '../../generation-panel'
 import { NodeTopBar } from '../../node-bar/node-top-bar'
 import { NodeFrameTitle } from '../../nodes/frame/node-frame-title'
@@ -19,7 +19,7 @@ export function NodeInspector() {
   const inputConnectionCount = useEditorState(
     ({ document }) => document.connections.filter(({ toWindowId }) => toWindowId === window?.id).length,
   )
-  const hasShotVideos = useEditorState(({ document }) => Boolean(window && hasAllShotVideoNodes(document.windows, window)))
+  const hasShotVideos = useEditorState(({ document }) => Boolean(window && hasAllShotVideos(document.windows, window)))
   if (!window || !definition) return null
   const { id, type, title, data, width, height } = window
   return (
@@ -44,7 +44,7 @@ export function NodeInspector() {
           editing={type === 'text-editor'}
           textEditorExpanded={isExpanded}
           inputConnectionCount={inputConnectionCount}
-          downstreamNodesCreated={hasShotVideos}
+          hasAllShotVideos={hasShotVideos}
           mediaActive
           mediaDetail="preview"
         />

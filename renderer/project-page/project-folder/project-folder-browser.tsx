@@ -19,7 +19,7 @@ import { FolderToolbar } from './folder-toolbar'
 import { readFolderView, storeFolderView } from './folder-view-preference'
 import { localFileRevealTargetForNode } from '../../nodes/node-reveal-target'
 import './project-folder.css'
-import { hasAllShotVideoNodes } from '#interface-rules/script-videos/batch-completion'
+import { hasAllShotVideos } from '#interface-rules/script-videos/batch-completion'
 import { ResourceBrowserLayout } from '../../library/collections/resource-browser'
 
 export interface ProjectFolderBrowserProps<Module> {
@@ -153,7 +153,7 @@ function ProjectFolder<Module extends NodeMenuModule>(props: ProjectFolderBrowse
           node={node}
           view={view}
           preview={props.resolvePreview(node)}
-          downstreamNodesCreated={hasAllShotVideoNodes(props.document.windows, node)}
+          hasAllShotVideos={hasAllShotVideos(props.document.windows, node)}
           selected={selection.ids.has(node.id)}
           selectionActive={selection.active}
           current={selectedWindow?.id === node.id && !selection.ids.has(node.id)}

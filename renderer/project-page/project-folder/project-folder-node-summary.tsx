@@ -16,17 +16,17 @@ export interface ProjectFolderNodeSummaryProps {
   node: CanvasWindow
   /** One line. */
   compact?: boolean
-  /** The nodes for the videos of a script's shots exist. */
-  downstreamNodesCreated?: boolean | undefined
+  /** Of a script. */
+  hasAllShotVideos?: boolean | undefined
 }
 
 /** What a text says, or how far a script has come. Nothing for other nodes. */
 export function ProjectFolderNodeSummary({
   node: { type, data },
   compact = false,
-  downstreamNodesCreated = false,
+  hasAllShotVideos = false,
 }: ProjectFolderNodeSummaryProps) {
-  if (type === 'script') return <ScriptSteps data={data} hasVideoNodes={downstreamNodesCreated} compact={compact} />
+  if (type === 'script') return <ScriptSteps data={data} hasAllShotVideos={hasAllShotVideos} compact={compact} />
   const text = type === 'text-editor' && readFolderNodeText(data.text, compact)
   if (!text) return null
   return compact ? (
@@ -42,9 +42,9 @@ export function ProjectFolderNodeSummary({
 export const readFolderNodeText = (text: unknown, compact = false): string =>
   typeof text === 'string' ? text.slice(0, compact ? 180 : 600).trim() : ''
 
-function ScriptSteps({ data, hasVideoNodes, compact }: { data: ScriptData; hasVideoNodes: boolean; compact: boolean }) {
+function ScriptSteps({ data, hasAllShotVideos, compact }: { data: ScriptData; hasAllShotVideos: boolean; compact: boolean }) {
   const { t } = useI18n()
-  const done = getScriptWorkflowStepStatus(data, hasVideoNodes)
+  const done = getScriptWorkflowStepStatus(data, hasAllShotVideos)
   const busy = isScriptNodeGenerationActive(data) ? 'script' : getBusyScriptWorkflowStep(data)
   const current = getCurrentScriptWorkflowStep(done)
   return (

@@ -52,7 +52,7 @@ export interface NodeModuleState {
   expanded: boolean
   inputConnectionCount: number
   /** Of scripts: all their shots have videos. */
-  downstreamNodesCreated: boolean | undefined
+  hasAllShotVideos: boolean | undefined
   /** Media may load and play. */
   mediaActive: boolean
   mediaDetail: 'thumbnail' | 'preview'
