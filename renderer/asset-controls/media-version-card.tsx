@@ -41,10 +41,17 @@ export function MediaVersionCard({
     >
       <span className="relative block aspect-square overflow-hidden rounded-sm bg-well">
         {mediaKind === 'image' ? (
-          <ImageWithFallback src={sourceUrl} alt={thumbnailAlt} className="size-full object-cover" />
+          <ImageWithFallback src={sourceUrl} alt={thumbnailAlt} className="size-full object-contain" />
         ) : (
           <>
-            <MediaThumbnail kind="video" src={sourceUrl} posterFrame="first" alt={thumbnailAlt} className="size-full" />
+            <MediaThumbnail
+              kind="video"
+              src={sourceUrl}
+              posterFrame="first"
+              alt={thumbnailAlt}
+              className="size-full"
+              imageClassName="object-contain"
+            />
             <Play size={20} fill="currentColor" className="absolute inset-0 m-auto text-fg-on-media" />
           </>
         )}

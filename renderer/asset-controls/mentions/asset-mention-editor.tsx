@@ -100,7 +100,7 @@ function HostConnection(props: AssetMentionEditorProps) {
   useEffect(() => {
     if (!autoFocus || disabled) return
     // A dialog that opens with the field places its own focus first.
-    const frame = requestAnimationFrame(() => field.focus())
+    const frame = requestAnimationFrame(() => field.open())
     return () => cancelAnimationFrame(frame)
   }, [field, autoFocus, disabled])
   return null

@@ -122,6 +122,13 @@ export class MentionField implements AssetMentionInsertionHandle {
     this.#editor.getRootElement()?.focus({ preventScroll: true })
   }
 
+  /** A text that doesn't fit is opened to be read, a shorter one where it goes on. */
+  open(): void {
+    const frame = this.#editor.getRootElement()?.parentElement
+    if (frame && frame.scrollHeight > frame.clientHeight) this.#editor.update(() => $getRoot().selectStart(), { discrete: true })
+    this.focus()
+  }
+
   insertMention(option: AssetMentionOption): void {
     const $insert = () => {
       this.#$restoreSelection()

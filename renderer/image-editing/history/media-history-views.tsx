@@ -8,7 +8,7 @@ import { MediaVersionCard } from '../../asset-controls'
 import { Button } from '../../foundation/controls'
 import { type Translate, useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
-import { toIntlLocale } from '../../foundation/texts/locale'
+import { useCompactDate } from '../../library/collections/use-compact-date'
 
 interface Choosing {
   busy: boolean
@@ -122,6 +122,6 @@ function nameVersion({ generationSnapshot: { generationSource, editOperation }, 
 }
 
 function useTimeFormat() {
-  const locale = toIntlLocale(useI18n().locale)
-  return ({ createdAt }: LocalCanvasMediaVersion) => new Date(createdAt).toLocaleString(locale, { dateStyle: 'short', timeStyle: 'short' })
+  const format = useCompactDate()
+  return ({ createdAt }: LocalCanvasMediaVersion) => format(createdAt)
 }

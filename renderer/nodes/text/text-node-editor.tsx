@@ -26,9 +26,6 @@ export interface TextNodeEditorProps {
   onEscape?: (() => void) | undefined
 }
 
-/** Texts longer than this are opened at their beginning, shorter ones where they go on. */
-const LONG_TEXT = 1500
-
 /** Writes plain text. It has the keyboard as soon as it is there. */
 export function TextNodeEditor({ namespace, value, placeholder, className, onChange, onBlur, onEscape }: TextNodeEditorProps) {
   const leave = ({ key, nativeEvent }: KeyboardEvent) => key === 'Escape' && !nativeEvent.isComposing && onEscape?.()
@@ -126,7 +123,11 @@ function TextEditorAutoFocusPlugin() {
   return null
 }
 
-const startsAtTop = (editor: LexicalEditor) => readEditorText(editor).length > LONG_TEXT
+/** A text that doesn't fit into its card is opened to be read, a shorter one where it goes on. */
+function startsAtTop(editor: LexicalEditor): boolean {
+  const { scrollHeight = 0, clientHeight = 0 } = editor.getRootElement() ?? {}
+  return scrollHeight > clientHeight
+}
 
 function onError(error: Error) {
   throw error
