@@ -6,13 +6,14 @@ export const scriptDialogTexts = {
       script: {
         stepProgress: {
           assets: { en: '{ready} of {total} ready', zh: '已就绪 {ready}/{total}', ja: '{ready}/{total} 準備完了' },
-          prompts: { en: '{ready} of {total} prompts', zh: '提示词 {ready}/{total}', ja: 'プロンプト {ready}/{total}' },
+          prompts: { en: '{ready} of {total} prompts', zh: '已就绪 {ready}/{total}', ja: '{ready}/{total} 準備完了' },
           grouping: { en: 'Grouping shots…', zh: '正在编组…', ja: 'ショットをまとめています…' },
           groupingFailed: { en: 'Grouping failed', zh: '编组失败', ja: 'まとめに失敗しました' },
         },
       },
     },
     scriptDialog: {
+      seconds: { en: '{count}s', zh: '{count} 秒', ja: '{count} 秒' },
       description: { en: 'Assets, storyboard and video prompts', zh: '资产、分镜与视频提示词', ja: 'アセット、絵コンテ、動画プロンプト' },
       spreadsheet: {
         audit: {

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
 import { NumberInput, readNumber } from '../../foundation/controls'
+import { useDialogText } from '../use-dialog-text'
 import { useCellEditing } from './use-cell-editing'
 
 export interface EditableDurationCellProps {
@@ -15,6 +16,7 @@ export interface EditableDurationCellProps {
 export function EditableDurationCell({ label, value, disabled, onCommit }: EditableDurationCellProps) {
   const { isEditing, viewRef, start, end } = useCellEditing(disabled)
   const shown = formatScriptDurationSeconds(value)
+  const text = useDialogText()
   const [typed, setTyped] = useState<string>()
   function begin() {
     setTyped(undefined)
@@ -23,7 +25,7 @@ export function EditableDurationCell({ label, value, disabled, onCommit }: Edita
   if (!isEditing) {
     return (
       <button ref={viewRef} type="button" disabled={disabled} className="shot-cell whitespace-nowrap tabular-nums" onClick={begin}>
-        {shown}s
+        {text('seconds', { count: shown })}
       </button>
     )
   }

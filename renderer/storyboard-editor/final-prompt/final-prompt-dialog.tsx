@@ -1,5 +1,5 @@
 import { Undo2, X } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
 import { canUndoScriptShotPromptGeneration, isScriptShotPromptReady } from '#interface-rules/script-state/index'
 import { AssetMentionEditor } from '../../asset-controls'
@@ -50,6 +50,13 @@ export function FinalPromptDialog({ actionsDisabled, mentionOptions, onClose, ..
   const placeholder = text('prompts.promptEditorPlaceholder')
   const requestClose = () => (hasEdits || isSaving ? setConfirmingClose(true) : onClose())
 
+  // What was still being saved when the user asked to leave.
+  const leave = useEffectEvent(onClose)
+  const isSaved = !hasEdits && !isSaving && !editor.errorMessage
+  useEffect(() => {
+    if (isConfirmingClose && isSaved) leave()
+  }, [isConfirmingClose, isSaved])
+
   useBeforeLeaving(() => {
     if (hasEdits) setConfirmingClose(true)
     return hasEdits
@@ -58,7 +65,7 @@ export function FinalPromptDialog({ actionsDisabled, mentionOptions, onClose, ..
   function nameMainAction() {
     if (hasEdits) return text('prompts.savePromptChanges')
     if (hasHeldResult || editor.isRetryingSave) return text('prompts.promptRetrySave')
-    return isScriptShotPromptReady(shot) ? t('common.actions.regenerate') : text('prompts.generateOne')
+    return isScriptShotPromptReady(shot) ? text('prompts.composeAgain') : text('prompts.generateOne')
   }
 
   return (

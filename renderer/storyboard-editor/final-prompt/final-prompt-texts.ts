@@ -51,6 +51,7 @@ export const finalPromptTexts = {
           ja: 'プロンプトは作成済みですが未保存です。再保存に費用はかかりません。',
         },
         savePromptChanges: { en: 'Save changes', zh: '保存修改', ja: '変更を保存' },
+        composeAgain: { en: 'Compose again', zh: '重新编写', ja: 'もう一度作成' },
         generateOne: { en: 'Compose prompt', zh: '编写提示词', ja: 'プロンプトを作成' },
         undoPromptGeneration: { en: 'Bring back the previous prompt', zh: '恢复上一版提示词', ja: '前のプロンプトに戻す' },
         dismissPromptError: { en: 'Dismiss the error', zh: '忽略此错误', ja: 'エラーを閉じる' },

@@ -28,10 +28,10 @@ export const qualityTexts = {
         sceneLabel: { en: 'Clip {scene}', zh: '片段 {scene}', ja: 'クリップ {scene}' },
         sceneRange: {
           en: 'Shots {from}–{to} · {duration}s',
-          zh: '镜头 {from}–{to} · {duration}s',
-          ja: 'ショット {from}–{to} · {duration}s',
+          zh: '镜头 {from}–{to} · {duration} 秒',
+          ja: 'ショット {from}–{to} · {duration} 秒',
         },
-        sceneSingle: { en: 'Shot {from} · {duration}s', zh: '镜头 {from} · {duration}s', ja: 'ショット {from} · {duration}s' },
+        sceneSingle: { en: 'Shot {from} · {duration}s', zh: '镜头 {from} · {duration} 秒', ja: 'ショット {from} · {duration} 秒' },
         sceneIssues: { en: '{count} to review', zh: '{count} 项待审核', ja: '要確認 {count}' },
         sceneReady: { en: 'Ready', zh: '已就绪', ja: '準備完了' },
       },

@@ -55,7 +55,7 @@ export function StoryboardOverviewBar(props: StoryboardOverviewBarProps) {
           {text('overview.sceneCount', { count: segments.length })} ·{' '}
           {text('overview.shotCount', { count: segments.at(-1)?.editorialTo ?? 0 })}
           <Timer size={14} className="ms-1.5" />
-          {formatScriptDurationSeconds(seconds)}s
+          {text('seconds', { count: formatScriptDurationSeconds(seconds) })}
         </span>
         {props.capabilityNote}
         <span className="flex items-center gap-1.5">

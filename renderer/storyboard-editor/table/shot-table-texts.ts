@@ -91,8 +91,8 @@ export const shotTableTexts = {
         promptReviewUnitTitle: { en: 'Clip {order} · {scene}', zh: '片段 {order} · {scene}', ja: 'クリップ {order} · {scene}' },
         promptReviewUnitMeta: {
           en: 'Shots {from}–{to} · {duration}s',
-          zh: '镜头 {from}–{to} · {duration}s',
-          ja: 'ショット {from}–{to} · {duration}s',
+          zh: '镜头 {from}–{to} · {duration} 秒',
+          ja: 'ショット {from}–{to} · {duration} 秒',
         },
         promptReviewComposing: {
           en: 'Writing the prompt from the scene and its assets',

@@ -68,7 +68,7 @@ function ShotRow({ shot, isSelected, isFinished, warning, onToggle }: ShotRowPro
   const { id, index, timelineSegments = [] } = shot
   const isGroup = timelineSegments.length > 1
   const sources = isGroup ? timelineSegments.map(({ sourceShotIndex }) => sourceShotIndex).filter(Number.isFinite) : []
-  const duration = `${formatScriptDurationSeconds(shot.durationSeconds)}s`
+  const duration = interpolateMessage(t('canvas.scriptDialog.seconds'), { count: formatScriptDurationSeconds(shot.durationSeconds) })
   return (
     <li data-script-video-selection-id={id}>
       <label className={classNames('flex items-start gap-3 px-3 py-2', !isFinished && 'cursor-pointer hover:bg-card2')}>
@@ -86,7 +86,7 @@ function ShotRow({ shot, isSelected, isFinished, warning, onToggle }: ShotRowPro
             </span>
             {sources.length > 0 && (
               <span className="truncate text-xs text-fg-muted">
-                {interpolateMessage(t(`${TEXTS}.groupSources`), { indexes: sources.join(locale === 'zh' ? '、' : ', ') })}
+                {interpolateMessage(t(`${TEXTS}.groupSources`), { indexes: describeNumbers(sources, locale === 'en' ? ', ' : '、') })}
               </span>
             )}
           </span>
@@ -106,4 +106,11 @@ function ShotRow({ shot, isSelected, isFinished, warning, onToggle }: ShotRowPro
       </label>
     </li>
   )
+}
+
+/** As the storyboard does it: "3–6". */
+function describeNumbers(numbers: readonly number[], separator: string): string {
+  const [first, last] = [numbers[0], numbers.at(-1)]
+  const isRange = numbers.length > 1 && numbers.every((number, position) => number === first! + position)
+  return isRange ? `${first}–${last}` : numbers.join(separator)
 }

@@ -15,7 +15,7 @@ export const shotVideoTexts = {
         batchGenerateTitle: { en: 'Generate shot videos', zh: '生成镜头视频', ja: 'ショット動画を生成' },
         batchGenerateDescription: {
           en: 'Each chosen shot gets one clip on the canvas. Finished clips can be chosen when they are out of date, or after you change a setting here.',
-          zh: '为所选镜头在画布上各生成一段视频。已完成的视频只有在待更新或你在此更改设置后才可选择。',
+          zh: '为所选片段在画布上各生成一段视频。已完成的视频只有在待更新或你在此更改设置后才可选择。',
           ja: '選んだショットごとにクリップを 1 本生成します。完成済みのクリップは、更新が必要になったとき、またはここで設定を変えたあとに選べます。',
         },
         batchGenerateConfirm: { en: 'Generate ({count})', zh: '生成（{count}）', ja: '生成（{count}）' },
@@ -25,7 +25,7 @@ export const shotVideoTexts = {
         selectedCount: { en: '{selected} of {total} selected', zh: '已选 {selected} / {total}', ja: '{total} 件中 {selected} 件を選択' },
         groupSelectionHint: {
           en: 'A group of shots becomes one clip.',
-          zh: '一个镜头组生成一段视频。',
+          zh: '每个片段生成一段视频。',
           ja: 'ショットのグループは 1 本のクリップになります。',
         },
         selectShot: { en: 'Select clip {index}', zh: '选择片段 {index}', ja: 'クリップ {index} を選択' },
@@ -36,7 +36,7 @@ export const shotVideoTexts = {
           zh: '片段 {index} · 共 {count} 镜',
           ja: 'クリップ {index} · {count} ショット',
         },
-        groupSources: { en: 'Storyboard shots {indexes}', zh: '分镜 {indexes}', ja: '絵コンテのショット {indexes}' },
+        groupSources: { en: 'Shots {indexes}', zh: '镜头 {indexes}', ja: 'ショット {indexes}' },
         overCapShot: {
           en: 'Longer than the {cap} seconds that this model can make.',
           zh: '超过该模型 {cap} 秒的时长上限。',
