@@ -8,6 +8,7 @@ import {
   worldAssetNodeSize,
 } from '#schema/canvas/node-sizes'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
+import { hashStableValue } from '#schema/canvas/stable-hash'
 import { setFields } from '#schema/production/set-fields'
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import { type JsonRecord, readString, toText } from '#schema/record-reading'
@@ -63,12 +64,16 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   const marks = { episodeId: episode.id, source: EPISODE_SOURCE }
   const sourceTitle = episode.sourceRefs.map((source) => readString(source, 'title')).find(Boolean)
   const wording = EPISODE_WORDING[episodeLanguage(contents)]
-  const title = toText(layout.story.title) || stored.get(ids.story)?.title || sourceTitle || `${wording.story} · ${episode.title}`
-  const text = toText(layout.story.text) || asNode(stored.get(ids.story), 'text-editor')?.data.text || resolveEpisodeStoryText(contents)
+  // An agent that lays the episode out again gives its story again, too. By then the user may have corrected it.
+  const { lastGivenStory: known } = dataOf(ids.story)
+  const lastGivenStory = layout.story.title || layout.story.text ? hashStableValue(layout.story) : known
+  const given = lastGivenStory === known ? {} : layout.story
+  const title = toText(given.title) || stored.get(ids.story)?.title || sourceTitle || `${wording.story} · ${episode.title}`
+  const text = toText(given.text) || asNode(stored.get(ids.story), 'text-editor')?.data.text || resolveEpisodeStoryText(contents)
   const script = asNode(stored.get(ids.script), 'script')
   const isRenamed = script?.title && script.title !== script.data.script?.title
   return [
-    node(ids.story, 'text-editor', 0, 1, title, { text, worldId: bundle?.world.id, semanticRole: 'story', ...marks }),
+    node(ids.story, 'text-editor', 0, 1, title, { text, lastGivenStory, worldId: bundle?.world.id, semanticRole: 'story', ...marks }),
     node(ids.script, 'script', 0, 1, isRenamed ? script.title : episode.title, {
       status: dataOf(ids.script).status ?? 'succeeded',
       generatedAt: dataOf(ids.script).generatedAt ?? updatedAt,

@@ -183,6 +183,19 @@ test("a shot's node follows its show, but what the user has set on it stays thro
   expect(node(ids.script).title).toBe('First draft')
 })
 
+test('a story that the user has corrected stays when its agent lays the episode out again', async () => {
+  const { store, call, projectId, episodeId, canvas, node, ids } = await openSharedFilm()
+  const layOut = (storyText: string) => call('sync_episode_to_canvas', { projectId, episodeId, storyText })
+  await layOut('Ann climbs.')
+  const text = 'Ann climbs slowly.'
+  const windows = canvas().windows.map((window) => (window.id === ids.story ? { ...window, data: { ...window.data, text } } : window))
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+  await layOut('Ann climbs.')
+  expect(node(ids.story).data.text).toBe(text)
+  await layOut('Ann falls.')
+  expect(node(ids.story).data.text).toBe('Ann falls.')
+})
+
 test("what the user has corrected in the storyboard stays through an agent's changes", async () => {
   const { store, call, projectId, sceneId, shotIds, canvas, node, ids } = await openSharedFilm()
   const readShots = () => asNode(node(ids.script), 'script')!.data.script!.shots
