@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { SceneRecord } from '#schema/records/world'
 import { readProseLanguage } from '#schema/text-language'
+import { addTestBlob } from '../../store/test-store'
+import { openTestTools } from '../test-tools'
 import { composeCanonicalWorldAssetPrompt } from './asset-sheet-prompt'
 
 test.each([
@@ -12,4 +14,15 @@ test.each([
   expect(prompt).toContain(visualDescription)
   expect(prompt).toContain(added)
   expect(readProseLanguage(prompt)).toBe(readProseLanguage(added))
+})
+
+test('a changed description wins over the earlier picture that a new one is drawn from', async () => {
+  const { store, call, calls, createFilm } = await openTestTools()
+  const { worldId, characterId } = await createFilm()
+  await call('save_world_asset_image', { worldId, entityKind: 'character', entityId: characterId, blobHash: addTestBlob(store) })
+  await call('update_character', { characterId, visualDescription: 'A red coat' })
+  await call('submit_image_generation', { worldId, prompt: '@Ann', targetAsset: { kind: 'character_sheet', entityId: characterId } })
+  const { request } = await vi.waitUntil(() => calls[0])
+  expect(request.prompt).toMatch(/red coat[^]*differs from the earlier picture, follow the design/)
+  expect(request.prompt).not.toContain('preserve recognizable facial features')
 })

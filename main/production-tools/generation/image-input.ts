@@ -5,7 +5,9 @@ import { WORLD_ASSET_IMAGE_PROMPT_VERSION } from '#schema/prompts/asset-base-pro
 import { composeImageGenerationPromptDetailed, IMAGE_PROMPT_COMPOSER_VERSION } from '#schema/prompts/image-prompt'
 import { createImageStyleContract, MAX_PROVIDER_IMAGE_REFERENCES } from '#schema/prompts/image-style-contract'
 import { excludeVisualStyleReferencesFromAssetGeneration } from '#schema/prompts/world-asset-image-prompt'
+import { EARLIER_PICTURE_SOURCE } from '#schema/prompts/reference-bindings'
 import { readString } from '#schema/record-reading'
+import type { WorldBundle } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { composeCanonicalWorldAssetPrompt } from './asset-sheet-prompt'
 import { findMentions, resolveMcpVideoEntities, toWorldReference, unique } from './request-entities'
@@ -56,7 +58,7 @@ export function resolveMcpImageGenerationInput(
     : undefined
   const ofWorld = (assembled?.references ?? []).filter(({ kind, blobHash }) => blobHash && kind !== 'voice_profile').map(toWorldReference)
   const chosen = dedupeImageReferences([...ofWorld, ...(request.referenceImages ?? [])]).slice(0, MAX_PROVIDER_IMAGE_REFERENCES)
-  const references = sheet ? excludeVisualStyleReferencesFromAssetGeneration(chosen) : chosen
+  const references = sheet ? excludeVisualStyleReferencesFromAssetGeneration(markEarlierPictures(chosen, bundle, sheet.entity.id)) : chosen
 
   const profile =
     resolveWorldStyleOverrideProfile(style.styleOverride) ?? resolveWorldStyleProfile(bundle?.world.style, style.styleProfileId).profile
@@ -110,6 +112,14 @@ export function resolveMcpImageGenerationInput(
       }),
     },
   }
+}
+
+/** Those of the asset itself, whose description may have changed since. */
+function markEarlierPictures(references: readonly ImageReference[], bundle: WorldBundle | null, assetId: string): ImageReference[] {
+  const own = bundle?.assetImageVersions.filter(({ entityId }) => entityId === assetId).map(({ blobHash }) => blobHash)
+  return references.map((reference) =>
+    reference.blobHash && own?.includes(reference.blobHash) ? { ...reference, sourceKind: EARLIER_PICTURE_SOURCE } : reference,
+  )
 }
 
 function dedupeImageReferences(references: readonly ImageReference[]): ImageReference[] {

@@ -29,6 +29,8 @@ export interface ImagePromptReference {
 
 /** The source of a character's reference that shows the same person in another look. */
 export const OTHER_LOOK_SOURCE = 'character-other-look'
+/** The source of an asset's reference that shows itself, as it was drawn before. */
+export const EARLIER_PICTURE_SOURCE = 'asset-earlier-picture'
 
 const ROLE_LABELS_ZH: Partial<Record<GenerationReferenceRole, string>> = {
   character: '角色参考',
@@ -78,6 +80,17 @@ const OTHER_LOOK = {
     rule: 'Draw the same person in the changed look, recognizable at first sight: take the facial features, face shape, eyes, skin tone and permanent marks from the picture of the other look, older or younger only where the design states another age. Hair, wardrobe, accessories, injuries, posture and age follow the design of this look, never that picture.',
   },
 }
+/** The rules of its role would keep the coat that the description has just changed. */
+const EARLIER_PICTURE = {
+  zh: {
+    label: '此前的样子',
+    rule: '本图重画同一资产：凡设定与此前的参考图不同之处，一律以设定为准；设定未提及的细节保留该图。',
+  },
+  en: {
+    label: 'earlier picture',
+    rule: 'Draw the same asset anew: wherever its design differs from the earlier picture, follow the design; keep from that picture only what the design leaves open.',
+  },
+}
 const CLOSING_RULE = {
   zh: '每项参考只约束其标注主体，不得互转身份或设计。',
   en: 'Each reference constrains only its labeled subject; never transfer identity or design across references.',
@@ -123,9 +136,10 @@ function composeRules(
   precomposedRoles: ReadonlySet<GenerationReferenceRole>,
   chinese: boolean,
 ): string[] {
-  const others = references.filter((reference) => !showsOtherLook(reference))
+  const others = references.filter((reference) => specialBinding(reference) === undefined)
+  const special = [OTHER_LOOK, EARLIER_PICTURE].filter((binding) => references.some((reference) => specialBinding(reference) === binding))
   return [
-    ...(others.length < references.length ? [OTHER_LOOK[chinese ? 'zh' : 'en'].rule] : []),
+    ...special.map((binding) => binding[chinese ? 'zh' : 'en'].rule),
     ...(others.length > 0 ? referenceBindingRules(listRoles(others, precomposedRoles), chinese) : []),
   ]
 }
@@ -136,6 +150,11 @@ export function referenceBindingRules(roles: ReadonlySet<GenerationReferenceRole
 }
 
 export const showsOtherLook = ({ sourceKind }: ImagePromptReference) => sourceKind === OTHER_LOOK_SOURCE
+
+function specialBinding(reference: ImagePromptReference) {
+  if (showsOtherLook(reference)) return OTHER_LOOK
+  return reference.sourceKind === EARLIER_PICTURE_SOURCE ? EARLIER_PICTURE : undefined
+}
 
 function roleLabel(role: GenerationReferenceRole, chinese: boolean): string {
   return chinese ? (ROLE_LABELS_ZH[role] ?? '内容参考') : `${role} reference`
@@ -155,7 +174,7 @@ function roleOf({ referenceRole, sourceKind }: ImagePromptReference): Generation
 function describeReference(reference: ImagePromptReference, position: number, chinese: boolean) {
   const role = roleOf(reference)
   const name = toText(reference.referenceName) || toText(reference.label) || toText(reference.mentionText) || role
-  const label = showsOtherLook(reference) ? OTHER_LOOK[chinese ? 'zh' : 'en'].label : roleLabel(role, chinese)
+  const label = specialBinding(reference)?.[chinese ? 'zh' : 'en'].label ?? roleLabel(role, chinese)
   return { marker: `@image${position + 1}`, label, name }
 }
 
