@@ -43,7 +43,7 @@ test('a character is drawn, refined, taken back to its first picture and given a
   await button('Refine image').click()
   await expect.poll(countVersions, WAITING).toBe(2)
   await expect.poll(() => field('What should change').inputValue(), WAITING).toBe('')
-  await button('Cancel changes').first().click()
+  await button('Stop refining').click()
   expect((await readAnn()).primarySheetBlobHash).not.toBe(first)
 
   await button('History').click()

@@ -43,9 +43,9 @@ export const assetEditorTexts = {
       },
       overview: {
         lockedByManualPrompt: {
-          en: 'Not used while you write the prompt below',
-          zh: '手写下方提示词时不生效',
-          ja: '下のプロンプトを手入力している間は使われません',
+          en: 'Not used: what you write below counts',
+          zh: '以下方填写的内容为准',
+          ja: '下に書いた内容が優先されます',
         },
         showDetails: { en: 'Show details', zh: '显示详情', ja: '詳細を表示' },
         hideDetails: { en: 'Hide details', zh: '收起详情', ja: '詳細を隠す' },
@@ -61,6 +61,7 @@ export const assetEditorTexts = {
       },
       refine: {
         start: { en: 'Refine image', zh: '微调图片', ja: '画像を微調整' },
+        leave: { en: 'Stop refining', zh: '退出微调', ja: '微調整をやめる' },
         credits: { en: ' · {credits} credits', zh: ' · {credits} 积分', ja: ' · {credits} クレジット' },
         instructionLabel: { en: 'What should change', zh: '需要修改的内容', ja: '変更したい内容' },
         hint: {

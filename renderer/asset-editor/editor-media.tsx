@@ -6,7 +6,7 @@ import { Button, classNames } from '../foundation/controls'
 import { localizeGenerationError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
 import { AssetImageFrame } from './frame/asset-image-frame'
-import { CancelAssetChangesButton } from './frame/asset-prompt-fields'
+import { UndoLink } from './frame/asset-prompt-fields'
 import { CancelRunButton } from './generation/cancel-run-button'
 import type { AssetEditor } from './use-asset-editor'
 
@@ -44,7 +44,9 @@ export function EditorMedia({ editor }: { editor: AssetEditor }) {
           {t('canvas.scriptDialog.assetEditor.upload')}
         </Button>
         {refinement.current ? (
-          <CancelAssetChangesButton disabled={refineDisabled} onClick={refinement.leave} />
+          <UndoLink disabled={refineDisabled} onClick={refinement.leave}>
+            {t('worlds.assetDialog.refine.leave')}
+          </UndoLink>
         ) : (
           !editor.isCreateMode &&
           editor.previewImageBlobHash && (

@@ -30,7 +30,11 @@ export function AssetPromptFields(props: AssetPromptFieldsProps) {
         <label htmlFor={id} className="field-label mb-0">
           {t(refineMode ? 'worlds.assetDialog.refine.instructionLabel' : 'worlds.assetDialog.prompt.previewLabel')}
         </label>
-        {hasOverride && <CancelAssetChangesButton disabled={disabled} onClick={props.onResetPromptOverride} />}
+        {hasOverride && !refineMode && (
+          <UndoLink disabled={disabled} onClick={props.onResetPromptOverride}>
+            {t('worlds.assetDialog.cancelChanges')}
+          </UndoLink>
+        )}
       </div>
       <Textarea
         // Entering refine mode makes the field anew, and so puts the caret where the instruction goes.
@@ -57,11 +61,10 @@ export function AssetPromptFields(props: AssetPromptFieldsProps) {
   )
 }
 
-export function CancelAssetChangesButton({ disabled, onClick }: { disabled: boolean; onClick: () => void }) {
-  const { t } = useI18n()
+export function UndoLink({ children, disabled, onClick }: { children: string; disabled: boolean; onClick: () => void }) {
   return (
     <Button type="button" variant="link" size="sm" iconLeft={<Undo2 />} disabled={disabled} onClick={() => onClick()}>
-      {t('worlds.assetDialog.cancelChanges')}
+      {children}
     </Button>
   )
 }

@@ -18,14 +18,15 @@ export interface GenerationProgressStatusProps extends RunProgress {
 export function GenerationProgressStatus({ recoveryPhase, action, ...run }: GenerationProgressStatusProps) {
   const { t } = useI18n()
   const { phase } = resolveGenerationProgress(run)
+  const hasBegun = phase !== 'queued'
   return (
-    <div className="developing" data-waiting={phase === 'queued' || undefined}>
+    <div className="developing" data-waiting={!hasBegun || undefined}>
       <GenerationLoadingIndicator
         label={t(`canvas.nodeCards.generationProgress.status.${phase}`)}
         detail={recoveryPhase && t(`canvas.generationTasks.recovery.${recoveryPhase}`)}
         startedAt={run.queuedAt || run.startedAt}
-        showElapsedHint
-        showProgressBar
+        showElapsedHint={hasBegun}
+        showProgressBar={hasBegun}
         action={action}
       />
     </div>
