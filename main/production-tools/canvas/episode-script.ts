@@ -1,4 +1,5 @@
 import { mergeJsonValue } from '#schema/canvas/merge-json-value'
+import { keepReplacedStoryboard, type ReplaceableStoryboard } from '#schema/canvas/replaced-storyboard'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import type { ScriptData, WorldAssetData } from '#schema/canvas/node-data'
 import { normalizeVideoDurationSeconds } from '#schema/generation/video-models'
@@ -72,12 +73,18 @@ export function assetsOfShot(assets: readonly EpisodeAsset[], { characterIds, sc
  * Once it is laid out, the storyboard is the user's: of a shot that an agent has changed it takes over what was changed, and all
  * else stays as it is. Only the assets follow the World.
  */
-export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData & { episodeShotsSignature?: unknown }) {
+export function buildEpisodeScript(
+  contents: EpisodeContents,
+  stored: ScriptData & ReplaceableStoryboard & { episodeShotsSignature?: unknown },
+) {
   const { episode, shots, bundle, assets } = contents
   const episodeShotsSignature = hashStableValue(shots.map(({ shot, policy }) => [shot.id, policy]))
-  const known = new Set(stored.script?.shots.map(({ id }) => id))
+  const laidOut = stored.script?.shots ?? []
+  const known = new Set(laidOut.map(({ id }) => id))
   // New shots for all of them are another storyboard.
-  const kept = shots.length === 0 || shots.some(({ scriptShotId }) => known.has(scriptShotId)) ? stored.script : undefined
+  const isAnother =
+    !shots.some(({ scriptShotId }) => known.has(scriptShotId)) && (shots.length > 0 || laidOut.some((shot) => shot.productionShotId))
+  const kept = isAnother ? undefined : stored.script
   const listAssets = (kind: WorldAssetKind) => [
     ...assets.flatMap((asset) => (bundle && asset.kind === kind ? toScriptAsset(asset, bundle) : [])),
     ...(kept?.[`${kind}s`]?.filter(({ promotedEntityId }) => !promotedEntityId) ?? []),
@@ -100,7 +107,7 @@ export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData
     scenes: listAssets('scene'),
     props: listAssets('prop'),
   }
-  return { script, episodeShotsSignature }
+  return { script, episodeShotsSignature, ...keepReplacedStoryboard(stored, script, isAnother) }
 }
 
 function carryAgentChanges(script: GeneratedScript, { shots, assets }: EpisodeContents, hasOtherAssets: boolean): GeneratedScript {

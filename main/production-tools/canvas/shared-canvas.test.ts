@@ -6,6 +6,7 @@ import { asNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
 import { planScriptVideoNodes, queueShotVideos, reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
 import { settle } from '../../capabilities/test-capabilities'
 import { openTestTools } from '../test-tools'
@@ -220,6 +221,22 @@ test("what the user has corrected in the storyboard stays through an agent's cha
   // The prompt is what is filmed; the user's own description stays beside it.
   await call('update_shot', { shotId: shotIds[0], prompt: '@Ann waits' })
   expect(readShots()[0]).toMatchObject({ visualDescription: 'By my own hand', finalPrompt: '@Ann waits' })
+})
+
+test('a corrected storyboard that an agent has replaced is kept for undo, through the further changes of the agent', async () => {
+  const { store, call, projectId, episodeId, canvas, node, ids } = await openSharedFilm()
+  const { script } = asNode(node(ids.script), 'script')!.data
+  const own = { ...script!, shots: script!.shots.map((shot) => ({ ...shot, visualDescription: 'By my own hand' })) }
+  const windows = canvas().windows.map((window) =>
+    window.id === ids.script ? { ...window, data: { ...window.data, script: own } } : window,
+  )
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+  for (const prompt of ['Gulls', 'Terns']) {
+    const [shot] = await call('replace_episode_shots', { episodeId, shots: [{ index: 1, prompt }] })
+    await call('update_shot', { shotId: shot.id, emotion: 'calm' })
+  }
+  const [replacement] = listAgentReplacements(canvas()).filter(({ windowId }) => windowId === ids.script)
+  expect(replacement?.before.windows.find(({ id }) => id === ids.script)?.data.script).toMatchObject(own)
 })
 
 test("a take for a shot of the interface's storyboard lands on its own node, and lays nothing out anew", async () => {

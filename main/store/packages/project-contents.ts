@@ -73,11 +73,13 @@ export function collectProjectBlobHashes({ canvas, mediaVersions, world }: Proje
   return new Set([...shown, ...mediaVersions.map(({ blobHash }) => blobHash), ...(world ? collectBundleBlobHashes(world) : [])])
 }
 
-/** How a film was cut before an agent edited it is for the undo of its own user. */
+/** What an agent has replaced is for the undo of its own user. */
 export function withoutReplacedFilms(canvas: JsonRecord): JsonRecord {
   const windows = toList(canvas.windows).map((node) => {
-    const { replacedFilm, replacedStage, ...data } = toRecord(toRecord(node).data)
-    return replacedFilm === undefined && replacedStage === undefined ? node : { ...toRecord(node), data }
+    const { replacedFilm, replacedStage, replacedStoryboard, ...data } = toRecord(toRecord(node).data)
+    return [replacedFilm, replacedStage, replacedStoryboard].every((replaced) => replaced === undefined)
+      ? node
+      : { ...toRecord(node), data }
   })
   return { ...canvas, windows }
 }

@@ -2,6 +2,7 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import type { RecordedCanvasCommitKind } from '#schema/canvas/canvas-history-commit'
 import { readCompositionClips, sameClips } from '#schema/canvas/composition/composition-clip'
 import type { CompositionData } from '#schema/canvas/composition/composition-record'
+import { isAsLeftByAgent, type ReplaceableStoryboard } from '#schema/canvas/replaced-storyboard'
 import { isEqual } from '#schema/is-equal'
 import type { ReplaceableStage } from '#schema/production/director-stage/replaced-stage'
 import { setFields } from '#schema/production/set-fields'
@@ -20,7 +21,7 @@ export interface AgentReplacement extends Omit<Replacement, 'data'> {
   before: CanvasDocument
 }
 
-/** Films and stages that an agent has changed and whose user has yet to hear of it: they aren't in the document that was known, or have gone on since. */
+/** Films, stages and storyboards that an agent has changed and whose user has yet to hear of it: they aren't in the document that was known, or have gone on since. */
 export function listAgentReplacements(document: CanvasDocument, known?: CanvasDocument): AgentReplacement[] {
   return document.windows.flatMap((node) => {
     const earlier = toRecord(known?.windows.find(({ id }) => id === node.id)?.data)
@@ -34,6 +35,7 @@ export function listAgentReplacements(document: CanvasDocument, known?: CanvasDo
 
 function readReplacement({ type, data }: CanvasWindow, earlier: JsonRecord): Replacement | undefined {
   if (type === 'composition') return readReplacedFilm(data, earlier)
+  if (type === 'script') return readReplacedStoryboard(data, earlier)
   return type === 'director-stage' ? readReplacedStage(data, earlier) : undefined
 }
 
@@ -52,6 +54,15 @@ function readReplacedStage(stage: ReplaceableStage & JsonRecord, earlier: Replac
   if (!isRecord(replacedStage)) return undefined
   const isKnown = (['replacedStage', 'objects', 'cameras', 'stage'] as const).every((field) => isEqual(earlier[field], stage[field]))
   return isKnown ? undefined : { id: replacedStage.id, data: { ...replacedStage.data }, kind: 'director-stage.edit' }
+}
+
+function readReplacedStoryboard(
+  { replacedStoryboard, ...data }: ReplaceableStoryboard & JsonRecord,
+  earlier: ReplaceableStoryboard,
+): Replacement | undefined {
+  if (!isRecord(replacedStoryboard) || !isAsLeftByAgent(data)) return undefined
+  const isKnown = earlier.replacedStoryboard?.id === replacedStoryboard.id && earlier.agentTextsSignature === data.agentTextsSignature
+  return isKnown ? undefined : { id: replacedStoryboard.id, data: { ...data, script: replacedStoryboard.script }, kind: 'script.replace' }
 }
 
 const NO_CUT: CompositionData = {
