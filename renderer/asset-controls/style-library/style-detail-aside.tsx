@@ -1,6 +1,7 @@
 import { Pencil } from 'lucide-react'
 import { Badge, Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { joinSentences } from '../../foundation/texts/join-sentences'
 import { WorldStylePreviewMedia } from '../styles/world-style-preview-media'
 import type { LibraryEntry } from './library-entries'
 
@@ -33,7 +34,7 @@ export function StyleDetailAside({ entry, isProfile, selecting, disabled, onEdit
         </Badge>
       </div>
       <p className="line-clamp-5 flex-none text-fg-secondary">{entry.description}</p>
-      <p className="text-xs text-fg-muted">{isProfile ? hint : `${t('worlds.styles.coverDisplayOnlyHint')} ${hint}`}</p>
+      <p className="text-xs text-fg-muted">{isProfile ? hint : joinSentences(t('worlds.styles.coverDisplayOnlyHint'), hint)}</p>
       <div className="flex gap-2 *:flex-1">
         {onEdit && (
           <Button type="button" variant="secondary" size="lg" iconLeft={<Pencil />} onClick={onEdit}>

@@ -1,5 +1,6 @@
+import { isLocalByokProviderId } from '#schema/generation/own-key-providers'
 import { useI18n } from '../../foundation/texts/i18n'
-import { ModelSelector } from '../../generation-controls'
+import { getImageProviderLabelKey, imageModelLabel, ModelSelector } from '../../generation-controls'
 import { useCompactDate } from '../../library/collections/use-compact-date'
 import type { AssetGenerationPromptDetails } from '../../library/worlds/asset-card-generation'
 
@@ -17,6 +18,7 @@ export function AssetPromptGenerationDetails({
   const texts = origin === 'canonical_asset' ? 'worlds.assetDialog.prompt.currentGeneration' : 'worlds.assetDialog.prompt.lastGeneration'
   const title = t(`${texts}Label`)
   const modelLabel = t('canvas.modelSelector.label')
+  const modelName = imageModelLabel(model, t)
   return (
     <section aria-label={title} className="grid grid-cols-1 gap-2">
       <header className="flex flex-wrap items-center gap-x-2">
@@ -27,13 +29,19 @@ export function AssetPromptGenerationDetails({
             density="compact"
             variant="plain"
             value={model}
-            options={[{ value: model, label: model }]}
+            options={[{ value: model, label: modelName }]}
             ariaLabel={modelLabel}
-            tooltip={`${modelLabel} · ${model}`}
+            tooltip={`${modelLabel} · ${modelName}`}
           />
         )}
         <span className="text-2xs text-fg-muted tabular-nums">
-          {[provider, t(`worlds.assetDialog.prompt.status.${status}`), formatTime(occurredAt)].filter(Boolean).join(' · ')}
+          {[
+            isLocalByokProviderId(provider) ? t(getImageProviderLabelKey(provider)) : provider,
+            t(`worlds.assetDialog.prompt.status.${status}`),
+            formatTime(occurredAt),
+          ]
+            .filter(Boolean)
+            .join(' · ')}
         </span>
       </header>
       {submitted.trim() === prompt.trim() ? (

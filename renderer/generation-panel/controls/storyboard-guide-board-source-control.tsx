@@ -3,6 +3,7 @@ import type { GuideBoardShot, GuideBoardSource } from '#interface-rules/canvas/g
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
+import { joinSentences } from '../../foundation/texts/join-sentences'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { ControlTooltip } from '../../generation-controls'
 import { CardNotice } from '../../library/collections/card-notice'
@@ -71,7 +72,7 @@ export function StoryboardGuideBoardSourceControl({ data, sources, disabled, onS
           tone="warning"
           icon={<TriangleAlert size={14} />}
           summary={t('common.cardNotices.stale')}
-          detail={`${t(`canvas.guideBoardNode.${change}`)} ${t(`canvas.guideBoardNode.${change}Description`)}`}
+          detail={joinSentences(t(`canvas.guideBoardNode.${change}`), t(`canvas.guideBoardNode.${change}Description`))}
         />
       )}
     </div>

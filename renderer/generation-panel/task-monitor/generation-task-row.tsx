@@ -91,12 +91,16 @@ export const GenerationTaskRow = memo(function GenerationTaskRow({ task, control
 })
 
 function Lines({ lines, className }: { lines: readonly TaskLine[]; className?: string }) {
+  const colon = useI18n().locale === 'zh' ? '：' : ': '
   if (lines.length === 0) return null
   return (
     <dl className={classNames('grid gap-0.5 wrap-anywhere', className)}>
       {lines.map(({ label, value }) => (
         <div key={label}>
-          <dt className="inline text-fg-muted">{label}: </dt>
+          <dt className="inline text-fg-muted">
+            {label}
+            {colon}
+          </dt>
           <dd className="inline text-fg-secondary select-text">{value}</dd>
         </div>
       ))}

@@ -14,7 +14,11 @@ export const qualityTexts = {
         shotCount: { en: 'Shots: {count}', zh: '{count} 个镜头', ja: '{count} ショット' },
         blockerCount: { en: 'Errors: {count}', zh: '{count} 个错误', ja: 'エラー {count}' },
         reviewCount: { en: 'To review: {count}', zh: '{count} 项待审核', ja: '要確認 {count}' },
-        linkProgress: { en: '{reviewed} of {total}', zh: '{reviewed}/{total}', ja: '{reviewed}/{total}' },
+        linkProgress: {
+          en: 'Links reviewed: {reviewed} of {total}',
+          zh: '已审核衔接 {reviewed}/{total}',
+          ja: '確認済みのつなぎ {reviewed}/{total}',
+        },
         modelCapNote: { en: 'Clips of up to {max}s', zh: '每个片段最长 {max} 秒', ja: 'クリップは最長 {max} 秒' },
         modelCapHint: {
           en: 'The video model makes clips of up to {max}s, with up to {segments} shots each.',

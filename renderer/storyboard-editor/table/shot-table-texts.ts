@@ -23,7 +23,7 @@ export const shotTableTexts = {
         dialogue: { en: 'Dialogue', zh: '对白', ja: 'セリフ' },
         sound: { en: 'Sound', zh: '音效', ja: '効果音' },
         cameraMotion: { en: 'Camera', zh: '运镜', ja: 'カメラ' },
-        actions: { en: 'Shot actions', zh: '镜头操作', ja: 'ショットの操作' },
+        actions: { en: 'Shot actions', zh: '片段操作', ja: 'クリップの操作' },
       },
       shotSizes: {
         extremeWide: { en: 'Extreme wide', zh: '大远景', ja: '超ロング' },
