@@ -5,7 +5,7 @@ import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import type { LocalProject } from '#schema/records/project'
 import type { Workspace } from '#schema/records/workspace'
-import { request } from '../method'
+import { pageMethod, request } from '../method'
 import type { RecycleBinItem } from './workspace-folder'
 
 export interface CanvasSaveOptions {
@@ -39,7 +39,7 @@ export const projects = {
   /** The newest pictures and clips on its canvas, which stays in the main process. */
   getProjectCover: request<(projectId: string) => Promise<CollectionCoverMedia[]>>(),
   getCanvasDocument: request<(projectId: string) => Promise<JsonRecord | null>>(),
-  getCanvasDocumentSnapshot: request<(projectId: string) => Promise<VersionedCanvasDocument | null>>(),
+  getCanvasDocumentSnapshot: pageMethod<(projectId: string) => Promise<VersionedCanvasDocument | null>>(),
   /** 0 without a document. */
   getCanvasDocumentRevision: request<(projectId: string) => Promise<number>>(),
   /** For a page that has the document of that revision. Null when it has to read the whole one. */

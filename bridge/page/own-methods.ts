@@ -1,3 +1,4 @@
+import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { PageMethods } from '../contract'
 import type { Connection } from './connection'
 
@@ -28,6 +29,20 @@ export function ownMethods(connection: Connection, files: Map<number, File>): Pa
         return (await connection.request('pageScript.readFilePath', [number])) as string
       } finally {
         files.delete(number)
+      }
+    },
+
+    async 'localStore.getCanvasDocumentSnapshot'(projectId) {
+      const id = crypto.randomUUID()
+      const windows: unknown[] = []
+      const stop = connection.subscribe('pageScript.onCanvasPiece', (piece) => {
+        if (piece.id === id) windows.push(...piece.nodes)
+      })
+      try {
+        const stored = (await connection.request('pageScript.readCanvas', [projectId, id])) as VersionedCanvasDocument | null
+        return stored && windows.length > 0 ? { ...stored, document: { ...stored.document, windows } } : stored
+      } finally {
+        stop()
       }
     },
 

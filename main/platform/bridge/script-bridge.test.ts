@@ -8,6 +8,7 @@ import { createTovanApi } from '#bridge/page/tovan-api'
 import type { PageScriptSettings } from '#bridge/page-script'
 import type { AcceptUpgrade } from '../page-server/page-server'
 import type { AppWindow } from '../windows/app-window'
+import { sendCanvas } from '../../workspace-folder/requests/send-canvas'
 import { answer } from './request-handler'
 import { ScriptBridge } from './script-bridge'
 
@@ -166,6 +167,25 @@ test('a lost socket loses nothing, repeats nothing and keeps the order', async (
   await Promise.all([lost, sentMeanwhile])
   expect(opened).toEqual(['first', 'sent into the closing socket', 'sent without a socket'])
   expect(heard).toEqual(['1', '2', '3'])
+})
+
+test('a large canvas arrives whole and in order, while other requests are answered, and over a lost socket', async () => {
+  const { bridge, openWindow } = await openBridge()
+  const windows = Array.from({ length: 950 }, (_, at) => ({ id: `node-${at}` }))
+  const stored = { revision: 7, document: { mode: 'solo', windows, groups: [] } }
+  const projects = { production: stored, note: { revision: 1, document: { windows: windows.slice(0, 2) } }, new: null }
+  const canvas = { peekCanvasDocumentSnapshot: (id: string) => projects[id as keyof typeof projects] }
+  bridge.handle('pageScript', { readCanvas: sendCanvas(canvas) })
+  const { tovan, drop } = (await openWindow()).load()
+  const { getCanvasDocumentSnapshot: read } = tovan.localStore
+  const answered: string[] = []
+  const large = [read('production'), read('production')].map((reading) => reading.finally(() => answered.push('large')))
+  const small = read('note').finally(() => answered.push('small'))
+  expect(await small).toEqual(projects.note)
+  drop()
+  expect(await Promise.all(large)).toEqual([stored, stored])
+  expect(answered).toEqual(['small', 'large', 'large'])
+  expect(await read('new')).toBeNull()
 })
 
 test('a reloaded page hears events and gets no answer that was meant for the former page', async () => {

@@ -48,7 +48,6 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
 
     getProjectCover: byId('Project id', (projectId) => store.canvas.getProjectCover(projectId)),
     getCanvasDocument: byId('Project id', (projectId) => store.canvas.getCanvasDocument(projectId)),
-    getCanvasDocumentSnapshot: byId('Project id', (projectId) => store.canvas.peekCanvasDocumentSnapshot(projectId)),
     getCanvasDocumentRevision: byId('Project id', (projectId) => store.canvas.getCanvasDocumentRevision(projectId)),
     getCanvasNews: answer(
       (projectId, revision) => [
