@@ -42,6 +42,14 @@ export function awaitsLargeFiles(run: SyncRun, payload: JsonRecord): boolean {
   return missing.length > 0
 }
 
+/** Whether the files that a snapshot went without are only large ones on their way. */
+export function areOnTheirWay({ store, media }: SyncRun, blobHashes: readonly string[]): boolean {
+  return blobHashes.every((blobHash) => {
+    const sizeBytes = store.blobs.getAssetFile(blobHash)?.sizeBytes ?? 0
+    return sizeBytes > LARGE_BYTES && !media.unsendable.has(blobHash)
+  })
+}
+
 /** Tells whether any file has gone or come, which the next synchronisation makes use of. */
 export async function carryLargeFiles(run: SyncRun): Promise<boolean> {
   const { inCloud, largeToSend, largeToFetch } = run.media

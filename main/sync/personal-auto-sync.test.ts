@@ -22,6 +22,7 @@ async function startScheduler() {
       },
       resolveConflict: async () => {},
       carryLargeFiles: async () => false,
+      isCarryingRestOf: () => false,
       stopCarrying: () => {},
     },
     notify: () => {},

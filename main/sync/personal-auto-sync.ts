@@ -7,7 +7,10 @@ import { entityKey } from './sync-cloud'
 import { findSyncUser, requireSyncUser, type SyncDeps } from './sync-run'
 
 interface Deps extends SyncDeps {
-  service: Pick<PersonalSyncService, 'synchronizePersonalWorkspace' | 'resolveConflict' | 'carryLargeFiles' | 'stopCarrying'>
+  service: Pick<
+    PersonalSyncService,
+    'synchronizePersonalWorkspace' | 'resolveConflict' | 'carryLargeFiles' | 'isCarryingRestOf' | 'stopCarrying'
+  >
   /** Any status may have changed. */
   notify: () => void
   mayRun: () => boolean
@@ -81,7 +84,8 @@ export class PersonalAutoSync {
 
   getEntityStatus(entityType: SyncEntityType, entityId: string): SyncEntityStatus {
     if (this.#pushing.has(entityKey({ entityType, entityId }))) return 'syncing'
-    return this.#deps.store.sync.getPersonalSyncStatus(entityType, entityId)
+    const status = this.#deps.store.sync.getPersonalSyncStatus(entityType, entityId)
+    return status === 'incomplete' && this.#deps.service.isCarryingRestOf(entityType, entityId) ? 'syncing' : status
   }
 
   listConflicts(): PersonalSyncConflict[] {

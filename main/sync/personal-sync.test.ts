@@ -422,7 +422,7 @@ test('a large file goes and comes after all else, and its project follows with i
   write(home, 'with film', { film })
   home.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
   await home.sync()
-  expect([cloud.assets.all.length, status(home)]).toEqual([0, 'incomplete'])
+  expect([cloud.assets.all.length, status(home), home.service.isCarryingRestOf('project', id)]).toEqual([0, 'incomplete', true])
   await finish(home)
   expect(status(home)).toBe('synced')
 
