@@ -89,6 +89,29 @@ test('the revision that an agent gets by editing one film lets it overwrite no o
   await cut(second.windowId, read.revision)
 })
 
+test('an agent takes back a change and its clip, and the shot goes on as before', async () => {
+  const { call, calls, createFilm, storeClip } = await openTestTools()
+  const { projectId, shotIds, node } = await createFilm()
+  const shotId = shotIds[1]
+  const order = async (prompt: string, colour: string) => {
+    const ordered = await call('submit_video_generation', { shotId, prompt })
+    await expect.poll(() => calls.length).toBe(1)
+    calls.shift()!.succeed({ ...(await storeClip(colour)), generationSource: { prompt } })
+    await expect.poll(() => node(ordered.canvasWindowId).data.status).toBe('complete')
+    return { ...ordered, blobHash: node(ordered.canvasWindowId).data.videoBlobHash }
+  }
+  const { canvasWindowId: windowId, blobHash } = await order('@Ann lights the lamp', 'red')
+  const { replaced } = await call('update_shot', { shotId, prompt: 'The lamp burns' })
+  await order('The lamp burns', 'blue')
+
+  await call('activate_canvas_media_version', { projectId, windowId, blobHash })
+  // A warning would make an agent pay for the clip again.
+  expect(await call('update_shot', { shotId, ...replaced })).not.toHaveProperty('warning')
+  expect(node(windowId).data).toMatchObject({ videoBlobHash: blobHash, prompt: '@Ann lights the lamp' })
+  expect(await call('update_shot', { shotId, prompt: 'Dawn' })).toHaveProperty('warning')
+  expect(node(windowId).data.prompt).toBe('Dawn')
+})
+
 test("a silent shot's first line is spoken, and the storyboard has its light and sound", async () => {
   const { call, createFilm } = await openTestTools()
   const { projectId, episodeId, shotIds, node } = await createFilm()

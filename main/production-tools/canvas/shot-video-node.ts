@@ -1,6 +1,7 @@
 import { EPISODE_SOURCE, episodeIds } from '#schema/canvas/episode-ids'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { normalizeForMatch } from '#schema/canvas/scene-location'
 import { resolveScriptLinkedVideoPrompt } from '#schema/canvas/script-linked-prompt'
 import { GENERATION_MODES, type GenerationMode } from '#schema/generation/media-requests'
 import {
@@ -47,11 +48,14 @@ export function buildVideoData(
       aspectRatioId: defaults.aspectRatioId,
     },
   }
+  const currentPrompt = stored.prompt ?? ''
+  // An earlier take came back with its own words. Once the shot says the same again, its later changes reach the node.
+  const hasWordsOfShot = normalizeForMatch(currentPrompt) === normalizeForMatch(shot.prompt)
   const linked = resolveScriptLinkedVideoPrompt({
-    currentPrompt: stored.prompt ?? '',
+    currentPrompt,
     sourceScriptPrompt: shot.prompt,
     siblingScriptPrompts: [],
-    promptSource: stored.promptSource,
+    promptSource: hasWordsOfShot ? undefined : stored.promptSource,
   })
   const promptContext = { ...buildVideoPromptContextFromShot(shot, episode.title) }
   return {

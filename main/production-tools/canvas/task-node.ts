@@ -193,6 +193,14 @@ function describeResult(store: LocalStore, run: NodeRun, result: JsonRecord): Ca
       completedAt: createdAt,
       generationSource,
       renderedAspectRatioId: readString(generationSource, 'aspectRatio') ?? null,
+      generatedOrder: findOrder(store, run),
     },
   }
+}
+
+/** By it a clip that is brought back is known to be out of date. The node tells it for as long as it belongs to the run. */
+function findOrder(store: LocalStore, { projectId, windowId, taskId }: NodeRun): unknown {
+  const canvas = findCanvas(store, projectId)
+  const { generationTaskId, generationOrder, generatedOrder } = toRecord(canvas && findWindow(canvas.document, windowId)?.data)
+  return generationTaskId === taskId ? (generationOrder ?? generatedOrder) : undefined
 }

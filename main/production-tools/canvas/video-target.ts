@@ -158,7 +158,7 @@ export function placeShotVideos(
         ...{ blobHash, mimeType, sizeBytes, width, height, durationSeconds },
         generationRunId: taskId ?? null,
         generationTaskId: taskId ?? null,
-        generationSnapshot: { assetFilePath: file.filePath, completedAt },
+        generationSnapshot: { assetFilePath: file.filePath, completedAt, generatedOrder: shown.data.generatedOrder },
       },
       settleAgentEdit(canvas.document, withWindow(canvas.document, shown)),
       canvas.revision,
