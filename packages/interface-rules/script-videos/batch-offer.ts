@@ -54,10 +54,10 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
   const keepsFinishedVideos = !pending.hasChosenParameters
   const autoGenerate = action === 'generate'
   const conditions = { canvas: pending.canvas, generationSettings: parameters, keepsFinishedVideos }
-  const finishedShotIds = pending.shots.flatMap((shot) => {
-    const node = existingBySourceShotId.get(shot.id)
-    return autoGenerate && node?.data.status === 'complete' && !isShotVideoDue(shot, node, conditions) ? shot.id : []
-  })
+  const made = pending.shots.filter(({ id }) => autoGenerate && existingBySourceShotId.get(id)?.data.status === 'complete')
+  const [remadeShotIds, finishedShotIds] = [true, false].map((isDue) =>
+    made.filter((shot) => isShotVideoDue(shot, existingBySourceShotId.get(shot.id), conditions) === isDue).map(({ id }) => id),
+  ) as [string[], string[]]
   const shots = pending.shots.filter(({ id }) => pending.selectedShotIds.includes(id) && !finishedShotIds.includes(id))
   const chosenShotIds = shots.map(({ id }) => id)
   const credits = estimateScriptVideoCredits({
@@ -96,6 +96,8 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
     ...{ overCapShotIds, seedance25Available, switchesOverCap },
     /** They would not be made again as things stand, and can't be chosen. */
     finishedShotIds,
+    /** They have a clip, which would be made and paid again. */
+    remadeShotIds,
     chosenShotIds,
     /** What the chosen shots would be made without. */
     missingReferences,

@@ -100,15 +100,18 @@ test('without a key for videos the batch does not begin, and the way to the keys
   await expect.element(confirm).toBeDisabled()
 })
 
-test('a finished clip is told as such, and is not ordered again', async () => {
-  const data = { status: 'complete', sourceScriptShotId: 'shot-1', aspectRatioId: '16:9' }
-  await openDialog(
-    { generationMode: 'local_byok' },
-    { finished: [asNode(createSampleWindow({ id: 'clip', type: 'video-generation', data }), 'video-generation')!] },
-  )
+test('a finished clip is told as such, and ordered again only when it is out of date', async () => {
+  const clips = [{ sourceScriptShotId: 'shot-1' }, { sourceScriptShotId: 'shot-2', inputSignature: 'new', generatedInputSignature: 'old' }]
+  const finished = clips.map((clip, position) => {
+    const data = { status: 'complete', aspectRatioId: '16:9', ...clip }
+    return asNode(createSampleWindow({ id: `clip-${position}`, type: 'video-generation', data }), 'video-generation')!
+  })
+  await openDialog({ generationMode: 'local_byok' }, { finished })
   await expect.element(page.getByRole('button', { name: 'Generate (1)' })).toBeEnabled()
   await expect.element(page.getByText('Finished', { exact: true })).toBeVisible()
   await expect.element(checkbox('Select clip 1')).toBeDisabled()
+  await expect.element(page.getByText('Finished, made again')).toBeVisible()
+  await expect.element(checkbox('Deselect clip 2')).toBeEnabled()
 })
 
 test('what the chosen clips would be made without is told before they are ordered', async () => {

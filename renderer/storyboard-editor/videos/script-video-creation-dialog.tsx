@@ -90,6 +90,7 @@ function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
         shots={pending.shots}
         selectedShotIds={offer.chosenShotIds}
         finishedShotIds={offer.finishedShotIds}
+        remadeShotIds={offer.remadeShotIds}
         overCap={{ shotIds: offer.overCapShotIds, hint: interpolateMessage(overCapHint, { cap: MAX_VIDEO_DURATION_SECONDS }) }}
         onChange={(selectedShotIds) => change({ selectedShotIds })}
       />

@@ -6,6 +6,7 @@ import { Checkbox, classNames } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { joinSentences } from '../../foundation/texts/join-sentences'
 
 const TEXTS = 'canvas.scriptDialog.videoCreation'
 
@@ -14,13 +15,15 @@ export interface ShotSelectionListProps {
   selectedShotIds: readonly string[]
   /** They can't be chosen. */
   finishedShotIds: readonly string[]
+  /** They have a clip already. */
+  remadeShotIds: readonly string[]
   /** The shots that are too long for their model, and what to say about each. */
   overCap: { shotIds: readonly string[]; hint: string }
   /** In the order of `shots`. */
   onChange: (shotIds: string[]) => void
 }
 
-export function ShotSelectionList({ shots, selectedShotIds, finishedShotIds, overCap, onChange }: ShotSelectionListProps) {
+export function ShotSelectionList({ shots, selectedShotIds, finishedShotIds, remadeShotIds, overCap, onChange }: ShotSelectionListProps) {
   const { t } = useI18n()
   const selected = new Set(selectedShotIds)
   const ids = shots.map(({ id }) => id).filter((id) => !finishedShotIds.includes(id))
@@ -39,13 +42,14 @@ export function ShotSelectionList({ shots, selectedShotIds, finishedShotIds, ove
         </span>
         <span className="ml-auto truncate text-fg-muted">{t(`${TEXTS}.groupSelectionHint`)}</span>
       </div>
-      <ul className="max-h-[min(24rem,45vh)] divide-y divide-border overflow-y-auto">
+      <ul ref={showFirstChosen} className="max-h-[min(24rem,45vh)] divide-y divide-border overflow-y-auto">
         {shots.map((shot) => (
           <ShotRow
             key={shot.id}
             shot={shot}
             isSelected={selected.has(shot.id)}
             isFinished={finishedShotIds.includes(shot.id)}
+            isRemade={remadeShotIds.includes(shot.id)}
             warning={overCap.shotIds.includes(shot.id) ? overCap.hint : undefined}
             onToggle={() => onChange(ids.filter((id) => selected.has(id) !== (id === shot.id)))}
           />
@@ -55,15 +59,21 @@ export function ShotSelectionList({ shots, selectedShotIds, finishedShotIds, ove
   )
 }
 
+/** The few clips that are to be made again may all stand at the end. */
+function showFirstChosen(list: HTMLUListElement | null): void {
+  list?.querySelector('[aria-checked="true"]')?.closest('li')?.scrollIntoView({ block: 'center' })
+}
+
 interface ShotRowProps {
   shot: GeneratedScriptShot
   isSelected: boolean
   isFinished: boolean
+  isRemade: boolean
   warning: string | undefined
   onToggle: () => void
 }
 
-function ShotRow({ shot, isSelected, isFinished, warning, onToggle }: ShotRowProps) {
+function ShotRow({ shot, isSelected, isFinished, isRemade, warning, onToggle }: ShotRowProps) {
   const { t, locale } = useI18n()
   const { id, index, timelineSegments = [] } = shot
   const isGroup = timelineSegments.length > 1
@@ -90,9 +100,11 @@ function ShotRow({ shot, isSelected, isFinished, warning, onToggle }: ShotRowPro
               </span>
             )}
           </span>
-          <span className="truncate text-xs text-fg-secondary">{tellShot(shot)}</span>
+          <span className="truncate text-xs text-fg-secondary">{joinSentences(tellShot(shot))}</span>
         </span>
-        {isFinished && <span className="text-xs text-fg-muted">{t(`${TEXTS}.finished`)}</span>}
+        {(isFinished || isRemade) && (
+          <span className="flex-none text-xs text-fg-muted">{t(`${TEXTS}.${isFinished ? 'finished' : 'remade'}`)}</span>
+        )}
         {warning ? (
           <WithTooltip tooltip={warning} side="left">
             <span tabIndex={0} className="flex items-center gap-1 text-xs text-fg-warn tabular-nums">
