@@ -6,7 +6,7 @@ import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { atomicWriteJson, cleanEntityName, encodeDocument, replaceFile, sha256Hex } from '../formats'
 import { lstatOrNull, uniquePath } from '../paths'
 import type { WrittenDocument } from '../service/folder-context'
-import { stampOf } from './indexed-files'
+import { hasStamp, stampOf } from './indexed-files'
 
 /** A canvas or world file as it lies in its folder. */
 export interface DocumentFile extends WrittenDocument {
@@ -29,16 +29,23 @@ export function assertArrived({ modifiedAtMs }: Pick<WrittenDocument, 'modifiedA
   if (isJustWritten(modifiedAtMs)) throw new ArrivingDocumentError('A document of the Workspace is still arriving.')
 }
 
-/** Undefined when there is none. A file that is as it was written isn't read. */
+/** By its path, the last document of another session or program that was read. */
+const lastReadings = new Map<string, WrittenDocument>()
+/** Some drives tell times in whole seconds or two: a file may change within one and keep its stamp. */
+const COARSEST_TIME_MS = 2000
+
+/** Undefined when there is none. A file that is as it was written or read isn't read again: a large one takes long. */
 export async function inspectDocumentFile(path: string, written: WrittenDocument | undefined): Promise<DocumentFile | undefined> {
   const found = await lstatOrNull(path)
   if (!found) return undefined
   if (!found.isFile()) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace content must not contain symbolic links.')
   const stamp = stampOf(found)
-  const isAsWritten = written?.sizeBytes === stamp.sizeBytes && written.modifiedAtMs === stamp.modifiedAtMs
-  if (isAsWritten) return { ...written, read: async () => parse(await readFile(path)) }
+  const known = [written, lastReadings.get(path)].find((document) => hasStamp(stamp, document))
+  if (known) return { ...known, read: async () => parse(await readFile(path)) }
   const bytes = await readFile(path)
-  return { ...stamp, hash: sha256Hex(bytes), read: async () => parse(bytes) }
+  const document = { ...stamp, hash: sha256Hex(bytes) }
+  if (Math.abs(Date.now() - stamp.modifiedAtMs) > COARSEST_TIME_MS) lastReadings.set(path, document)
+  return { ...document, read: async () => parse(bytes) }
 }
 
 /** The hash of each document's file. Stored documents never change, and the scan that follows a save meets the same one again. */

@@ -61,13 +61,15 @@ export async function adoptProjectFiles(
     failures.push(message.includes(file.relativePath) ? message : `${message}: ${join(directory, file.relativePath)}`)
   }
 
+  const present = store.blobs.findPresentAssets(
+    isNewToStore ? [] : known.flatMap((entry) => (isMediaKind(entry.kind) ? entry.blobHash : [])),
+  )
   const changed: ChangedFile[] = []
   const unread: ProjectFile[] = []
   let isUnsettled = false
   for (const file of await undoHalfMoves(directory, files, manifest.assets)) {
     const entry = entries.get(file.relativePath)
-    const isTrusted =
-      entry && hasStamp(file, entry) && (!isMediaKind(file.kind) || (!isNewToStore && store.blobs.getAssetFile(entry.blobHash)))
+    const isTrusted = entry && hasStamp(file, entry) && (!isMediaKind(file.kind) || present.has(entry.blobHash))
     if (isTrusted) continue
     const path = join(directory, file.relativePath)
     const result = findReading(context, path, file)

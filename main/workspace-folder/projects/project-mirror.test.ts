@@ -247,6 +247,22 @@ test('while a large video is being read, edits are stored at once, deletions rea
   expect(store.projects.listProjects()).toMatchObject([{ name: 'Dawn' }])
 })
 
+test('a large video that came while the studio was closed does not keep the folder closed', async () => {
+  const { service, projectId, save, path, nodes } = await openTestFolder()
+  await save(textNode('Story', 'start'))
+  await service.stop()
+  let endReading = () => {}
+  probeMedia.mockReturnValueOnce(new Promise((resolve) => (endReading = () => resolve({ width: 16, height: 9, durationSeconds: 1 }))))
+  writeFileSync(path('large.mp4'), 'large')
+  const endInitialization = service.beginAccountInitialization()
+  await service.start({ waitForScan: true })
+  endInitialization()
+  expect(service.getState()).toMatchObject({ writable: true })
+  service.saveCanvasDocument(projectId, { windows: [textNode('Story', 'typed meanwhile')], connections: [] })
+  endReading()
+  await expect.poll(nodes).toMatchObject([{ data: { text: 'typed meanwhile' } }, { title: 'large' }])
+})
+
 test('a text whose file is emptied, as by a cloud drive before it brings the new one, keeps its words until there are others', async () => {
   const { service, save, path, nodes } = await openTestFolder()
   await save(textNode('Story', 'a day of work'))

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { isEqual } from '#schema/is-equal'
 import type { JsonRecord } from '#schema/record-reading'
-import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
+import type { EarlierVideo } from '../../db'
 import {
   type MediaVersionFile,
   mediaVersionsDirectoryName,
@@ -39,14 +39,13 @@ export async function exportProjectVideoVersions(
 ): Promise<void> {
   const { store } = context
   const folder = join(directory, mediaVersionsDirectoryName)
-  const histories = store.mediaVersions.listCanvasVideoVersionsForDocument(projectId, document)
+  const histories = store.mediaVersions.listEarlierVideos(projectId, document)
   const before = await readMediaVersionList(directory)
   const listedNames = new Map(before.toReversed().map((copy) => [copyKey(copy), copy.fileName]))
   const present = new Set((await readOptionalDirectoryEntries(folder)).filter((entry) => entry.isFile()).map(({ name }) => name))
   const copies: MediaVersionFile[] = []
   for (const node of listNodes(document)) {
     for (const version of histories.get(node.id) ?? []) {
-      if (version.mediaKind !== 'video' || version.isCurrent) continue
       const { id: versionId, windowId, blobHash, createdAt } = version
       const listedName = listedNames.get(copyKey(version))
       // A listed copy isn't read again, and keeps its name when its node gets another title. Some drives spell names in
@@ -79,7 +78,7 @@ export async function adoptVideoVersions({ store }: FolderContext, directory: st
   if (copies.length === 0 || !document) return
   const { workspaceId } = store.requireProject(projectId)
   // The history of each node begins with the video that it shows.
-  store.mediaVersions.listCanvasVideoVersionsForDocument(projectId, document)
+  store.mediaVersions.seedVideoVersions(projectId, document)
   const videoIds = new Set(listNodes(document).flatMap((node) => (contentHashOf(node, 'video') ? node.id : [])))
   for (const { fileName, windowId, blobHash, createdAt = new Date().toISOString() } of copies) {
     const filePath = join(directory, mediaVersionsDirectoryName, fileName)
@@ -95,7 +94,7 @@ export async function adoptVideoVersions({ store }: FolderContext, directory: st
 }
 
 /** Answers the copy's name. */
-async function provideCopy(context: FolderContext, folder: string, node: StoredNode, version: LocalCanvasMediaVersion) {
+async function provideCopy(context: FolderContext, folder: string, node: StoredNode, version: EarlierVideo) {
   const { blobHash, createdAt, id } = version
   const file = context.store.blobs.getAssetFile(blobHash)
   if (!file) return undefined

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { accessibleScopes, type EntityKind } from '../formats'
 import { type Adoption, mirrorEntity, mirrorFolder, recycleBinHost, type UnfinishedFolder } from '../mirror/mirror-entity'
@@ -20,6 +21,9 @@ import { emptyRequest, type ScanRequest } from './pending-changes'
 import { hasLayoutChanged, type MountedFolder, planFullScan, planIncrementalScan, type ScanPlan } from './scan-plan'
 import { scopeSignature } from './store-changes'
 import { readStoredBaseline } from './stored-baseline'
+
+/** For what was changed in the folder since the last time. */
+const LONGEST_OPENING_MS = 3000
 
 interface ScanOptions {
   full?: boolean
@@ -62,7 +66,8 @@ async function scan(context: FolderContext, mounted: MountedFolder, request: Sca
   const { rootPath, workspaceId } = mounted
   const startedAt = new Date().toISOString()
   const plan = await context.turns.run(() => prepare(context, mounted, request))
-  const { errors, isComplete } = await mirrorPlan(context, plan, createAdoption(context, request, options))
+  const opensFolder = context.state.initializing && !options.staysInitializing
+  const { errors, isComplete } = await mirrorPlan(context, plan, createAdoption(context, request, options), opensFolder)
 
   await context.turns.run(async () => {
     await assertMountedRoot(store, rootPath, workspaceId)
@@ -119,6 +124,7 @@ async function mirrorPlan(
   context: FolderContext,
   plan: ScanPlan,
   adoption: Adoption,
+  opensFolder: boolean,
 ): Promise<{ errors: Set<string>; isComplete: boolean }> {
   const errors = new Set(
     [...plan.duplicates].map((identity) => `Duplicate Workspace entity identity; both directories retained: ${identity}`),
@@ -137,7 +143,13 @@ async function mirrorPlan(
       putBack()
     })
     if (!unfinished) return
-    await unfinished.readOn()
+    const reading = readOn(context, unfinished)
+    // The user can work while a large video is being read. Only a project that is new here has nothing to show before.
+    if (opensFolder && adoption.newProjectIds.size === 0 && !(await endsSoon(reading))) {
+      const lookAgain = () => context.stopping || context.pending.noteChangeIn(unfinished.directory)
+      return void reading.then(lookAgain, lookAgain)
+    }
+    await reading
     if (!context.stopping) return attemptFolder(unfinished)
     isComplete = false
     left.changedFolders.add(unfinished.directory)
@@ -166,6 +178,19 @@ async function mirrorPlan(
   await mirrorKind('project')
   context.pending.putBack(left)
   return { errors, isComplete }
+}
+
+/** Once at a time, however many scans ask for it. */
+function readOn({ folderReadings }: FolderContext, { directory, readOn: read }: UnfinishedFolder): Promise<void> {
+  const reading = folderReadings.get(directory) ?? read().finally(() => folderReadings.delete(directory))
+  folderReadings.set(directory, reading)
+  return reading
+}
+
+async function endsSoon(reading: Promise<void>): Promise<boolean> {
+  const isOver = new AbortController()
+  const limit = delay(LONGEST_OPENING_MS, false, { signal: isOver.signal, ref: false }).catch(() => false)
+  return Promise.race([reading.then(() => true), limit]).finally(() => isOver.abort())
 }
 
 /**

@@ -86,6 +86,8 @@ export class FolderContext {
   readonly writtenDocuments = new Map<string, WrittenDocument>()
   /** By their paths. Reading one may take many seconds, so it happens outside the folder's turns, and not with every scan. */
   readonly fileReadings = new Map<string, FileReading>()
+  /** By the folders whose files are being read now. */
+  readonly folderReadings = new Map<string, Promise<void>>()
   /** Ends the reading of files when the service stops. */
   reading = new AbortController()
   /** By project, the nodes that have left their canvas and are not in the recycle bin yet. */
