@@ -118,12 +118,12 @@ const compositionDialog = {
   track: {
     base: { en: 'Video', zh: '视频', ja: '動画' },
     overlayLabel: { en: 'Overlay', zh: '叠加', ja: '重ね' },
-    voice: { en: 'Voice', zh: '人声', ja: '音声' },
+    voice: { en: 'Voice', zh: '人声', ja: '声' },
     music: { en: 'Music', zh: '音乐', ja: '音楽' },
     sfx: { en: 'SFX', zh: '音效', ja: '効果音' },
   },
   audioRoles: {
-    voice: { en: 'Voice', zh: '人声', ja: '音声' },
+    voice: { en: 'Voice', zh: '人声', ja: '声' },
     music: { en: 'Music', zh: '音乐', ja: '音楽' },
     sfx: { en: 'Sound effect', zh: '音效', ja: '効果音' },
   },

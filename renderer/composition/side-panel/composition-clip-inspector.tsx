@@ -45,7 +45,7 @@ export function CompositionClipInspector({
         <dl className="col-span-2 grid grid-cols-3 gap-2 rounded-lg bg-card2 p-3">
           <DurationMetric label={t(`${TEXTS}.inspector.duration`)} seconds={getClipDuration(clip)} />
           <DurationMetric label={t(`${TEXTS}.inspector.sourceDuration`)} seconds={getSourceDuration(clip) ?? 0} />
-          <DurationMetric label={t(`${TEXTS}.inspector.plannedDuration`)} seconds={clip.sourceEditorialDurationSeconds} />
+          {!isAudio && <DurationMetric label={t(`${TEXTS}.inspector.plannedDuration`)} seconds={clip.sourceEditorialDurationSeconds} />}
         </dl>
         {isAudio ? (
           <Field label={t(`${TEXTS}.fields.audioRole`)}>
