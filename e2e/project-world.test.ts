@@ -38,6 +38,8 @@ test('a new World takes a preset, and then a style that the user writes', async 
   await button('New style').click()
   await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Wet ink')
   await page.getByRole('textbox', { name: 'Style prompt' }).pressSequentially('Ink on wet ')
+  await page.keyboard.press('Escape')
+  await button('Keep editing').click()
   await button('Save').click()
   await expect.poll(async () => (await readStyle()).profiles).toMatchObject([{ preset: 'noir_suspense' }, { name: 'Wet ink' }])
 

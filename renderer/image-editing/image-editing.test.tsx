@@ -91,16 +91,25 @@ test('an erase on a gradient is ordered once, with a mask as wide as the brush',
 
 test('a painted area and its words are still there when the dialog was closed by mistake', async () => {
   await renderEditing(gradient)
+  const words = page.getByRole('dialog').getByRole('textbox')
+  const comeBack = async (edit: string) => {
+    await userEvent.keyboard('{Escape}')
+    await untilClosed()
+    await openEdit(edit)
+  }
   await openEdit('Repaint')
   await page.getByLabelText('Area to paint on').click()
-  await page.getByRole('dialog').getByRole('textbox').fill('a red umbrella')
-  await userEvent.keyboard('{Escape}')
-  await untilClosed()
-  await openEdit('Repaint')
-  await expect.element(page.getByRole('dialog').getByRole('textbox')).toHaveValue('a red umbrella')
+  await words.fill('a red umbrella')
+  await comeBack('Repaint')
+  await expect.element(words).toHaveValue('a red umbrella')
   const layer = (await page.getByLabelText('Area to paint on').findElement()) as HTMLCanvasElement
   await expect.poll(() => [...layer.getContext('2d')!.getImageData(layer.width / 2, layer.height / 2, 1, 1).data]).toEqual(BLACK)
   await expect.element(button('Repaint area')).toBeEnabled()
+
+  await comeBack('Extend')
+  await words.fill('more sky')
+  await comeBack('Extend')
+  await expect.element(words).toHaveValue('more sky')
 })
 
 test('a photo that a tag turns goes to the model upright, and no heavier than a photo', async () => {

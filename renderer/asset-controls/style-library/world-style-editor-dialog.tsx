@@ -52,7 +52,7 @@ export function WorldStyleEditorDialog(props: WorldStyleEditorDialogProps) {
     return isEdited
   })
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
+    <Dialog open={open} onOpenChange={(next) => (isEdited && !next ? setLeaving(true) : onOpenChange(next))}>
       <DialogContent className="max-h-[calc(100dvh-2rem)] max-w-3xl">
         <div className="flex items-start gap-4 pr-8">
           <DialogHeader className="flex-1">

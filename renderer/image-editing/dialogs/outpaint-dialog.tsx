@@ -10,6 +10,7 @@ import {
 import { CLOUD_IMAGE_EDIT_MODEL_ID } from '#schema/generation/image-edits'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { useEditDraft } from '../edit-drafts'
 import type { SaveMode } from '../edited-node'
 import { commitMaskedEdit } from '../queued-edit-commits'
 import { createOutpaintAssets } from '../results/render-edit-images'
@@ -32,7 +33,7 @@ export function ImageOutpaintDialog({ subject, onClose }: EditDialogProps) {
   const { source, failed } = useEditSource(subject.blobHash)
   const [chosenRatio, setRatio] = useState<string>()
   const [alignment, setAlignment] = useState<OutpaintAlignment>('center')
-  const [prompt, setPrompt] = useState('')
+  const { prompt, edit: editDraft } = useEditDraft('outpaint', subject)
   const ratio = chosenRatio ?? (source ? getDefaultOutpaintRatio(source.size) : '16:9')
   const layout = source && getImageOutpaintLayout(source.size, ratio, alignment)
   const size = usePreviewSize('outpaint', layout?.outputSize)
@@ -85,7 +86,7 @@ export function ImageOutpaintDialog({ subject, onClose }: EditDialogProps) {
         />
         <OutputSize size={layout?.outputSize} />
       </div>
-      <PromptField operation="outpaint" value={prompt} disabled={isBusy} onChange={setPrompt} />
+      <PromptField operation="outpaint" value={prompt} disabled={isBusy} onChange={(next) => editDraft({ prompt: next })} />
       {layout ? (
         <ImageEditingPreview size={size} className="outline outline-border-control outline-dashed">
           <PreviewImage

@@ -9,10 +9,10 @@ import { useEditSource } from '../dialogs/use-edit-source'
 import { usePreviewSize } from '../dialogs/use-preview-size'
 import { type EditDialogProps, useSaving } from '../dialogs/use-saving'
 import { MissingPreview } from '../dialogs/workbench-dialog'
+import { useEditDraft } from '../edit-drafts'
 import type { SaveMode } from '../edited-node'
 import { commitMaskedEdit } from '../queued-edit-commits'
 import { renderUprightInput } from '../results/render-edit-images'
-import { useMaskDraft } from './mask-drafts'
 import { ImageMaskEditor } from './mask-editor'
 import { exportMask } from './mask-strokes'
 
@@ -21,7 +21,7 @@ export function ImageMaskEditDialog({ operation, subject, onClose }: EditDialogP
   const editor = useCanvasEditor()
   const { source, failed } = useEditSource(subject.blobHash)
   const size = usePreviewSize('mask', source?.size)
-  const { prompt, strokes, edit: editDraft } = useMaskDraft(operation, subject)
+  const { prompt, strokes, edit: editDraft } = useEditDraft(operation, subject)
   const offer = useEditOffer(subject.windowId, operation, CLOUD_IMAGE_EDIT_MODEL_ID)
   const cloudModel = useFixedCloudModel(offer, CLOUD_IMAGE_EDIT_MODEL_ID, 'maskedImageEdit')
   const saving = useSaving(commit, onClose, () => t(`canvas.imageEditor.${operation}.saveFailed`))
