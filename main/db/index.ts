@@ -20,7 +20,7 @@ export {
   AssistantHistoryRepository,
   type AssistantConversationState,
 } from './conversations/assistant-history-repository'
-export { CanvasMediaVersionRepository } from './canvas/canvas-media-version-repository'
+export { CanvasMediaVersionRepository, type EarlierVideo } from './canvas/canvas-media-version-repository'
 export { GenerationTaskRepository, type OperationTask } from './canvas/generation-task-repository'
 export { LocalSettingsRepository } from './local-settings-repository'
 export { toOwnerKey } from './owner-key'

@@ -5,6 +5,8 @@ import { ACCESSIBLE_WORKSPACES, type AccessibleWorkspaceIds, WorkspaceScope } fr
 
 type VersionRow = Omit<LocalCanvasMediaVersion, 'generationSnapshot' | 'isCurrent'> & { generationSnapshot: string; isCurrent: number }
 
+export type EarlierVideo = Pick<LocalCanvasMediaVersion, 'id' | 'windowId' | 'blobHash' | 'createdAt'>
+
 const INSERT_VERSION = `INSERT INTO canvas_media_versions (id, project_id, window_id, media_kind, blob_hash, source, mime_type, size_bytes,
     width, height, duration_seconds, generation_run_id, generation_task_id, generation_key, generation_snapshot_json,
     is_current, created_at)
@@ -39,6 +41,16 @@ export class CanvasMediaVersionRepository {
         { projectId, windowId },
       )
       .map(toVersion)
+  }
+
+  /** Newest first, without how they were made, which is most of what is stored of them. The caller has checked the project. */
+  listEarlierVideos(projectId: string): EarlierVideo[] {
+    return this.#db
+      .prepare<[string], EarlierVideo>(
+        `SELECT id, window_id AS windowId, blob_hash AS blobHash, created_at AS createdAt FROM canvas_media_versions
+        WHERE project_id = ? AND media_kind = 'video' AND NOT is_current ORDER BY created_at DESC, id DESC`,
+      )
+      .all(projectId)
   }
 
   /** Adds a version, or updates the one that the same run or blob made before, and makes it the one that the node shows. */

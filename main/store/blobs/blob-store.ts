@@ -143,6 +143,18 @@ export class BlobStore {
     return { blobHash, kind, mimeType, sizeBytes: sizeBytes ?? 0, ...knownMeasures(row), fileName: basename(filePath), filePath, createdAt }
   }
 
+  /** Those of the blobs that `getAssetFile` finds. */
+  findPresentAssets(blobHashes: readonly string[]): Set<string> {
+    const accessible = this.#core.db
+      .prepare<[object], string>(
+        `SELECT DISTINCT blob_hash FROM blob_workspace_refs WHERE blob_hash IN (SELECT value FROM json_each(@blobHashes))
+          AND workspace_id IN (SELECT value FROM json_each(@workspaceIds))`,
+      )
+      .pluck()
+      .all({ blobHashes: JSON.stringify(blobHashes), workspaceIds: JSON.stringify(this.#core.accessibleWorkspaceIds()) })
+    return new Set(this.getExistingAssetFileRows(accessible).keys())
+  }
+
   listAccessibleAssetBlobHashes(): string[] {
     return this.#core.db
       .prepare<[string], string>(

@@ -144,7 +144,7 @@ test('a selection and the canvas that shows it are stored together or not at all
 })
 
 test('finds the videos of the document that is being saved, with the settings that only their tasks know', () => {
-  const { store, projectId } = openProject()
+  const { store, projectId, input } = openProject()
   const [video, upload] = [addTestBlob(store, 'video'), addTestBlob(store, 'upload')]
   const generationSource = { nodeGenerationSettings: { videoModel: 'm' } }
   store.tasks.createGenerationTask('task', 'video', { windowId: 'node', generationSource })
@@ -155,11 +155,14 @@ test('finds the videos of the document that is being saved, with the settings th
     { ...shownNode(upload, { canvasRole: 'external_reference' }, 'video-generation'), id: 'upload' },
     { ...shownNode(upload), id: 'image' },
   ]
-  const histories = store.mediaVersions.listCanvasVideoVersionsForDocument(projectId, { windows })
-  expect([...histories.keys()]).toEqual(['node', 'node_2', 'upload'])
-  expect(histories.get('node')).toMatchObject([{ blobHash: video, width: 1280, generationSnapshot: { generationSource } }])
-  expect(histories.get('node_2')).toMatchObject([{ generationSnapshot: {} }])
-  expect(histories.get('upload')).toEqual([])
+  expect(store.mediaVersions.listEarlierVideos(projectId, { windows })).toEqual(new Map())
+  const list = (windowId: string) => store.mediaVersions.listCanvasMediaVersions(projectId, windowId)
+  expect(list('node')).toMatchObject([{ blobHash: video, width: 1280, generationSnapshot: { generationSource } }])
+  expect(list('node_2')).toMatchObject([{ generationSnapshot: {} }])
+  expect([list('upload'), list('image')]).toEqual([[], []])
+  store.mediaVersions.upsertCanvasMediaVersion(input(upload, { windowId: 'node', mediaKind: 'video' }))
+  const earlier = store.mediaVersions.listEarlierVideos(projectId, { windows })
+  expect([...earlier]).toEqual([['node', [expect.objectContaining({ windowId: 'node', blobHash: video })]]])
 })
 
 test('a kept result joins the history of a node that goes on showing another', () => {

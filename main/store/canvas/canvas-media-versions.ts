@@ -1,6 +1,6 @@
 import { type JsonRecord, readRecord, readString, toList } from '#schema/record-reading'
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
-import type { CanvasMediaVersionRepository } from '../../db'
+import type { CanvasMediaVersionRepository, EarlierVideo } from '../../db'
 import type { CanvasDocuments } from './canvas-documents'
 import { imageBatchVersionInputs } from './image-batch-versions'
 import { listShownCanvasMedia } from './shown-canvas-media'
@@ -30,18 +30,21 @@ export class CanvasMediaVersions {
     return this.#versions.listWindowIds(projectId).flatMap((windowId) => this.#versions.list(projectId, windowId))
   }
 
-  /** The history of each video node, which begins with what the given document shows. */
-  listCanvasVideoVersionsForDocument(projectId: string, document: JsonRecord): Map<string, LocalCanvasMediaVersion[]> {
-    this.#core.requireProject(projectId)
-    const videoNodes = toList(document.windows).filter((node) => readString(node, 'type') === 'video-generation')
-    const windowIds = videoNodes.map((node) => readString(node, 'id')).filter((id) => id !== undefined)
-    const histories = new Map(windowIds.map((windowId): [string, LocalCanvasMediaVersion[]] => [windowId, []]))
-    const known = new Set(this.#versions.listWindowIds(projectId))
-    this.seedCanvasMediaVersionsFromDocument(projectId, document, (windowId) => histories.has(windowId) && !known.has(windowId))
-    for (const version of this.#versions.list(projectId)) {
-      histories.get(version.windowId)?.push(this.restoreCanvasMediaVersionGenerationSnapshot(version))
+  /** What each node of the document has shown before, newest first. Such a history begins with the video that it shows. */
+  listEarlierVideos(projectId: string, document: JsonRecord): Map<string, EarlierVideo[]> {
+    this.seedVideoVersions(projectId, document)
+    const histories = new Map<string, EarlierVideo[]>()
+    for (const video of this.#versions.listEarlierVideos(projectId)) {
+      histories.set(video.windowId, [...(histories.get(video.windowId) ?? []), video])
     }
     return histories
+  }
+
+  seedVideoVersions(projectId: string, document: JsonRecord): void {
+    const known = new Set(this.#versions.listWindowIds(projectId))
+    const isNew = (node: unknown) => readString(node, 'type') === 'video-generation' && !known.has(readString(node, 'id') ?? '')
+    const windows = toList(document.windows).filter(isNew)
+    if (windows.length > 0) this.seedCanvasMediaVersionsFromDocument(projectId, { ...document, windows })
   }
 
   /** The node shows the stored version from then on. The caller saves that in the canvas document. */
