@@ -74,8 +74,10 @@ function describeCalls(steps: readonly ModelMessage[], results: readonly ToolRes
 function newRecords(values: readonly unknown[], earlier: string): JsonRecord[] {
   const found = new Map<string, JsonRecord>()
   const told = new Set<string>()
-  const visit = (value: unknown) => {
-    if (typeof value !== 'object' || value === null) return
+  const visit = (given: unknown) => {
+    if (typeof given !== 'object' || given === null) return
+    // A node's shot or asset stands beside it.
+    const value = isRecord(given) && isRecord(given.references) ? { ...given.references, ...given, references: undefined } : given
     if (isRecord(value)) {
       const names = Object.entries(value).filter(([key, item]) => NAMING.has(key) && ['string', 'number'].includes(typeof item))
       const ids = Object.entries(value).filter(([key, id]) => ID_KEY.test(key) && typeof id === 'string' && !SHORT_LIVED.test(id))
