@@ -129,22 +129,11 @@ async function start(logs: Logs) {
   try {
     const browserStarts = new Promise<void>((resolve) => windows.on('starting', resolve))
     const opened = window.open()
-    // The services' code is read while the browser starts, which takes longer, and not before: reading it holds up everything else.
-    const studio = Promise.race([browserStarts, opened]).then(() => import('./studio'))
-    const [{ startStudio }] = await Promise.all([studio, opened])
-    await startStudio({
-      rootFolder,
-      info,
-      life,
-      logs,
-      dialogs,
-      server,
-      bridge,
-      windows,
-      window,
-      saveHandshake,
-      saveLastEdits,
-    })
+    // The services are built while the browser starts, which takes longer, and not before: reading their code holds up everything else.
+    await Promise.race([browserStarts, opened])
+    const { startStudio } = await import('./studio')
+    const platform = { rootFolder, info, life, logs, dialogs, server, bridge, windows, window, saveHandshake, saveLastEdits }
+    await Promise.all([opened, startStudio(platform)])
     // First of all steps from now on: nothing can be edited any more while the services end.
     closeWindowsLast()
     life.beforeQuit('windows', closeWindows)

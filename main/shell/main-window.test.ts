@@ -9,6 +9,7 @@ const INTERFACE = 'http://interface/'
 function prepare() {
   const opened: { shows: string; close: () => void }[] = []
   const log: string[] = []
+  const loads: string[] = []
   const behaviour = { canOpen: true, loads: Promise.resolve() as Promise<void>, whenClosed: () => {} }
   const endWithoutWindow = vi.fn(async () => {})
   const warn = vi.fn()
@@ -29,6 +30,7 @@ function prepare() {
     }
     opened.push(state)
     const load = (content: string) => async () => {
+      loads.push(content)
       await behaviour.loads
       state.shows = content
     }
@@ -58,7 +60,7 @@ function prepare() {
     endWithoutWindow,
   })
   const shown = () => opened.map(({ shows }) => shows)
-  return { window, opened, log, shown, behaviour, endWithoutWindow, warn, hearers }
+  return { window, opened, log, loads, shown, behaviour, endWithoutWindow, warn, hearers }
 }
 
 test('a new window shows what the program has to show by then', async () => {
@@ -91,14 +93,16 @@ test('a window that has just closed is not asked to save once more, which would 
   expect(heard).toHaveReturned()
 })
 
-test('a second start while the window opens gets the same one, and the interface replaces its start-up page', async () => {
-  const { window, shown, behaviour } = prepare()
-  let goOn = () => {}
-  behaviour.loads = new Promise((resolve) => (goOn = resolve))
-  const all = [window.open(), window.bringForward(), window.showInterface('ready')]
-  goOn()
-  await Promise.all(all)
-  expect(shown()).toEqual([INTERFACE])
+test('a window that opens when the data is ready shows the interface at once, also to a second start', async () => {
+  const { window, loads } = prepare()
+  await Promise.all([window.open(), window.bringForward(), window.showInterface('ready')])
+  expect(loads).toEqual([INTERFACE])
+})
+
+test('a window that opens after start-up has failed keeps telling why, whatever becomes ready later', async () => {
+  const { window, loads } = prepare()
+  await Promise.all([window.open(), window.showFailure(new Error('no data')), window.showInterface('ready')])
+  expect(loads).toEqual(['no data'])
 })
 
 test('a window that was lost is replaced, but not for ever', async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { AppInfo } from '../platform/app-life'
 import { PAGE_SCRIPT_FAILED, type ScriptBridge } from '../platform/bridge'
 import type { AppWindow } from '../platform/windows/app-window'
@@ -26,15 +27,26 @@ interface Deps {
 export type StartupOutcome = 'ready' | 'database-recovery'
 
 const LOOK = { width: 1440, height: 900, title: 'TovanStudio', backgroundColor: '#0f1014' }
+/** Most starts are through before the start-up page could be read. It would only flicker. */
+const START_UP_PAGE_AFTER_MS = 250
 /** A browser that is lost more often than this within a minute is broken, and starting it again won't help. */
 const MOST_LOSSES = 3
 /** Requests to which "not found" is an ordinary answer. The browser calls it an error, which would crowd real ones out of a report. */
 const EXPECTED_MISS = /[?&]cacheOnly=1|\/favicon\.ico$/
 
-/** The one window in which the interface runs. It shows the start-up page, then the interface, or why start-up failed. */
+type State = 'booting' | StartupOutcome | 'failed'
+
+/**
+ * The one window in which the interface runs, or which tells why start-up failed. Until either is known it is empty for a moment,
+ * and then shows the start-up page.
+ */
 export class MainWindow {
   readonly #deps: Deps
-  #state: 'booting' | StartupOutcome | 'failed' = 'booting'
+  #state: State = 'booting'
+  /** What the last window has been filled with. */
+  #shown: State | undefined
+  #endBooting = () => {}
+  readonly #booted = new Promise<void>((resolve) => (this.#endBooting = resolve))
   #failure: unknown
   #window: AppWindow | undefined
   #opening: Promise<AppWindow> | undefined
@@ -69,13 +81,11 @@ export class MainWindow {
     }
   }
 
-  /** From now on the window shows the interface. */
+  /** From now on the window shows the interface, unless it already tells why there is none. */
   async showInterface(outcome: StartupOutcome): Promise<void> {
-    // A window that is just opening gets the start-up page first.
-    await this.#opening?.catch(() => {})
+    if (this.#state === 'failed') return
     this.#state = outcome
-    if (this.#window) await this.#loadRenderer(this.#window, outcome)
-    else await this.open()
+    await this.#showState()
   }
 
   /** Shows why start-up has ended. Never rejects. */
@@ -84,9 +94,7 @@ export class MainWindow {
     this.#failure = failure
     this.#deps.logs.startup.error('startup-failed', failure)
     try {
-      const isOpen = this.#window !== undefined
-      const window = this.#window ?? (await this.open())
-      if (isOpen) await this.#loadFailure(window)
+      const window = await this.#showState()
       await window.show()
     } catch (error) {
       this.#deps.logs.startup.error('startup-failure-page-failed', error)
@@ -108,17 +116,31 @@ export class MainWindow {
   }
 
   async #create(): Promise<AppWindow> {
-    const { bridge, windows, info } = this.#deps
+    const { bridge, windows } = this.#deps
     const window = await bridge.openWindow((pageScript) => windows.open({ ...LOOK, pageScript }))
     this.#installDiagnostics(window)
     this.#window = window
     window.on('closed', () => {
       if (this.#window === window) this.#window = undefined
     })
-    if (this.#state === 'booting') await window.fill(startupPageHtml({ locale: info.locale }))
-    else if (this.#state === 'failed') await this.#loadFailure(window)
-    else await this.#loadRenderer(window, this.#state)
+    await Promise.race([this.#booted, sleep(START_UP_PAGE_AFTER_MS)])
+    await this.#fill(window)
     return window
+  }
+
+  async #showState(): Promise<AppWindow> {
+    this.#endBooting()
+    const window = await this.open()
+    if (this.#shown !== this.#state) await this.#fill(window)
+    return window
+  }
+
+  async #fill(window: AppWindow): Promise<void> {
+    const state = this.#state
+    if (state === 'booting') await window.fill(startupPageHtml({ locale: this.#deps.info.locale }))
+    else if (state === 'failed') await this.#loadFailure(window)
+    else await this.#loadRenderer(window, state)
+    this.#shown = state
   }
 
   async #loadRenderer(window: AppWindow, outcome: StartupOutcome): Promise<void> {
