@@ -68,6 +68,14 @@ test('of two characters with the same automatic voice, the first keeps it in a s
   expect(second).not.toBe(firstVoice.id)
 })
 
+test('in a world with more women than voices, everybody keeps theirs over a start', () => {
+  const { store, worldId } = openWorld()
+  const women = DEFAULT_VOICE_CATALOG.filter(({ gender }) => gender === 'female')
+  const voices = [...women, ...women.slice(0, 5)].map((voice) => createCharacterVoiceProfile(voice, 'automatic'))
+  for (const [position, voice] of voices.entries()) addStoredCharacter(store, worldId, `Ann ${position + 10}`, 'female', voice)
+  expect(store.characters.repairAutomaticVoiceProfiles()).toBe(0)
+})
+
 test('repairs outdated, repeated and missing voices of every world once', () => {
   const { store, worldId } = openWorld()
   const other = store.worlds.createWorld({ name: 'Reed valley' }).id

@@ -72,8 +72,12 @@ export function settleCharacterVoices<Character extends ArrivingCharacter>(world
     const match = { worldId, name: character.name, gender: trustedGender(character.gender ?? null, voice), dna: character.dna }
     const gender = resolveCharacterGender(match)
     const takenIds = listTakenVoiceIds(settled, character.dna)
-    const isKept = voice && (isChosenByUser(voice) || (isCurrent(voice, gender) && !takenIds.includes(voice.id ?? '')))
-    const voiceProfile = isKept ? character.voiceProfile : chooseVoice({ ...match, gender }, takenIds)
+    const isTaken = (id = '') => takenIds.includes(id)
+    const isFitting = voice !== null && isCurrent(voice, gender)
+    const isKept = voice && (isChosenByUser(voice) || (isFitting && !isTaken(voice.id)))
+    const chosen = isKept ? character.voiceProfile : chooseVoice({ ...match, gender }, takenIds)
+    // When none is left that nobody has, the next episode goes on with the voice of the last one.
+    const voiceProfile = isFitting && isTaken(readString(chosen, 'id')) ? character.voiceProfile : chosen
     const complete = { ...character, gender, voiceProfile }
     settled.push(complete)
     return complete
