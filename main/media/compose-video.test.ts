@@ -1,7 +1,8 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Entry, open } from 'yauzl'
+import { findFfmpeg } from '../platform/programs'
 import { openTestStore } from '../store/test-store'
 import { createMediaTools } from '.'
 import { normalizeMediaExportFileName } from '#schema/media-export-name'
@@ -167,6 +168,24 @@ test('sound that begins late in its file, or pauses there, stays with its pictur
   const blobHash = await add('call.webm', ...inputs, '-af', "aselect='between(t,1,2)+between(t,3,4)'", '-deadline', 'realtime')
   await media.composeStoredVideo({ clips: [{ blobHash, trimStart: 0, trimEnd: 5 }], width: 160, height: 90 }, destination)
   expect(listHeardSeconds(destination)).toEqual([1, 3])
+})
+
+test('a film of more clips than one command can name on Windows has all their sounds', async () => {
+  const { media, add, destination } = openStudio()
+  if (process.platform !== 'win32') {
+    const program = makeMedia('ffmpeg')
+    writeFileSync(program, `#!/bin/sh\nline="$0 $*"\n[ \${#line} -lt 32767 ] && exec '${findFfmpeg()}' "$@"\n`)
+    chmodSync(program, 0o755)
+    vi.stubEnv('TOVAN_FFMPEG_PATH', program)
+    onTestFinished(() => void vi.unstubAllEnvs())
+  }
+  const blobHash = await add('voice.wav', '-f', 'lavfi', '-i', 'sine=d=1')
+  const clips = Array.from({ length: 400 }, (_, index) => index / 100).map((startOffset) => ({
+    ...{ blobHash, mediaKind: 'audio' as const, track: 100, trimStart: 0, trimEnd: 0.01, volume: 0.5 },
+    startOffset: startOffset < 2 ? startOffset : startOffset + 1,
+  }))
+  await media.composeStoredVideo({ clips, width: 160, height: 90 }, destination)
+  expect(listHeardSeconds(destination)).toEqual([0, 1, 3, 4])
 })
 
 test('a picture that begins later than its sound stays with it', async () => {

@@ -1,6 +1,6 @@
 import { access, constants, writeFile } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
-import type { ComposeVideoClip } from '#schema/canvas/composition/composition-clip'
+import { type ComposeVideoClip, getCompositionDuration } from '#schema/canvas/composition/composition-clip'
 import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
 import { toEvenDimension } from '#schema/canvas/composition/export-presets'
 import { withPlainOpening } from '#schema/canvas/composition/main-track'
@@ -28,6 +28,11 @@ export interface TimelineOutputOptions extends PictureFormat {
 }
 
 type FileClip = ComposeVideoClip & { filePath: string }
+
+/** Windows starts no program with more than 32,767 characters of arguments. */
+const LONGEST_NAMES = 28_000
+/** Quotes, blanks and the switches of an input. */
+const ROOM_BESIDE_NAME = 12
 
 export interface CompositionRun {
   /** Stops the work, which then fails with the signal's reason. A film that is already being stored is finished. */
@@ -113,7 +118,8 @@ export async function composeTimelineClips(
 
   const listPath = join(folder, 'stretches.txt')
   await writeFile(listPath, list.join('\n'))
-  const sound = buildSoundFilter(clips, ({ filePath }) => withSound.has(filePath), 1)
+  const sounding = clips.filter(({ filePath }) => withSound.has(filePath))
+  const sound = await prepareSound(clips, sounding, folder, signal)
   const output = [
     ...['-map', '0:v', '-map', '[outa]', '-c:v', 'copy', '-c:a', 'aac', ...(audioBitrate ? ['-b:a', audioBitrate] : [])],
     ...['-movflags', '+faststart', outputPath],
@@ -121,6 +127,40 @@ export async function composeTimelineClips(
   // Older versions on Windows find the listed files beside the list only by "/".
   const pictures = ['-f', 'concat', '-i', listPath.replaceAll(sep, '/')]
   await runGraph(folder, { ...sound, inputs: [...pictures, ...sound.inputs] }, output, signal)
+}
+
+/** Beside the film's pictures as first input. When one command can't name all files, groups of them are mixed before. */
+async function prepareSound(
+  clips: readonly TimelineClip[],
+  sounding: readonly TimelineClip[],
+  folder: string,
+  signal?: AbortSignal,
+): Promise<FilterGraph> {
+  const groups = groupByNames(sounding)
+  if (groups.length <= 1) return buildSoundFilter(clips, (clip) => sounding.includes(clip), 1)
+  const mixes: TimelineClip[] = []
+  for (const [index, group] of groups.entries()) {
+    const filePath = join(folder, `sound-${index}.wv`)
+    const graph = buildSoundFilter(clips, (clip) => group.includes(clip), 0)
+    await runGraph(folder, graph, ['-map', '[outa]', '-c:a', 'wavpack', filePath], signal)
+    mixes.push({ blobHash: '', filePath, mediaKind: 'audio', trimStart: 0, trimEnd: getCompositionDuration(clips) })
+  }
+  return buildSoundFilter(mixes, () => true, 1)
+}
+
+function groupByNames(clips: readonly TimelineClip[]): TimelineClip[][] {
+  const groups: TimelineClip[][] = []
+  let room = 0
+  for (const clip of clips) {
+    const length = clip.filePath.length + ROOM_BESIDE_NAME
+    if (room < length) {
+      groups.push([])
+      room = LONGEST_NAMES
+    }
+    groups.at(-1)?.push(clip)
+    room -= length
+  }
+  return groups
 }
 
 /** One after another, at the size and frame rate of the first. */
