@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { link, rename } from 'node:fs/promises'
+import { link, rename, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { newFolder } from '../test-folder'
 import { moveWithoutOverwrite } from './safe-move'
 
@@ -34,4 +34,13 @@ test('a folder that cannot be renamed moves piece by piece, and all goes back wh
   vi.mocked(link).mockRejectedValueOnce({ code: 'UNKNOWN' })
   await moveWithoutOverwrite(path('source'), path('target'))
   expect([readFileSync(path('target/inner/b'), 'utf8'), existsSync(path('source'))]).toEqual(['source/inner/b', false])
+})
+
+test('on Windows a file that a virus scanner holds for a moment moves all the same', async () => {
+  const path = createTree()
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
+  onTestFinished(() => platform.mockRestore())
+  vi.mocked(unlink).mockRejectedValueOnce({ code: 'EBUSY' })
+  await moveWithoutOverwrite(path('source/a'), path('moved'))
+  expect([existsSync(path('source/a')), readFileSync(path('moved'), 'utf8')]).toEqual([false, 'source/a'])
 })

@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import { constants, copyFile, link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
+import { retryWhileShared } from '../../platform/shared-files'
 import { hashFile } from '../../store/blobs/blob-files'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { errorCode, listEntries, lstatOrNull, pathExists } from './file-status'
@@ -45,11 +46,12 @@ async function moveFile(source: string, target: string, before: Stats): Promise<
     if (!holds(await lstat(source), before) || !holds(await lstat(target), created)) {
       throw failure('EBUSY', 'File changed during the move; no original was deleted.')
     }
-    await unlink(source)
+    await retryWhileShared(() => unlink(source))
   } catch (error) {
     await undo(error, 'Safe move failed; retained files need reconciliation.', async () => {
       // When the source is gone or is another file, the target is the only copy.
-      if (isSameFile(await lstatOrNull(source), before) && isSameFile(await lstatOrNull(target), created)) await unlink(target)
+      if (isSameFile(await lstatOrNull(source), before) && isSameFile(await lstatOrNull(target), created))
+        await retryWhileShared(() => unlink(target))
     })
   }
 }
@@ -69,7 +71,7 @@ async function moveDirectory(source: string, target: string, before: Stats): Pro
     if (!isSameFile(await lstat(source), before)) throw failure('EBUSY', 'Source directory changed during the move.')
     // Windows replaces no folder at all, so there the name needs no holding.
     if (process.platform === 'win32') await rmdir(target)
-    await rename(source, target).catch(async (error: unknown) => {
+    await retryWhileShared(() => rename(source, target)).catch(async (error: unknown) => {
       if (!NO_FOLDER_RENAME.includes(errorCode(error))) throw error
       await mkdir(target, { recursive: true })
       if ((await readdir(target)).length > 0) throw failure('EEXIST', 'Restore destination was changed by another process.')
