@@ -72,7 +72,8 @@ async function writeCanvas(context: FolderContext, folder: ProjectFolder, docume
     const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas, (hash) =>
       noteWriting(context, id, { [hash]: '' }),
     )
-    if (written.hash !== canvas?.hash) context.pending.noteWrite(id, performance.now() - startedAt)
+    const isNew = written.hash !== canvas?.hash
+    context.pending.noteDocument(id, written.sizeBytes, isNew ? performance.now() - startedAt : undefined)
     context.writtenDocuments.set(entityIdentity('project', id), { ...written, editedAt: updatedAt })
     manifest.canvasHash = written.hash
   }

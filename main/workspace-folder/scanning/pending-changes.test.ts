@@ -13,7 +13,7 @@ test('what takes long to write waits for a pause in its edits, but not for ever,
   const taken: string[][] = []
   const pending = new PendingChanges(() => taken.push([...pending.take({ onlyDue: true }).dirty.project]))
   const edit = (id: string) => pending.markDirty('project', id, { canWait: true })
-  pending.noteWrite('serial', 1000)
+  pending.noteDocument('serial', 1_000_000, 1000)
   edit('serial')
   edit('short')
   vi.advanceTimersByTime(400)
@@ -35,6 +35,16 @@ test('what takes long to write waits for a pause in its edits, but not for ever,
     vi.advanceTimersByTime(1000)
   }
   expect(taken).toHaveLength(4)
+
+  // A fast drive isn't written to all the time, either.
+  pending.noteDocument('serial', 60_000_000, 100)
+  vi.advanceTimersByTime(60_000)
+  taken.length = 0
+  edit('serial')
+  vi.advanceTimersByTime(29_000)
+  expect(taken).toEqual([])
+  vi.advanceTimersByTime(1000)
+  expect(taken).toEqual([['serial']])
 })
 
 test('a quit leaves a long write to the next start, for which the old file is nobody’s edit', async () => {

@@ -7,6 +7,8 @@ const RETRY_DELAY_MS = 15_000
 /** How much longer than the last write of its document an entity is to be left alone before the next one. */
 const PAUSE_PER_WRITE = 5
 const LONGEST_PAUSE_MS = 60_000
+/** What a large document may write in a day of edits with short pauses, or it would wear out the drive. */
+const MOST_BYTES_PER_MS = 2000
 /** How many pauses an entity waits at most while one edit follows the other. */
 const MOST_PAUSES = 10
 
@@ -34,8 +36,8 @@ interface Edits {
 export class PendingChanges {
   readonly #onDue: () => void
   readonly #edits: Record<EntityKind, Map<string, Edits>> = { project: new Map(), world: new Map() }
-  /** By entity, how long the last write of its document took. */
-  readonly #writeMs = new Map<string, number>()
+  /** By entity, its document's size and how long the last write took. */
+  readonly #documents = new Map<string, { sizeBytes: number; writeMs: number }>()
   #request = emptyRequest()
   #timer: NodeJS.Timeout | undefined
   #retryTimer: NodeJS.Timeout | undefined
@@ -47,7 +49,8 @@ export class PendingChanges {
   /** What `canWait` waits for a pause in the edits. Otherwise other files have changed already, and the document must follow them. */
   markDirty(kind: EntityKind, id: string, { canWait = false } = {}): void {
     const now = Date.now()
-    const pause = Math.min(this.getWriteMs(id) * PAUSE_PER_WRITE, LONGEST_PAUSE_MS)
+    const sizeBytes = this.#documents.get(id)?.sizeBytes ?? 0
+    const pause = Math.min(Math.max(this.getWriteMs(id) * PAUSE_PER_WRITE, sizeBytes / MOST_BYTES_PER_MS), LONGEST_PAUSE_MS)
     const { firstAt, dueAt } = this.#edits[kind].get(id) ?? { firstAt: now, dueAt: Number.POSITIVE_INFINITY }
     const isDue = !canWait || dueAt <= now
     this.#edits[kind].set(id, { firstAt, dueAt: isDue ? now : Math.min(now + pause, firstAt + pause * MOST_PAUSES) })
@@ -69,12 +72,13 @@ export class PendingChanges {
     this.#schedule()
   }
 
-  noteWrite(id: string, durationMs: number): void {
-    this.#writeMs.set(id, durationMs)
+  /** Without a duration for one that was only looked at. */
+  noteDocument(id: string, sizeBytes: number, writeMs = this.getWriteMs(id)): void {
+    this.#documents.set(id, { sizeBytes, writeMs })
   }
 
   getWriteMs(id: string): number {
-    return this.#writeMs.get(id) ?? 0
+    return this.#documents.get(id)?.writeMs ?? 0
   }
 
   /** Whether the store has changed it, and its pause isn't over. */
