@@ -1,9 +1,21 @@
 import { renameSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { readReferenceFileDetail } from '#schema/generation/error-details'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
 import { VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
-import { KieVideoProvider, OtherMediaProvider, prepareSeedanceReferenceAudioBudget, RunwayVideoProvider, VolcengineVideoProvider } from '.'
+import { makeSamplePicture } from '../../stand-ins/sample-media'
+import {
+  KieImageProvider,
+  KieVideoProvider,
+  OpenAIImageProvider,
+  OtherMediaProvider,
+  prepareSeedanceReferenceAudioBudget,
+  RunwayVideoProvider,
+  SeedreamImageProvider,
+  VolcengineVideoProvider,
+} from '.'
+import { MB } from './provider-http'
 import { failureOf, requestsOf, startTestProviders } from './test-providers'
 
 const REQUEST: VideoGenerationRequest = { prompt: 'Two sisters quarrel.', durationSeconds: 4, resolution: '480p' }
@@ -163,4 +175,26 @@ test('a picture that both lists of a request name goes to OpenRouter once', asyn
   const request = { ...REQUEST, referenceImages: pictures, referenceMedia: pictures }
   await new OtherMediaProvider(t.services, 'openrouter').generateVideo(request)
   expect(requestsOf(t.mediaProtocols, 'submit')[0]!.json).toMatchObject({ input_references: [{ type: 'image_url' }] })
+})
+
+test('a file that is too large is named with the limit, whichever provider was to get it, before anything is paid', async () => {
+  const t = await startTestProviders({ hasUploadService: true })
+  const blobHash = await t.add(
+    'image',
+    'image/png',
+    Buffer.concat([await makeSamplePicture({ width: 64, height: 64, label: '' }), Buffer.alloc(51 * MB)]),
+  )
+  const referenceImages = [{ blobHash, ...character('Ana') }]
+  const failures = [
+    new KieImageProvider(t.services).generateImage({ prompt: 'A', referenceImages }),
+    new OpenAIImageProvider(t.services).generateImage({ prompt: 'A', referenceImages }),
+    new SeedreamImageProvider(t.services).generateImage({ prompt: 'A', referenceImages }),
+    new KieVideoProvider(t.services).generateVideo({ ...REQUEST, referenceImages }),
+    new VolcengineVideoProvider(t.services).generateVideo({ ...REQUEST, referenceImages }),
+  ].map(failureOf)
+  const told = (await Promise.all(failures)).map(({ code, detail = '' }) => ({ code, ...readReferenceFileDetail(detail) }))
+  expect(told).toEqual(
+    [30, 50, 10, 30, 30].map((limitMegabytes) => ({ code: 'GENERATION_REFERENCE_TOO_LARGE', name: 'Ana', limitMegabytes })),
+  )
+  expect(t.ledger.charges).toEqual([])
 })

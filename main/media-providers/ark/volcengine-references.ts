@@ -11,7 +11,7 @@ import {
   parseReferenceDataUrl,
   pathReader,
 } from '../references/reference-media'
-import type { ReferenceUploadInput } from '../references/reference-upload'
+import { MAX_REFERENCE_UPLOAD_BYTES, type ReferenceUploadInput, referenceTooLarge } from '../references/reference-upload'
 import { VolcengineVideoProviderError } from './volcengine-errors'
 
 /** `content` is an address that Ark can read, or what must be given one. */
@@ -70,6 +70,8 @@ export function prepareVolcengineReference(reference: KindedReference, store: Lo
   }
   const file = store.blobs.getAssetFile(blobHash)
   if (!file) throw new VolcengineVideoProviderError(`Reference media ${blobHash} is unavailable locally.`)
+  const limit = MAX_REFERENCE_UPLOAD_BYTES[kind]
+  if (file.sizeBytes > limit) throw referenceTooLarge(reference, file.fileName, limit)
   const mimeType = normalizeReferenceMimeType(kind, file)
   return { ...reference, content: { kind, mimeType, fileName: file.fileName, blobHash, currentPath: pathReader(store, file) } }
 }

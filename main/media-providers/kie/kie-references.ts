@@ -20,6 +20,7 @@ import {
   MAX_REFERENCE_UPLOAD_BYTES,
   type ReferenceUploader,
   type ReferenceUploadInput,
+  referenceTooLarge,
   resolveReferenceUrls,
 } from '../references/reference-upload'
 import { KieVideoProviderError } from './kie-errors'
@@ -69,7 +70,7 @@ async function prepareLocalReferenceMedia(reference: VideoReference, blobHash: s
   if (!storedType?.startsWith(`${kind}/`)) throw new KieVideoProviderError(`Reference asset ${blobHash} is not valid ${kind} media.`)
   const { size } = await stat(filePath)
   const limit = MAX_REFERENCE_UPLOAD_BYTES[kind]
-  if (size > limit) throw new KieVideoProviderError(`Reference ${kind} ${blobHash} is larger than ${limit} bytes.`)
+  if (size > limit) throw referenceTooLarge(reference, file.fileName, limit)
   const cut = kind === 'audio' ? await prepareKieReferenceAudio(filePath) : null
   if (!cut && size < 1000) throw new KieVideoProviderError(`Reference media ${blobHash} was unexpectedly small.`)
   if (cut) logKie('video', 'info', 'uploadReferenceAudio:normalized', { blobHash, originalDurationSeconds: cut.sourceSeconds })

@@ -8,6 +8,7 @@ import { imageExtension } from '../image-answer'
 import { MB, toWebAddress } from '../provider-http'
 import { minReferenceImageBytes } from '../references/local-reference-image'
 import { mimeTypeFromFileName } from '../references/reference-media'
+import { referenceTooLarge } from '../references/reference-upload'
 import { type ImageFile, OpenAIImageProviderError } from './openai-image-request'
 
 const MAX_REFERENCE_BYTES = 50 * MB
@@ -18,7 +19,7 @@ export async function resolveReferenceImage(reference: ImageReference, index: nu
   const { source, data, mimeType, fileName } = await readReference(reference, services)
   if (data.length < minReferenceImageBytes(reference))
     throw new OpenAIImageProviderError(`Reference image ${source} was unexpectedly small.`)
-  if (data.length > MAX_REFERENCE_BYTES) throw new OpenAIImageProviderError(`Reference image ${source} exceeds 50 MB.`)
+  if (data.length > MAX_REFERENCE_BYTES) throw referenceTooLarge(reference, fileName, MAX_REFERENCE_BYTES)
   return { data, mimeType, fileName: createReferenceFileName(reference.label?.trim() || fileName, index, mimeType) }
 }
 

@@ -4,7 +4,7 @@ import type { LocalStore } from '../../store'
 import type { ProviderErrorKind } from '../provider-errors'
 import { isMask } from '../request-values'
 import { mimeTypeFromFileName, pathReader } from './reference-media'
-import type { ReferenceUploadInput } from './reference-upload'
+import { type ReferenceUploadInput, referenceTooLarge } from './reference-upload'
 
 /** A mask is two colours and packs into next to nothing. */
 export function minReferenceImageBytes(reference: ImageReference): number {
@@ -25,7 +25,7 @@ export function prepareReferenceImage(
   const { fileName, sizeBytes } = file
   const mimeType = normalizeMimeType(file.mimeType) ?? mimeTypeFromFileName(fileName)
   if (!mimeType?.startsWith('image/')) throw new Kind(`Reference asset ${blobHash} is not an image.`)
-  if (sizeBytes > maxBytes) throw new Kind(`Reference image ${blobHash} is larger than ${maxBytes} bytes.`)
+  if (sizeBytes > maxBytes) throw referenceTooLarge(reference, fileName, maxBytes)
   if (sizeBytes < minReferenceImageBytes(reference)) throw new Kind(`Reference image ${blobHash} was unexpectedly small.`)
   return { kind: 'image', mimeType, fileName, blobHash, currentPath: pathReader(store, file) }
 }

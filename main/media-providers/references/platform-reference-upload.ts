@@ -13,6 +13,7 @@ import {
   noUploadService,
   type ReferenceUploader,
   type ReferenceUploadInput,
+  referenceTooLarge,
   referenceUploadConcurrency,
   runWithConcurrency,
 } from './reference-upload'
@@ -116,7 +117,7 @@ async function prepareReferenceUpload(input: ReferenceUploadInput) {
   const size = 'data' in input ? input.data.length : (await stat(input.currentPath())).size
   if (size === 0) throw new Error(`Reference ${kind} ${fileName} was unexpectedly small.`)
   const limit = MAX_REFERENCE_UPLOAD_BYTES[kind]
-  if (size > limit) throw new Error(`Reference ${kind} ${fileName} is larger than ${limit} bytes.`)
+  if (size > limit) throw referenceTooLarge({}, fileName, limit)
   return { content_type: mimeType, file_name: fileName, kind, sha256: await hashReference(input), size_bytes: size }
 }
 

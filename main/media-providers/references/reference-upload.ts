@@ -1,4 +1,5 @@
-import type { ReferenceMediaKind } from '#schema/generation/media-requests'
+import { formatReferenceFileDetail } from '#schema/generation/error-details'
+import type { ReferenceMediaKind, VideoReference } from '#schema/generation/media-requests'
 import { clamp } from '#schema/record-reading'
 import { FinalProviderError } from '../provider-errors'
 import { MB } from '../provider-http'
@@ -20,6 +21,16 @@ const NO_UPLOAD_SERVICE = 'REFERENCE_UPLOAD_SERVICE_MISSING'
 export function noUploadService(what: string): Error {
   const message = `${what} can reach this provider only through the reference upload service. Set TOVAN_CLOUD_API_URL to its address. Nothing was submitted or paid.`
   return new FinalProviderError(`[${NO_UPLOAD_SERVICE}] ${message}`, { code: NO_UPLOAD_SERVICE })
+}
+
+/** Nothing was submitted or paid. The interface reads from the message which file it is. */
+export function referenceTooLarge(
+  { referenceName, label }: Pick<VideoReference, 'referenceName' | 'label'>,
+  fileName: string,
+  maxBytes: number,
+): Error {
+  const detail = { name: referenceName ?? label ?? fileName, limitMegabytes: maxBytes / MB }
+  return new FinalProviderError(formatReferenceFileDetail(detail), { code: 'GENERATION_REFERENCE_TOO_LARGE' })
 }
 
 /** Addresses keep their places, and all the rest is uploaded in one batch. */
