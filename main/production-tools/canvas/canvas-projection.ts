@@ -1,3 +1,4 @@
+import { withoutReplacedWork } from '#schema/canvas/replaced-work'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 
 export interface ProjectionOptions {
@@ -33,7 +34,7 @@ export function readCanvasProjection(document: JsonRecord | null, revision: numb
     totalNodes: nodes.length,
     totalMatches: matches.length,
     nodeCounts: countNodes(nodes),
-    nodes: view === 'nodes' ? page : page.map(summarizeNode),
+    nodes: page.map((node): JsonRecord => (view === 'nodes' ? showNode(node) : summarizeNode(node))),
     missingWindowIds: windowIds?.filter((windowId) => !nodes.some(({ id }) => id === windowId)),
     nextOffset: end < matches.length ? end : undefined,
     instructions: PARTIAL_READ,
@@ -68,6 +69,8 @@ export function countNodes(nodes: readonly JsonRecord[]): Record<string, number>
   for (const type of nodes.map((node) => textOf(node.type) || 'unknown')) counts.set(type, (counts.get(type) ?? 0) + 1)
   return Object.fromEntries(counts)
 }
+
+const showNode = (node: JsonRecord) => ({ ...node, data: withoutReplacedWork(toRecord(node.data)) })
 
 function summarizeNode({ id, type, title, data }: JsonRecord) {
   const { worldId, entityId, shotId } = toRecord(data)

@@ -107,7 +107,7 @@ export function buildEpisodeScript(
     scenes: listAssets('scene'),
     props: listAssets('prop'),
   }
-  return { script, episodeShotsSignature, ...keepReplacedStoryboard(stored, script, isAnother) }
+  return { script, episodeShotsSignature, ...keepReplacedStoryboard(stored, script) }
 }
 
 function carryAgentChanges(script: GeneratedScript, { shots, assets }: EpisodeContents, hasOtherAssets: boolean): GeneratedScript {

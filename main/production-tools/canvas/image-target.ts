@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { replacePrompt } from '#schema/canvas/replaced-prompt'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { cutText, type JsonRecord, readString, toRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
@@ -43,7 +44,7 @@ export function ensureMcpImageCanvasWindow(
   const aspectRatioId = request.aspectRatio ?? readString(node.data, 'aspectRatioId') ?? '16:9'
   queueOnNode(store, canvas, { ...node, title: node.title || createImageTitle(request) }, taskId, {
     // The panel composes the prompt anew for each picture, but an asset's sheet only tools can write.
-    prompt: (source.worldAssetTarget ? undefined : readString(source, 'originalPrompt')) ?? request.prompt,
+    ...replacePrompt(node.data, (source.worldAssetTarget ? undefined : readString(source, 'originalPrompt')) ?? request.prompt),
     worldId: source.worldId,
     aspectRatioId,
     generationAspectRatioId: aspectRatioId,

@@ -223,20 +223,42 @@ test("what the user has corrected in the storyboard stays through an agent's cha
   expect(readShots()[0]).toMatchObject({ visualDescription: 'By my own hand', finalPrompt: '@Ann waits' })
 })
 
-test('a corrected storyboard that an agent has replaced is kept for undo, through the further changes of the agent', async () => {
-  const { store, call, projectId, episodeId, canvas, node, ids } = await openSharedFilm()
+test.each([
+  { what: 'storyboard', replaces: 'replace_episode_shots' },
+  { what: 'prompt in a storyboard', replaces: 'update_shot' },
+])("the user's $what that an agent replaces is kept for undo, through the agent's other changes", async ({ replaces }) => {
+  const { store, call, projectId, episodeId, shotIds, canvas, node, ids } = await openSharedFilm()
   const { script } = asNode(node(ids.script), 'script')!.data
-  const own = { ...script!, shots: script!.shots.map((shot) => ({ ...shot, visualDescription: 'By my own hand' })) }
+  const own = { ...script!, shots: script!.shots.map((shot) => ({ ...shot, finalPrompt: 'By my own hand' })) }
   const windows = canvas().windows.map((window) =>
     window.id === ids.script ? { ...window, data: { ...window.data, script: own } } : window,
   )
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+  const listReplaced = () => listAgentReplacements(canvas()).filter(({ windowId }) => windowId === ids.script)
+  await call('update_shot', { shotId: shotIds[0], durationSeconds: 6 })
+  expect(listReplaced()).toEqual([])
+  if (replaces === 'replace_episode_shots') await call(replaces, { episodeId, shots: [{ index: 1, prompt: 'Gulls' }] })
+  for (const { id: shotId } of await call('list_shots', { episodeId })) await call('update_shot', { shotId, prompt: 'Terns' })
+  const [replacement, ...others] = listReplaced()
+  expect(others).toEqual([])
+  const before = asNode(
+    replacement?.before.windows.find(({ id }) => id === ids.script),
+    'script',
+  )
+  expect(before?.data.script?.shots.map(({ finalPrompt }) => finalPrompt)).toEqual(['By my own hand', 'By my own hand'])
+})
+
+test("the user's prompt for a picture that an agent replaces by its own is kept for undo", async () => {
+  const { store, call, createFilm } = await openTestTools()
+  const { projectId, canvas, node } = await createFilm()
+  const own = { id: 'picture', type: 'image-generation', x: 0, y: 0, data: { prompt: 'By my own hand' } }
+  store.canvas.saveCanvasDocument(projectId, { windows: [own] })
   for (const prompt of ['Gulls', 'Terns']) {
-    const [shot] = await call('replace_episode_shots', { episodeId, shots: [{ index: 1, prompt }] })
-    await call('update_shot', { shotId: shot.id, emotion: 'calm' })
+    const { id: taskId } = await call('submit_image_generation', { projectId, canvasWindowId: 'picture', prompt })
+    await call('cancel_generation_task', { taskId })
   }
-  const [replacement] = listAgentReplacements(canvas()).filter(({ windowId }) => windowId === ids.script)
-  expect(replacement?.before.windows.find(({ id }) => id === ids.script)?.data.script).toMatchObject(own)
+  expect(node('picture').data.prompt).toBe('Terns')
+  expect(listAgentReplacements(canvas()).map(({ before }) => before.windows[0]?.data.prompt)).toEqual(['By my own hand'])
 })
 
 test("a take for a shot of the interface's storyboard lands on its own node, and lays nothing out anew", async () => {

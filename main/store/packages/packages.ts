@@ -16,7 +16,7 @@ import type { StoreSettings } from '../store-settings'
 import { storeWorldBundle } from '../worlds/world-bundles'
 import { PackageFiles } from './package-files'
 import { packageBlobs, readManifest } from './package-manifest'
-import { collectProjectBlobHashes, projectFiles, projectManifest, readProjectFiles, withoutReplacedFilms } from './project-contents'
+import { collectProjectBlobHashes, projectFiles, projectManifest, readProjectFiles, toSharedCanvas } from './project-contents'
 import { type ProjectImportOptions, storeArrivingProject } from './project-import'
 import { readStoredZip } from './stored-zip-reader'
 import { readWorldFiles, worldFiles, worldManifest } from './world-contents'
@@ -72,7 +72,7 @@ export class Packages {
     const nodeIds = new Set(toList(canvas?.windows).map((node) => readString(node, 'id')))
     const contents = {
       project,
-      canvas: canvas && withoutReplacedFilms(canvas),
+      canvas: canvas && toSharedCanvas(canvas),
       mediaVersions: this.#history.listProjectCanvasMediaVersions(projectId).filter(({ windowId }) => nodeIds.has(windowId)),
       world: embedWorld && project.activeWorldId ? worlds.getTravellingWorld(project.activeWorldId) : null,
     }

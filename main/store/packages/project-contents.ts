@@ -1,7 +1,8 @@
 import { z } from 'zod'
 import { isBlobHash } from '#schema/blob-hash'
+import { withoutReplacedWork } from '#schema/canvas/replaced-work'
 import { blobPackagePath } from '#schema/package-file-name'
-import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
 import { isLocalCanvasMediaVersion, type LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import { type ArrivingProject, isStorableProject, type LocalProject } from '#schema/records/project'
 import type { ArrivingWorldBundle, TravellingWorldBundle } from '#schema/records/world'
@@ -73,14 +74,10 @@ export function collectProjectBlobHashes({ canvas, mediaVersions, world }: Proje
   return new Set([...shown, ...mediaVersions.map(({ blobHash }) => blobHash), ...(world ? collectBundleBlobHashes(world) : [])])
 }
 
-/** What an agent has replaced is for the undo of its own user. */
-export function withoutReplacedFilms(canvas: JsonRecord): JsonRecord {
-  const windows = toList(canvas.windows).map((node) => {
-    const { replacedFilm, replacedStage, replacedStoryboard, ...data } = toRecord(toRecord(node).data)
-    return [replacedFilm, replacedStage, replacedStoryboard].every((replaced) => replaced === undefined)
-      ? node
-      : { ...toRecord(node), data }
-  })
+export function toSharedCanvas(canvas: JsonRecord): JsonRecord {
+  const windows = toList(canvas.windows).map((node) =>
+    isRecord(node) && isRecord(node.data) ? { ...node, data: withoutReplacedWork(node.data) } : node,
+  )
   return { ...canvas, windows }
 }
 

@@ -2,6 +2,7 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import type { RecordedCanvasCommitKind } from '#schema/canvas/canvas-history-commit'
 import { readCompositionClips, sameClips } from '#schema/canvas/composition/composition-clip'
 import type { CompositionData } from '#schema/canvas/composition/composition-record'
+import type { ReplaceablePrompt } from '#schema/canvas/replaced-prompt'
 import { isAsLeftByAgent, type ReplaceableStoryboard } from '#schema/canvas/replaced-storyboard'
 import { isEqual } from '#schema/is-equal'
 import type { ReplaceableStage } from '#schema/production/director-stage/replaced-stage'
@@ -21,7 +22,7 @@ export interface AgentReplacement extends Omit<Replacement, 'data'> {
   before: CanvasDocument
 }
 
-/** Films, stages and storyboards that an agent has changed and whose user has yet to hear of it: they aren't in the document that was known, or have gone on since. */
+/** Films, stages, storyboards and prompts that an agent has changed and whose user has yet to hear of it: they aren't in the document that was known, or have gone on since. */
 export function listAgentReplacements(document: CanvasDocument, known?: CanvasDocument): AgentReplacement[] {
   return document.windows.flatMap((node) => {
     const earlier = toRecord(known?.windows.find(({ id }) => id === node.id)?.data)
@@ -36,6 +37,7 @@ export function listAgentReplacements(document: CanvasDocument, known?: CanvasDo
 function readReplacement({ type, data }: CanvasWindow, earlier: JsonRecord): Replacement | undefined {
   if (type === 'composition') return readReplacedFilm(data, earlier)
   if (type === 'script') return readReplacedStoryboard(data, earlier)
+  if (type === 'image-generation') return readReplacedPrompt(data, earlier)
   return type === 'director-stage' ? readReplacedStage(data, earlier) : undefined
 }
 
@@ -63,6 +65,13 @@ function readReplacedStoryboard(
   if (!isRecord(replacedStoryboard) || !isAsLeftByAgent(data)) return undefined
   const isKnown = earlier.replacedStoryboard?.id === replacedStoryboard.id && earlier.agentTextsSignature === data.agentTextsSignature
   return isKnown ? undefined : { id: replacedStoryboard.id, data: { ...data, script: replacedStoryboard.script }, kind: 'script.replace' }
+}
+
+function readReplacedPrompt(data: ReplaceablePrompt & JsonRecord, earlier: ReplaceablePrompt): Replacement | undefined {
+  const { replacedPrompt, prompt, agentPrompt } = data
+  if (!isRecord(replacedPrompt) || prompt !== agentPrompt) return undefined
+  const isKnown = earlier.replacedPrompt?.id === replacedPrompt.id && earlier.agentPrompt === agentPrompt
+  return isKnown ? undefined : { id: replacedPrompt.id, data: { ...data, prompt: replacedPrompt.prompt }, kind: 'node.data' }
 }
 
 const NO_CUT: CompositionData = {

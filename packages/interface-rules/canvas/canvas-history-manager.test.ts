@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
-import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit, replacingCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { CanvasHistoryManager } from './canvas-history-manager'
 import { getProjectHistorySession } from './project-history'
+import { createSampleShot } from '#schema/scripts/sample-scripts'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSeededRandom, SampleEditor } from '#schema/canvas/sample-edits'
 
@@ -96,6 +97,16 @@ test('leaves alone what somebody has changed since', () => {
   history.record(withNode({ data: { prompt: 'a' } }), withNode({ x: 5, data: { prompt: 'b' } }), move)
   const undone = history.undo(withNode({ x: 70, data: { prompt: 'b', imageBlobHash: 'made' } }))
   expect(undone?.windows[0]).toMatchObject({ x: 70, data: { prompt: 'a', imageBlobHash: 'made' } })
+})
+
+test('takes back what an agent has changed in a storyboard without the prompts that were composed for other shots since', () => {
+  const storyboard = (...prompts: string[]) =>
+    withNode({ data: { script: { shots: prompts.map((finalPrompt, at) => createSampleShot({ index: at + 1, finalPrompt })) } } })
+  const history = new CanvasHistoryManager()
+  history.record(storyboard('mine', ''), storyboard('theirs', ''), replacingCanvasCommit('script.replace'))
+  const undone = history.undo(storyboard('theirs', 'composed'))!
+  expect(undone.windows[0]?.data).toEqual(storyboard('mine', 'composed').windows[0]?.data)
+  expect(history.redo(undone)?.windows[0]?.data).toEqual(storyboard('theirs', 'composed').windows[0]?.data)
 })
 
 test('brings a node back with its connections at its place, and with what was generated on it', () => {

@@ -14,8 +14,14 @@ const nameOf = ({ path }: PropertyChange) => path.join('.')
 /**
  * The patch of a storyboard edit, fitted to the prompts that have arrived since. Shots, rows, links and the marks on the videos
  * of removed shots go back together or not at all: a video without its shot and without its mark would follow the next shot.
+ * `unfitted` is the answer for shots that were made anew since.
  */
-export function rebaseStoryboardPatch(patch: CanvasHistoryPatch, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
+export function rebaseStoryboardPatch(
+  patch: CanvasHistoryPatch,
+  document: CanvasDocument,
+  direction: 'undo' | 'redo',
+  unfitted?: CanvasHistoryPatch,
+): CanvasHistoryPatch {
   const edit = patch.collections
     .flatMap(({ entities }) => entities)
     .find((change) => change.kind === 'update' && change.changes.some((property) => nameOf(property) === SHOTS))
@@ -33,6 +39,7 @@ export function rebaseStoryboardPatch(patch: CanvasHistoryPatch, document: Canva
 
   const changes = edit.changes.flatMap((change) => rebase(change) ?? [])
   if (changes.length < edit.changes.length) {
+    if (unfitted) return unfitted
     const others = changes.filter((change) => !STORYBOARD.includes(nameOf(change)))
     return { collections: [{ collection: 'windows', entities: [{ ...edit, changes: others }] }] }
   }

@@ -7,18 +7,18 @@ export interface ReplaceableStoryboard {
   script?: GeneratedScript | undefined
   /** Stands for the texts as the agent left them. */
   agentTextsSignature?: string
-  /** The user's storyboard that the agent replaced by another. It stays until the user edits the new one, so that undo finds it later, too. */
+  /** The storyboard with texts of the user's that the agent replaced. It stays until the user edits the new one, so that undo finds it later, too. */
   replacedStoryboard?: { id: string; script: GeneratedScript } | undefined
 }
 
-/** What laying a storyboard out anew adds to it. Of several in a row the user's own is kept. */
-export function keepReplacedStoryboard(before: ReplaceableStoryboard, next: GeneratedScript, isAnother: boolean): ReplaceableStoryboard {
-  const isUsers = before.script && !isAsLeftByAgent(before)
-  const replaced = isAnother && isUsers ? { id: createId('storyboard'), script: before.script! } : undefined
-  return {
-    agentTextsSignature: signTexts(next),
-    replacedStoryboard: isUsers ? replaced : before.replacedStoryboard,
-  }
+/** What laying a storyboard out anew adds to it. Of several changes in a row the user's own is kept. */
+export function keepReplacedStoryboard(before: ReplaceableStoryboard, next: GeneratedScript): ReplaceableStoryboard {
+  const { script, agentTextsSignature: known, replacedStoryboard } = before
+  const agentTextsSignature = signTexts(next)
+  if (!script || isAsLeftByAgent(before)) return { agentTextsSignature, replacedStoryboard }
+  // Texts that stay are still the user's when the agent comes back.
+  if (signTexts(script) === agentTextsSignature) return { agentTextsSignature: known, replacedStoryboard }
+  return { agentTextsSignature, replacedStoryboard: { id: createId('storyboard'), script } }
 }
 
 export const isAsLeftByAgent = ({ script, agentTextsSignature }: ReplaceableStoryboard) =>

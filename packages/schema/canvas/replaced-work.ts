@@ -1,0 +1,7 @@
+import type { JsonRecord } from '../record-reading'
+
+/** A node's data as others see it: what an agent has replaced is for the undo of its own user. */
+export function withoutReplacedWork(data: JsonRecord): JsonRecord {
+  const { replacedFilm: _film, replacedStage: _stage, replacedStoryboard: _storyboard, replacedPrompt: _prompt, ...shown } = data
+  return shown
+}
