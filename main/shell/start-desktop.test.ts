@@ -114,9 +114,10 @@ function prepareStart({ failing, signIn = { status: 'anonymous' } }: Options = {
     calls,
     start: () => startDesktop(startup),
     hooks: () => hooks!,
+    /** As the program does it: work that fails holds nothing up. */
     quit: async () => {
       for (const { name, run } of quitSteps.toReversed()) {
-        await run()
+        await (async () => run())().catch(() => {})
         if (name === 'store') calls.push('store closed')
       }
     },
@@ -206,5 +207,5 @@ test('after a failed update only what was stopped starts again', async () => {
   await hooks().recoverApplication()
   await hooks().recoverApplication()
   expect(calls).toEqual(['remote.stop', 'mcp.stop', 'folder.stop', 'folder.start', 'mcp.start', 'remote.start'])
-  await quit().catch(() => {})
+  await quit()
 })
