@@ -61,10 +61,12 @@ export async function withUprightInput(store: LocalStore, request: ImageEditTool
   const file = request.inputBlobHash ? undefined : findMedia(store, request.sourceBlobHash, 'image')
   if (file?.mimeType !== 'image/jpeg') return request
   const { default: sharp } = await import('sharp')
-  const { orientation = 1 } = await sharp(file.filePath).metadata()
+  // By its path, it would keep the file open, and Windows lets nobody move such a one.
+  const photo = sharp(await readFile(file.filePath))
+  const { orientation = 1 } = await photo.metadata()
   if (orientation === 1) return request
   // As a PNG, a phone's photo is larger than the cloud takes.
-  const content = await sharp(file.filePath).rotate().jpeg({ quality: 92 }).toBuffer()
+  const content = await photo.rotate().jpeg({ quality: 92 }).toBuffer()
   const generationSource = { source: 'mcp_image_edit_workspace', sourceBlobHash: file.blobHash, role: 'input' }
   const { blobHash } = await store.assets.storeGeneratedMedia({
     kind: 'image',
