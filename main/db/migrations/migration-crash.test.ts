@@ -71,7 +71,7 @@ for (const { killed, marker } of CASES) {
 
     const runner = pathToFileURL(join(bundle, 'migration-runner.js')).href
     const child = spawnSync(process.execPath, ['--input-type=module', '-e', CHILD, path, runner, marker], { encoding: 'utf8' })
-    expect([child.signal, child.stderr]).toEqual(['SIGKILL', ''])
+    expect([child.signal, child.stderr]).toEqual([process.platform === 'win32' ? null : 'SIGKILL', ''])
     expect(existsSync(`${path}-journal`)).toBe(true)
 
     const interrupted = new Database(path)
