@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
 import { TEXT_FAMILIES } from './all-texts'
-import { mergeTexts } from './foundation/texts/messages'
+import { isText, type TextTree } from './foundation/texts/text-tree'
 
-const text = { zh: '雨', en: 'Rain', ja: '雨' }
-
-test('no two families of texts claim one key', () => {
-  expect(mergeTexts(TEXT_FAMILIES).clashes).toEqual([])
+test('no two families of texts claim one key, and none is a text here and a group there', () => {
+  const keys = TEXT_FAMILIES.flatMap((family) => keysOf(family))
+  const groups = new Set(keys.flatMap((key) => [...key.matchAll(/\./g)].map(({ index }) => key.slice(0, index))))
+  const claimed = new Set<string>()
+  const clashes = keys.filter((key) => groups.has(key) || claimed.size === claimed.add(key).size)
+  expect(clashes).toEqual([])
 })
 
-test('families share groups, but neither a text nor a name that is text and group', () => {
-  const { texts, clashes } = mergeTexts([{ sky: { rain: text, snow: text } }, { sky: { sun: text, rain: text, snow: { deep: text } } }])
-  expect(texts).toEqual({ sky: { rain: text, snow: text, sun: text } })
-  expect(clashes).toEqual(['sky.rain', 'sky.snow'])
-})
+function keysOf(tree: TextTree, prefix = ''): string[] {
+  return Object.entries(tree).flatMap(([name, entry]) => (isText(entry) ? [prefix + name] : keysOf(entry, `${prefix}${name}.`)))
+}

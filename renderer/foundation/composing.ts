@@ -1,9 +1,5 @@
 import { COMMAND_PRIORITY_CRITICAL, type LexicalEditor, mergeRegister, REDO_COMMAND, UNDO_COMMAND } from 'lexical'
 
-/** An input method at work gets its keys first. Some browsers and systems tell it only by the key code. */
-export const isComposingKey = ({ isComposing, keyCode }: Pick<KeyboardEvent, 'isComposing' | 'keyCode'>): boolean =>
-  isComposing || keyCode === 229
-
 /** Half a word is in no history: undoing then would take the words before it, for good. Answers how to stop. */
 export function keepUndoFromComposing(editor: LexicalEditor): () => void {
   const isRefused = () => editor.isComposing()

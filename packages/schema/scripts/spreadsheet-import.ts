@@ -9,6 +9,7 @@ import { type GeneratedScript, type GeneratedScriptShot, mapShotTexts, SHOT_TEXT
 import { resolveVisibleBoundaryFrames } from './boundary-frames'
 import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES, type ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
 import { MIN_GENERATION_SECONDS } from './shot-merging'
+import { DEFAULT_KIE_VIDEO_DURATION_SECONDS } from './script-duration'
 import { isSumRow, readSheetHeading } from './sheet-divisions'
 import { cleanCell, type ScriptSpreadsheetColumnMapping } from './spreadsheet-headers'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
@@ -49,8 +50,6 @@ type FieldTexts = Record<ScriptSpreadsheetField, string>
 
 const RECOMMENDED_IMPORT_SHOT_LIMIT = 24
 const RECOMMENDED_IMPORT_DURATION_SECONDS = 180
-/** How long a row plays that doesn't tell it. */
-export const DEFAULT_KIE_VIDEO_DURATION_SECONDS = 5
 export const MIN_EDITORIAL_DURATION_SECONDS = 0.5
 export const MAX_IMPORTED_EDITORIAL_DURATION_SECONDS = 30
 /** A merged cell tells these for all of its rows; what happens or is said happens in its first alone. */

@@ -3,7 +3,7 @@ import { COMMAND_PRIORITY_HIGH, HISTORY_PUSH_TAG, KEY_DOWN_COMMAND, type Lexical
 import { LayoutGrid, List } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
-import { isComposingKey } from '../../foundation/composing'
+import { isComposingKey } from '../../foundation/composing-key'
 import { Segment, Segments } from '../../foundation/controls'
 import { Popover, PopoverAnchor, PopoverContent } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'

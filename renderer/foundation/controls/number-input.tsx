@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronUp } from 'lucide-react'
 import { useRef } from 'react'
 import { clamp } from '#schema/record-reading'
-import { isComposingKey } from '../composing'
+import { isComposingKey } from '../composing-key'
 import { useBeforeLeaving } from '../use-before-leaving'
 import { classNames } from './class-names'
 import { ComposedInput, type ComposedInputProps } from './composed-input'

@@ -1,29 +1,43 @@
-import { isText, LOCALES, type Locale, type MessageTree, messagesOf, type Text, type TextTree } from './text-tree'
+import { isText, type Locale, type MessageTree, type TextTree } from './text-tree'
 
 /** Declared by whoever installs the texts, so that the foundation knows their keys and none of their screens. */
 export interface InstalledTexts {}
 
 export type MessageKey = InstalledTexts['key']
 
-export const MESSAGES: Record<Locale, MessageTree> = { zh: {}, en: {}, ja: {} }
+let families: readonly TextTree[] = []
+const messages: Partial<Record<Locale, MessageTree>> = {}
 
-export function installTexts(families: readonly TextTree[]) {
-  const { texts } = mergeTexts(families)
-  for (const locale of LOCALES) MESSAGES[locale] = messagesOf(texts, locale)
+/** The texts of a language are put together when it is first spoken: most users need one. */
+export const MESSAGES: Readonly<Record<Locale, MessageTree>> = {
+  get zh() {
+    return (messages.zh ??= messagesOf('zh'))
+  },
+  get en() {
+    return (messages.en ??= messagesOf('en'))
+  },
+  get ja() {
+    return (messages.ja ??= messagesOf('ja'))
+  },
 }
 
-/** One tree of all families, and the keys that more than one of them claims. */
-export function mergeTexts(families: readonly TextTree[]): { texts: TextTree; clashes: string[] } {
-  const clashes: string[] = []
-  function merge(first: TextTree, second: TextTree, prefix: string): TextTree {
-    const merged: Record<string, Text | TextTree> = { ...first }
-    for (const [name, entry] of Object.entries(second)) {
-      const known = Object.hasOwn(first, name) ? first[name] : undefined
-      if (!known) merged[name] = entry
-      else if (isText(known) || isText(entry)) clashes.push(prefix + name)
-      else merged[name] = merge(known, entry, `${prefix}${name}.`)
-    }
-    return merged
+export function installTexts(installed: readonly TextTree[]) {
+  families = installed
+}
+
+function messagesOf(locale: Locale): MessageTree {
+  const merged: Messages = {}
+  for (const family of families) addMessages(merged, family, locale)
+  return merged
+}
+
+interface Messages {
+  [name: string]: string | Messages
+}
+
+function addMessages(messages: Messages, texts: TextTree, locale: Locale) {
+  for (const [name, entry] of Object.entries(texts)) {
+    if (isText(entry)) messages[name] = entry[locale]
+    else addMessages((messages[name] ??= {}) as Messages, entry, locale)
   }
-  return { texts: families.reduce((all, family) => merge(all, family, ''), {}), clashes }
 }

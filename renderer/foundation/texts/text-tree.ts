@@ -19,11 +19,6 @@ export interface MessageTree {
   readonly [name: string]: string | MessageTree
 }
 
-/** The texts of one language. */
-export function messagesOf(tree: TextTree, locale: Locale): MessageTree {
-  return Object.fromEntries(Object.entries(tree).map(([name, entry]) => [name, isText(entry) ? entry[locale] : messagesOf(entry, locale)]))
-}
-
 /** The text at a dotted key; undefined when there is none, also for a key that names a group of texts. */
 export function resolveMessage(tree: MessageTree, key: string): string | undefined {
   let node: string | MessageTree | undefined = tree

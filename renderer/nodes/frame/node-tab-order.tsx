@@ -1,5 +1,5 @@
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
-import { isComposingKey } from '../../foundation/composing'
+import { isComposingKey } from '../../foundation/composing-key'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 
 const NODE = '[data-canvas-window]'

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import type { AssetMentionOption, AssetMentionReference } from '#schema/prompts/asset-mentions'
 import { AssetMentionEditor, AssetMentionText } from '../../asset-controls'
-import { isComposingKey } from '../../foundation/composing'
+import { isComposingKey } from '../../foundation/composing-key'
 import { Button, Textarea } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useBeforeLeaving } from '../../foundation/use-before-leaving'
