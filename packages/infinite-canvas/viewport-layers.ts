@@ -3,7 +3,12 @@ import type { CanvasViewport } from '#schema/canvas/canvas-document'
 import { applyCanvasGridViewport, carryCanvasGrid } from './canvas-grid'
 import { CanvasLens, getViewBox } from './canvas-lens'
 
-export const worldTransform = ({ x, y, zoom }: CanvasViewport) => `translate(${x}px, ${y}px) scale(${zoom})`
+/**
+ * The depth of zero gives the content a layer of its own, which is moved without being drawn anew. An animation would do so, too, but
+ * with one the browser takes every pulsing button and every running video in the content for something that may cover all
+ * that lies after it, and gives thousands of nodes a layer each.
+ */
+export const worldTransform = ({ x, y, zoom }: CanvasViewport) => `translate3d(${x}px, ${y}px, 0) scale(${zoom})`
 
 /** How much larger names and selection frames are drawn, to be seen from far away. */
 const LEGIBLE_SCALE = '--legible-scale'
@@ -29,7 +34,7 @@ export class ViewportLayers {
   readonly world: HTMLElement
   readonly #grid: HTMLElement
   readonly #lens: CanvasLens
-  readonly #holds: readonly Animation[]
+  readonly #hold: Animation
   readonly #sizes: ResizeObserver
   #size: CanvasSize
   #shown: CanvasViewport | undefined
@@ -40,7 +45,7 @@ export class ViewportLayers {
     this.world = world
     this.#grid = grid
     this.#lens = new CanvasLens(lens, content)
-    this.#holds = [grid, world].map(holdLayer)
+    this.#hold = holdLayer(grid)
     this.#size = { width: root.clientWidth, height: root.clientHeight }
     this.#sizes = new ResizeObserver(() => {
       this.#size = { width: root.clientWidth, height: root.clientHeight }
@@ -51,7 +56,7 @@ export class ViewportLayers {
 
   dispose() {
     this.#sizes.disconnect()
-    for (const hold of this.#holds) hold.cancel()
+    this.#hold.cancel()
   }
 
   /** Shows a step of a gesture. */
