@@ -30,6 +30,8 @@ export interface EmptyWindow {
 
 export interface BrowserProcessOptions extends BrowserSwitches {
   program: string
+  /** Gives the document an address that a new window can load at once. Without it the document itself is the address. */
+  addressOfEmptyPage?: (html: string) => string
   /** The browser is on its way. Its first window takes much longer. */
   onStart?: () => void
   onUnaskedPage: (page: UnaskedPage) => void
@@ -57,7 +59,7 @@ export class BrowserProcess {
   static async start(options: BrowserProcessOptions, look: EmptyWindow): Promise<{ browser: BrowserProcess; page: BrowserPage }> {
     await prepareProfile(options.profileFolder)
     for (let attempt = 0; ; attempt++) {
-      const { url, key } = emptyPage(look)
+      const { url, key } = emptyPage(look, options)
       const browser = new BrowserProcess(options, ['--remote-debugging-pipe', `--app=${url}`, `--window-size=${look.width},${look.height}`])
       const outcome = await browser.#expectPage(key).catch((error) => {
         browser.#child.kill('SIGKILL')
@@ -105,7 +107,7 @@ export class BrowserProcess {
 
   /** Opens a further window in the running browser. Fails as `gone` when the browser ends meanwhile. */
   async openPage(look: EmptyWindow): Promise<BrowserPage> {
-    const { url, key } = emptyPage(look)
+    const { url, key } = emptyPage(look, this.#options)
     const outcome = this.#expectPage(key)
     if (this.#options.hidden) this.connection.send('Target.createTarget', { url, newWindow: true }).catch(() => {})
     else this.#startAgain(`--app=${url}`)
@@ -164,7 +166,9 @@ export class BrowserProcess {
 }
 
 /** Its key tells the new window's page from others. It stands after "#", which the browser leaves out where it keeps a window's place. */
-function emptyPage({ title, backgroundColor }: EmptyWindow) {
+function emptyPage({ title, backgroundColor }: EmptyWindow, { addressOfEmptyPage = dataAddress }: BrowserProcessOptions) {
   const key = randomUUID()
-  return { key, url: `data:text/html,${encodeURIComponent(`<title>${title}</title><body bgcolor="${backgroundColor}">`)}#${key}` }
+  return { key, url: `${addressOfEmptyPage(`<title>${title}</title><body bgcolor="${backgroundColor}">`)}#${key}` }
 }
+
+const dataAddress = (html: string) => `data:text/html,${encodeURIComponent(html)}`

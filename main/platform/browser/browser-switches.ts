@@ -45,7 +45,8 @@ const QUIET = [
   '--disable-domain-reliability',
   '--disable-breakpad',
   '--metrics-recording-only',
-  '--disable-features=Translate,MediaRouter,DialMediaRouteProvider,OptimizationHints',
+  // The last one would compile the interface's code anew at each start, past the compiled code that the browser keeps.
+  '--disable-features=Translate,MediaRouter,DialMediaRouteProvider,OptimizationHints,BackgroundResourceFetch',
   // Sub-pixel text gets a layer of its own wherever its ground changes: hundreds on a large canvas, sorted anew with every move.
   '--enable-prefer-compositing-to-lcd-text',
   // On Windows, Edge and a browser with an administrator's rights would start themselves anew, without the pipe to the studio.

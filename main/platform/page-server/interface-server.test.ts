@@ -77,6 +77,13 @@ test('only requests that carry the key of a window reach the media', async () =>
   expect((await ask(server.detour(`${INTERFACE_ORIGIN}/`, 'pages')!.url, {})).status).toBe(403)
 })
 
+test('the page that windows begin with is there before they have a key, under its own name alone', async () => {
+  const { pathname } = new URL(server.keepEmptyPage('<title>Empty</title>'))
+  const url = `http://127.0.0.1:${server.port}${pathname}`
+  expect(await ask(url, { host: 'tovan.localhost' })).toEqual({ status: 200, text: '<title>Empty</title>' })
+  expect(await ask(url, { host: `rebound.example:${server.port}` })).toEqual({ status: 403, text: '' })
+})
+
 test('only the interface, with the key of the socket, opens a socket', async () => {
   const address = server.socketUrl('/bridge')
   const guessed = address.replace(/key=.*/, `key=${'0'.repeat(64)}`)

@@ -9,6 +9,7 @@ import type { PageHandler, PageResponse } from './page-handler'
 import { type AcceptUpgrade, type PageServer, refuseUpgrade } from './page-server'
 
 const KEY_HEADER = 'x-tovan-key'
+const EMPTY_PAGE_PATH = '/window/empty.html'
 const { host: INTERFACE_HOST } = new URL(INTERFACE_ORIGIN)
 
 /**
@@ -76,15 +77,22 @@ export class InterfaceServer implements PageServer, OwnAddresses {
     return `MAP ${INTERFACE_HOST}:80 127.0.0.1:${this.port}`
   }
 
+  keepEmptyPage(html: string) {
+    return this.#keep(EMPTY_PAGE_PATH, html)
+  }
+
   keepHtml(windowId: string, html: string) {
-    const path = `/window/${windowId}.html`
-    this.#html.set(path, Buffer.from(html))
-    return INTERFACE_ORIGIN + path
+    return this.#keep(`/window/${windowId}.html`, html)
   }
 
   async close() {
     this.#server.closeAllConnections()
     await new Promise((resolve) => this.#server.close(resolve))
+  }
+
+  #keep(path: string, html: string) {
+    this.#html.set(path, Buffer.from(html))
+    return INTERFACE_ORIGIN + path
   }
 
   #upgradeFor({ url = '', headers }: IncomingMessage): AcceptUpgrade | undefined {
@@ -110,10 +118,11 @@ export class InterfaceServer implements PageServer, OwnAddresses {
     const { [KEY_HEADER]: key, ...headers } = request.headers
     const path = request.url!
     const service = this.#services.find(({ prefix }) => path.startsWith(prefix))
-    const allowed = isKey(key, this.#keys.everything) || (!service && isKey(key, this.#keys.pages))
+    const isOpen = path === EMPTY_PAGE_PATH
+    const allowed = isOpen || isKey(key, this.#keys.everything) || (!service && isKey(key, this.#keys.pages))
     // Stored media and the cloud's answers have the interface's origin, but are none of its scripts.
     const wouldRun = service && /script|worker|worklet/.test(String(headers['sec-fetch-dest']))
-    const isAddressed = this.#isAddressed(headers.host) || (headers.host === INTERFACE_HOST && path.startsWith(CODE_PATH))
+    const isAddressed = this.#isAddressed(headers.host) || (headers.host === INTERFACE_HOST && (isOpen || path.startsWith(CODE_PATH)))
     if (!allowed || wouldRun || !isAddressed) {
       response.writeHead(403).end()
       return

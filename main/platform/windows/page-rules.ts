@@ -31,6 +31,11 @@ export interface OwnAddresses {
   readonly resolverRule: string
   /** Undefined for an address of somebody else. `pages` gives access to the interface's code only, not to media or services. */
   detour(url: string, access: 'everything' | 'pages'): Detour | undefined
+  /**
+   * Keeps the document that new windows begin with, and returns the address. The next page of this origin finds a process that
+   * is up. Anybody can read it: the browser asks for it before a window has its key.
+   */
+  keepEmptyPage(html: string): string
   /** Keeps a document for a window, in place of its last one, and returns the address. */
   keepHtml(windowId: string, html: string): string
 }
