@@ -4,10 +4,12 @@ import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { createSampleAsset } from '#schema/scripts/sample-assets'
 import { createLighthouseScript, createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import {
+  canUndoScriptShotPromptGeneration,
   getScriptWorkflowActionState,
   getStoryboardPromptReadiness,
   materializeGeneratedScriptStoryboardStructure,
   resolveGeneratedScriptShotSceneLabels,
+  resolveScriptShotPromptDisplayStatus,
   validateGeneratedScriptStoryboard,
 } from './index'
 
@@ -39,6 +41,17 @@ describe('the shots that may become videos', () => {
 test('a caller that knows of no running preparation overrules the stored status', () => {
   const isActive = (flag?: boolean) => getScriptWorkflowActionState({ assetPreparationStatus: 'processing' }, flag).assetGenerationActive
   expect([isActive(), isActive(false)]).toEqual([true, false])
+})
+
+test('a shot that never had a prompt has none that is out of date, and none to go back to', () => {
+  const edited = createSampleShot({ index: 1, finalPromptStatus: 'stale', finalPromptSource: 'generated' })
+  const composed = { ...edited, finalPrompt: 'Rain.', finalPromptSource: 'optimized' } as const
+  expect([edited, composed].map(resolveScriptShotPromptDisplayStatus)).toEqual(['pending', 'stale'])
+  const previous = [{ finalPromptSource: 'generated' }, { finalPromptSource: 'user', finalPrompt: 'Snow.' }] as const
+  expect(previous.map((finalPromptPrevious) => canUndoScriptShotPromptGeneration({ ...composed, finalPromptPrevious }))).toEqual([
+    false,
+    true,
+  ])
 })
 
 test('film terms are no error in an English storyboard, also when the check is given only a cap', () => {

@@ -1,4 +1,5 @@
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { shouldPreserveFinalPrompt } from '#schema/prompts/final-prompt'
 import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/script-shot-prompt'
 import { toText } from '#schema/record-reading'
 
@@ -18,14 +19,15 @@ export function isScriptShotPromptUnclear({ finalPromptError }: GeneratedScriptS
   return finalPromptError?.includes('[PROVIDER_SUBMISSION_UNKNOWN]') ?? false
 }
 
+/** Before the first composition there was nothing to go back to, and the composed prompt would be gone. */
 export function canUndoScriptShotPromptGeneration(shot: GeneratedScriptShot): boolean {
-  return shot.finalPromptSource === 'optimized' && shot.finalPromptPrevious !== undefined
+  return shot.finalPromptSource === 'optimized' && toText(shot.finalPromptPrevious?.finalPrompt) !== ''
 }
 
 export function resolveScriptShotPromptDisplayStatus(shot: GeneratedScriptShot): ScriptShotPromptDisplayStatus {
   if (isScriptShotPromptReady(shot)) return 'ready'
   if (toText(shot.finalPromptError)) return 'failed'
-  if (shot.finalPromptStatus === 'stale') return 'stale'
+  if (shot.finalPromptStatus === 'stale' && shouldPreserveFinalPrompt(shot)) return 'stale'
   if (shot.finalPromptSource === 'generated') return 'pending'
   return getGeneratedScriptShotVisiblePrompt(shot).trim() ? 'draft' : 'pending'
 }

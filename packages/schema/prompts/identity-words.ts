@@ -178,7 +178,9 @@ function statedYears(digits: string, en: string, zh: string, decades = '(?!)'): 
   return new RegExp(
     [
       String.raw`(?<![\d.-])\b(?:${digits}|${en})[- ]years?[- ]old\b(?! when)`,
-      String.raw`\baged (?:${digits}|${en})\b`,
+      String.raw`\baged (?:about |around )?(?:${digits}|${en})\b`,
+      // "A man of fifty", but not "a man of two worlds".
+      String.raw`\b(?:man|woman|gentleman|lady|person|boy|girl|child) of (?:about |around |nearly |almost )?(?:${digits}|${en})(?![\w-]|\s(?!(?:years?|or|in|with|and|who|whose)\b))`,
       String.raw`\bin (?:his|her|their) (?:early |mid[- ]|late )?(?:${decades})\b`,
       String.raw`(?<![\d.一二两三四五六七八九十百千万])(?:${digits}|${zh})[多余来几]?[岁歳](?!时|那年|起|的时候|之?前|以前|生日|丧|失去|入|就|便|离)`,
     ].join('|'),
