@@ -17,6 +17,9 @@ const AIMS: LibraryFigures = {
   'a key in a prompt, ms': 1.4,
   'a changed word until all is quiet, ms': 2.2,
   'a changed word, MB written': 3.3,
+  // The whole canvas, which is thirty times as large. It is written at most every half minute.
+  'the same until it is in the folder, ms': 30,
+  'the same, MB written': 30,
   'get_active_context, ms': 2,
   'update_shot, ms': 2.1,
   'open the storyboard, ms': 1.7,

@@ -1,8 +1,9 @@
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import type { Page } from 'playwright'
 import { runStudio } from '../built-studio/run-studio'
 import { FILM_NODE, FIRST_SCRIPT_NODE, WRITTEN_NODE } from './build-library'
 
@@ -13,35 +14,18 @@ const WORD = 'umbrella '
 const CALLS = 10
 const QUIET_MS = 60
 const LONGEST_REST_MS = 15_000
+const LONGEST_SETTLING_MS = 120_000
 const PATIENCE_MS = 300_000
 
 /** Walks through a library that was built in the folder. */
 export async function measureLibrary(folder: string, { shotId }: { shotId: string }): Promise<LibraryFigures> {
-  // The first start puts all files into the workspace folder.
-  await (await runStudio(join(folder, 'data'))).quit()
+  await settle(folder)
   const port = await findFreePort()
   const endpoint = { TOVAN_MCP_ENABLED: '1', TOVAN_MCP_PORT: `${port}`, TOVAN_MCP_TOKEN: 'bench' }
   const { page, pid, quit } = await runStudio(join(folder, 'data'), endpoint)
   page.setDefaultTimeout(PATIENCE_MS)
   const figures: LibraryFigures = { 'start, ms': readProcess(pid).cpuMs }
-  const browser = await page.context().newCDPSession(page)
-  await browser.send('Performance.enable', { timeDomain: 'threadTicks' })
-
-  async function readCpuMs(): Promise<number> {
-    const { metrics } = await browser.send('Performance.getMetrics')
-    return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000 + readProcess(pid).cpuMs
-  }
-
-  /** Until a second takes hardly any work, which a busy machine may never reach. */
-  async function rest() {
-    const end = performance.now() + LONGEST_REST_MS
-    for (let before = await readCpuMs(); performance.now() < end; ) {
-      await pause(1000)
-      const now = await readCpuMs()
-      if (now - before < QUIET_MS) return
-      before = now
-    }
-  }
+  const { readCpuMs, rest } = await watchWork(page, pid)
 
   async function measure(name: string, act: () => Promise<unknown>, times = 1) {
     await rest()
@@ -51,13 +35,10 @@ export async function measureLibrary(folder: string, { shotId }: { shotId: strin
     figures[name] = ((await readCpuMs()) - before) / times
   }
 
-  const node = (id: string) => page.locator(`[data-canvas-window][data-node-id="${id}"]`)
+  const node = (id: string) => nodeOf(page, id)
   const corner = { position: { x: 20, y: 40 } }
   try {
-    await measure('open the project, ms', async () => {
-      await page.getByText('Production', { exact: true }).first().click()
-      await node(WRITTEN_NODE).waitFor()
-    })
+    await measure('open the project, ms', () => openProject(page))
     await rest()
     const { x, y } = (await node(WRITTEN_NODE).boundingBox())!
     await page.mouse.move(x + 12, y + 12)
@@ -73,12 +54,20 @@ export async function measureLibrary(folder: string, { shotId }: { shotId: strin
     await measure('a key in a prompt, ms', () => page.keyboard.type(WORD, { delay: 90 }), WORD.length)
     await rest()
     const { writtenMb } = readProcess(pid)
+    const [typedAt, before] = [Date.now(), await readCpuMs()]
     await measure('a changed word until all is quiet, ms', async () => {
       await page.keyboard.type(WORD)
       await pause(1000)
       await rest()
     })
     figures['a changed word, MB written'] = readProcess(pid).writtenMb - writtenMb
+    // That is a large canvas' only after a longer pause.
+    const canvasFile = findCanvasFile(folder)
+    const signal = AbortSignal.timeout(PATIENCE_MS)
+    while (statSync(canvasFile).mtimeMs < typedAt) await pause(200, undefined, { signal })
+    await rest()
+    figures['the same until it is in the folder, ms'] = (await readCpuMs()) - before
+    figures['the same, MB written'] = readProcess(pid).writtenMb - writtenMb
     await page.keyboard.press('Escape')
 
     const call = (name: string, args: () => object) => async () => {
@@ -110,6 +99,60 @@ export async function measureLibrary(folder: string, { shotId }: { shotId: strin
   } finally {
     await quit()
   }
+}
+
+/** The first start puts all files into the workspace folder, and the first opening brings the canvas up to date with its World. */
+async function settle(folder: string): Promise<void> {
+  const { page, pid, quit } = await runStudio(join(folder, 'data'))
+  try {
+    page.setDefaultTimeout(PATIENCE_MS)
+    const { rest } = await watchWork(page, pid)
+    await openProject(page)
+    await pause(2000)
+    await rest(LONGEST_SETTLING_MS)
+  } finally {
+    await quit()
+  }
+}
+
+async function openProject(page: Page): Promise<void> {
+  await page.getByText('Production', { exact: true }).first().click()
+  await nodeOf(page, WRITTEN_NODE).waitFor()
+}
+
+function nodeOf(page: Page, id: string) {
+  return page.locator(`[data-canvas-window][data-node-id="${id}"]`)
+}
+
+/** The computing time of page and main process. */
+async function watchWork(page: Page, pid: number) {
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('Performance.enable', { timeDomain: 'threadTicks' })
+
+  async function readCpuMs(): Promise<number> {
+    const { metrics } = await browser.send('Performance.getMetrics')
+    return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000 + readProcess(pid).cpuMs
+  }
+
+  /** Until a second takes hardly any work, which a busy machine may never reach. */
+  async function rest(longestMs = LONGEST_REST_MS) {
+    const end = performance.now() + longestMs
+    for (let before = await readCpuMs(); performance.now() < end; ) {
+      await pause(1000)
+      const now = await readCpuMs()
+      if (now - before < QUIET_MS) return
+      before = now
+    }
+  }
+
+  return { readCpuMs, rest }
+}
+
+function findCanvasFile(folder: string): string {
+  const workspace = join(folder, 'workspace')
+  const name = readdirSync(workspace, { recursive: true, encoding: 'utf8' }).find((path) => path.endsWith('canvas.json'))
+  if (!name) throw new Error('The workspace folder has no canvas.')
+  return join(workspace, name)
 }
 
 /** Zeros where the system doesn't tell. */
