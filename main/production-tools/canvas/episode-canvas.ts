@@ -1,7 +1,7 @@
 import type { CanvasConnection, CanvasDocument } from '#schema/canvas/canvas-document'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { EPISODE_SOURCE, type EpisodeIds, episodeIds, shotVideoWindowId } from '#schema/canvas/episode-ids'
-import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { awaitsResult } from '#schema/canvas/generation-state/index'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { defaultGenerationMode } from '#schema/generation/generation-mode'
 import type { ShotRecord } from '#schema/production/shots/shot'
@@ -74,7 +74,7 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
   const managedConnections = buildEpisodeConnections(contents, before)
   const rebuilt = new Set(managed.map(({ id }) => id))
   // The node of a shot that is gone stays for as long as a paid run needs it.
-  const others = before.windows.filter(({ id, data }) => !rebuilt.has(id) && (!ids.ownsWindow(id) || isGenerationRunning(data)))
+  const others = before.windows.filter(({ id, data }) => !rebuilt.has(id) && (!ids.ownsWindow(id) || awaitsResult(data)))
   const present = new Set([...rebuilt, ...others.map(({ id }) => id)])
   const endsOf = ({ fromWindowId, toWindowId }: CanvasConnection) => `${fromWindowId} ${toWindowId}`
   const joined = new Set(managedConnections.map(endsOf))

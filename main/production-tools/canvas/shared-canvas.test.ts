@@ -98,7 +98,7 @@ test('a clip is out of date only for as long as its shot has another text', asyn
 })
 
 test('an agent goes on with a shot that the user added, but never takes over a run that the user pays for', async () => {
-  const { store, call, projectId, episodeId, sceneId, canvas, node, ids, generateVideos, count } = await openSharedFilm()
+  const { store, call, storeClip, projectId, episodeId, sceneId, canvas, node, ids, generateVideos, count } = await openSharedFilm()
   const due = await generateVideos((shots) => [
     ...shots,
     { ...shots[1]!, id: 'added', productionShotId: undefined, index: 3, finalPrompt: 'The lamp burns' },
@@ -122,6 +122,8 @@ test('an agent goes on with a shot that the user added, but never takes over a r
   )
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: withFailure })
   await expect(call('submit_video_generation', { shotId, prompt: 'Flame' })).rejects.toThrow('is paid for')
+  const shotVideos = [{ shotId, blobHash: (await storeClip('blue')).blobHash }]
+  await expect(call('sync_episode_to_canvas', { projectId, episodeId, shotVideos })).rejects.toThrow('is paid for')
 })
 
 test('a node that could not be written is mended from its task, and an earlier take can be put back', async () => {

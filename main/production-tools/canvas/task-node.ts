@@ -11,7 +11,13 @@ import {
   withImageResult,
   withVideoResult,
 } from '#schema/canvas/generation-run/index'
-import { isDesktopMcpGeneration, isGenerationRunning, NO_FAILURE, readTaskStanding } from '#schema/canvas/generation-state/index'
+import {
+  canFetchPaidResult,
+  isDesktopMcpGeneration,
+  isGenerationRunning,
+  NO_FAILURE,
+  readTaskStanding,
+} from '#schema/canvas/generation-state/index'
 import { asNode, type ImageGenerationData } from '#schema/canvas/node-data'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
@@ -50,6 +56,11 @@ export function assertNotTheUsers(node: CanvasWindow | undefined, busyMessage: s
   if (isGenerationRunning(node.data)) throw new Error(busyMessage)
   const standing = readTaskStanding(node.data)
   if (standing !== 'settled') throw new Error(USERS_ORDERS[standing])
+}
+
+/** An agent that shows something else in the node would take from the user the way to a result that is paid for. */
+export function assertNothingToFetch({ data }: CanvasWindow): void {
+  if (!isDesktopMcpGeneration(data) && canFetchPaidResult(data)) throw new Error(USERS_ORDERS.taken)
 }
 
 /** The run takes the node over. What the node shows stays, and is kept in its history. */

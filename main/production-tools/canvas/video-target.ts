@@ -15,7 +15,7 @@ import {
   showsOlderClip,
   withWindow,
 } from './project-canvas'
-import { assertNotTheUsers, queueOnNode, videoFileFields } from './task-node'
+import { assertNothingToFetch, assertNotTheUsers, queueOnNode, videoFileFields } from './task-node'
 
 export interface VideoDestination {
   projectId?: string
@@ -141,6 +141,7 @@ export function placeShotVideos(
     if (!node) throw new Error(`Shot ${shotId} does not belong to Episode ${episodeId}.`)
     if (isGenerationRunning(node.data)) throw new Error(BUSY)
     if (node.data.videoBlobHash === blobHash && node.data.status === 'complete') continue
+    assertNothingToFetch(node)
     const completedAt = new Date().toISOString()
     const shown = patchWindow(node, {
       ...videoFileFields(file),

@@ -11,6 +11,7 @@ import { inTemporaryFolder } from '../../platform/temporary-folder'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
 import { findWindow, type LoadedCanvas, requireCanvas } from '../canvas/project-canvas'
+import { assertNothingToFetch } from '../canvas/task-node'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
 import { blobHash, id, text } from '../input-fragments'
 import { findMedia, findProject, found } from '../lookups'
@@ -183,6 +184,7 @@ function showVersion(store: LocalStore, { document }: LoadedCanvas, version: Loc
   if (!window || MEDIA_KINDS[window.type] !== version.mediaKind) throw new Error('Media version and canvas node types do not match.')
   if (isGenerationRunning(window.data))
     throw new Error('This media node has an active generation; cancel or finish it before switching versions.')
+  assertNothingToFetch(window)
   if (!store.blobs.getAssetFile(version.blobHash)) throw new Error('Version asset is not accessible.')
   return settleAgentEdit(document, activateCanvasMediaVersionInDocument(document, version))
 }

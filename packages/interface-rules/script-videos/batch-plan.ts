@@ -1,7 +1,7 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import type { WindowModule } from '../canvas/create-window-from-module'
 import { markNodesOfRemovedShots } from '../canvas/removed-shots'
-import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { awaitsResult } from '#schema/canvas/generation-state/index'
 import { upsertAutomaticScriptVideoGroup } from '../layout/automatic-groups'
 import { arrangeNewScriptVideoWindows } from '../layout/script-batches'
 import { ensureAutomaticScriptComposition } from '../layout/script-composition'
@@ -81,7 +81,7 @@ export function planScriptVideoNodes(given: ShotVideoBatch, surroundings: Surrou
 const isVideoOf = (scriptWindowId: string, { type, data }: CanvasWindow) =>
   type === 'video-generation' && data.sourceScriptWindowId === scriptWindowId
 
-/** The videos of shots that are gone. One that is being generated is only marked, or what was paid for would have no node. */
+/** The videos of shots that are gone. One that is being generated or fetched is only marked, or what was paid for would have no node. */
 function removeOrphans({ document, scriptWindow, script }: ShotVideoBatch, archivedShotIds: readonly string[]): CanvasDocument {
   const shotIds = new Set(script.shots.map(({ id }) => id))
   // Production may have put away shots that the script still had, and the next ones have their numbers now.
@@ -90,7 +90,7 @@ function removeOrphans({ document, scriptWindow, script }: ShotVideoBatch, archi
     isVideoOf(scriptWindow.id, window) &&
     !shotIds.has(readVideoShotId(window.data, script)) &&
     (toText(window.data.sourceScriptShotId) !== '' || archivedShotIds.includes(toText(window.data.shotId)))
-  const gone = new Set(windows.filter((window) => isOrphan(window) && !isGenerationRunning(window.data)).map(({ id }) => id))
+  const gone = new Set(windows.filter((window) => isOrphan(window) && !awaitsResult(window.data)).map(({ id }) => id))
   return {
     ...document,
     windows: windows

@@ -1,4 +1,4 @@
-import { canFetchPaidResult, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { awaitsResult } from '#schema/canvas/generation-state/index'
 import type { CanvasNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
@@ -62,7 +62,7 @@ export function isShotVideoDue(
   node: VideoNode | undefined,
   { generationSettings, keepsFinishedVideos, canvas }: Pick<Batch, 'generationSettings' | 'keepsFinishedVideos' | 'canvas'>,
 ): boolean {
-  if (node?.data.status !== 'complete') return !node || !(isGenerationRunning(node.data) || canFetchPaidResult(node.data))
+  if (node?.data.status !== 'complete') return !node || !awaitsResult(node.data)
   const settings = generationSettings && !keepsFinishedVideos ? chosenSettings(generationSettings, node.data) : undefined
   const { videoDurationSeconds, cloudDurationSeconds } = resolveFinishedVideoDurations(node.data, shot.durationSeconds)
   const lasts = node.data.videoDurationSeconds === videoDurationSeconds && node.data.cloudDurationSeconds === cloudDurationSeconds

@@ -247,11 +247,15 @@ test('a video that was made with its guide board stays up to date in the next ba
   expect(outdated()).not.toContain(true)
 })
 
-test('the video of a deleted shot goes, unless it is being generated', async () => {
+test('the video of a deleted shot goes, unless it is being generated or can be fetched', async () => {
   const { editor, videos, generate, changeShots } = openScript()
   await generate()
-  editor.updateWindowDataWithoutHistory(videos()[2]!.id, { status: 'failed' })
+  const failed = { status: 'failed', generationTaskId: 'task', generationErrorCode: 'CLOUD_NETWORK_ERROR' } as const
+  editor.updateWindowDataWithoutHistory(videos()[2]!.id, failed)
   changeShots((shots) => shots.slice(0, 1))
+  await generate()
+  expect(videos()).toHaveLength(3)
+  editor.updateWindowDataWithoutHistory(videos()[2]!.id, { generationProviderStatus: 'failed' })
   await generate()
   expect(videos().map(({ data }) => [data.sourceScriptShotId, data.sourceScriptShotMissing])).toEqual([
     ['shot-1', undefined],

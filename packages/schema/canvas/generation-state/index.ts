@@ -7,7 +7,15 @@ export {
   retryAssetMaterialization,
 } from './asset-save-retry'
 export { getImageGenerationTaskData, withImageGenerationTaskData } from './image-task-data'
-export { canFetchPaidResult, hasResumableOwnKeyTask, isEndOfTask, readTaskStanding, TASK_GONE, type TaskStanding } from './paid-result'
+export {
+  awaitsResult,
+  canFetchPaidResult,
+  hasResumableOwnKeyTask,
+  isEndOfTask,
+  readTaskStanding,
+  TASK_GONE,
+  type TaskStanding,
+} from './paid-result'
 export { claimReconnectRecovery, getTaskRecoveryPhase, type TaskRecoveryPhase } from './recovery-phase'
 export {
   canDesktopUiCancelBeforeSubmission,

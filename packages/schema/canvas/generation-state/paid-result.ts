@@ -1,7 +1,7 @@
 import { forgetsMediaTasks } from '../../generation/own-key-providers'
 import { type JsonRecord, toText } from '../../record-reading'
 import { CLOUD_TRANSPORT_CODES } from './cloud-task-recovery'
-import { isCloudTask, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
+import { isCloudTask, isGenerationRunning, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
 
 /**
  * What is known of the task that a failed run has ordered. This decides every way on: the node's button, the task list, the batches,
@@ -68,6 +68,9 @@ export const isEndOfTask = (code: string): boolean => END_CODES.includes(code)
 
 /** Whether a failed run is paid for and its result can still be fetched. */
 export const canFetchPaidResult = (state: JsonRecord): boolean => readTaskStanding(state) === 'taken'
+
+/** Whether a result may still come to the node, which must stay for it. */
+export const awaitsResult = (state: JsonRecord): boolean => isGenerationRunning(state) || canFetchPaidResult(state)
 
 export function hasResumableOwnKeyTask(state: JsonRecord): boolean {
   return readProviderTaskId(state) !== '' && !forgetsMediaTasks(state.generationProvider)
