@@ -87,6 +87,17 @@ test('a folder that is unplugged deletes nothing and is not made again', async (
   expect(await service.rescan()).toMatchObject({ status: 'ready', writable: true, projectCount: 1 })
 })
 
+test('nothing is written to the empty folder that a drive leaves', async () => {
+  const { store, service, root, path, save } = await openTestFolder()
+  await save(imageNode('Hero', await generate(store, await picture('red'))))
+  const from = path('Hero.png')
+  renameSync(root, `${root} away`)
+  mkdirSync(root)
+  const file = from.replace(root, `${root} away`)
+  await expect(store.assets.importAssetFile(file)).rejects.toThrow('WORKSPACE_WRITE_REQUIRED')
+  expect([service.getState().status, readdirSync(root)]).toEqual(['unavailable', []])
+})
+
 test('a folder whose drive is plugged in again opens by itself, and gets what the studio has', async () => {
   const { store, service, root, path, nodes, save } = await openTestFolder()
   await save(textNode('Story', 'Rain'))

@@ -1,7 +1,18 @@
 import { spawn } from 'node:child_process'
 import { createHash, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -84,6 +95,19 @@ test.each(failures)('keeps nothing of a file $name', async ({ expectedHash, brok
   }
   await expect(storeBlobFile(root, source(), '', expectedHash)).rejects.toThrow(message)
   expect(filesIn(root)).toEqual([])
+})
+
+test('a root that goes with its drive while a file is stored is not made again', async () => {
+  const [drive, elsewhere] = [newRoot(), newRoot()]
+  const root = join(drive, 'media')
+  mkdirSync(root)
+  async function* source() {
+    yield bytes
+    renameSync(root, join(elsewhere, 'media'))
+  }
+  await expect(storeBlobFile(root, source())).rejects.toThrow('ENOENT')
+  await expect(storeBlobFile(root, readChunks(import.meta.filename))).rejects.toThrow('ENOENT')
+  expect(readdirSync(drive)).toEqual([])
 })
 
 test('a virus scanner that looks at a new file on Windows does not keep it from being stored', async () => {

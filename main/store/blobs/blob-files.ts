@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { type FileHandle, mkdir, open, readdir, rm, stat } from 'node:fs/promises'
+import { access, type FileHandle, mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { renameReplacingWithWindowsRetry } from '../../platform/shared-files'
@@ -76,7 +76,7 @@ export class IncomingFile {
 
   static async open(root: string): Promise<IncomingFile> {
     const folder = join(root, 'incoming')
-    await mkdir(folder, { recursive: true })
+    await makeFolder(root, folder)
     await removeAbandonedFiles(folder)
     const path = join(folder, `${randomUUID()}.tmp`)
     return new IncomingFile(root, path, await open(path, 'wx'))
@@ -115,7 +115,7 @@ export class IncomingFile {
     await this.#file.close()
     const filePath = blobFilePath(root, blobHash, extension)
     if (!(await isIntact(filePath, blobHash, sizeBytes))) {
-      await mkdir(dirname(filePath), { recursive: true })
+      await makeFolder(root, dirname(filePath))
       await renameReplacingWithWindowsRetry(this.path, filePath)
     }
     return { blobHash, sizeBytes, filePath }
@@ -131,6 +131,12 @@ export class IncomingFile {
       done += (await this.#file.write(chunk, done, chunk.byteLength - done, position + done)).bytesWritten
     }
   }
+}
+
+/** The root itself is never made. It may have gone with its drive, and what is written where that was is out of reach later. */
+async function makeFolder(root: string, folder: string): Promise<void> {
+  await access(root)
+  await mkdir(folder, { recursive: true })
 }
 
 async function isIntact(filePath: string, blobHash: string, sizeBytes: number): Promise<boolean> {

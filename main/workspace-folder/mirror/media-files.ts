@@ -27,7 +27,10 @@ export function mediaExtension({ filePath, mimeType }: AssetFile, kind: keyof ty
 export async function materializeMediaFile(context: FolderContext, { blobHash, filePath }: MediaFile, target: string): Promise<boolean> {
   const rootPath = context.requireActiveRoot()
   if (!isInside(rootPath, target)) throw new Error('Media materialization target escaped the active Workspace.')
-  await ensureSafeWorkspaceDirectory(rootPath, dirname(target))
+  // The folder around it is there, unless all went with the drive: nothing may be copied to where that was.
+  const folder = dirname(target)
+  await assertSafeWorkspacePath(rootPath, dirname(folder))
+  await ensureSafeWorkspaceDirectory(dirname(folder), folder)
   if (await pathExists(target)) throw new Error(`Workspace media target already exists: ${target}`)
   if (isInside(rootPath, filePath)) await assertSafeWorkspacePath(rootPath, filePath)
   if (isInside(workspaceMediaRoot(rootPath), filePath)) {

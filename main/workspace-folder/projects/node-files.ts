@@ -14,6 +14,7 @@ import { compareWithEntry, readStamp, reservedByOthers } from '../mirror/indexed
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { isPlainName, uniquePath } from '../paths'
 import type { FolderContext } from '../service/folder-context'
+import { isFileNodeId } from './file-merge'
 import { contentHashOf, fileTitleOf, listFileKinds, listNodes, renderContent, type StoredNode } from './node-content'
 import type { ProjectFolder } from './project-folder'
 import { findVersionCopy } from './video-versions'
@@ -24,7 +25,7 @@ const EXTENSIONS = { text: '.md', script: scriptFileExtension, storyboard: story
 export async function writeNodeFiles(context: FolderContext, folder: ProjectFolder, document: JsonRecord): Promise<ProjectAsset[]> {
   const nodes = new Map(listNodes(document).map((node) => [node.id, node]))
   const assets = new Map<string, ProjectAsset>()
-  for (const entry of folder.manifest.assets) {
+  for (const entry of followLateCanvas(folder.manifest.assets, nodes)) {
     const node = nodes.get(entry.windowId)
     const isCurrent = node && contentHashOf(node, entry.kind) === entry.blobHash && hasTitleOf(entry, node)
     const next = isCurrent ? entry : await reconcileMappedFile(context, folder, entry, node)
@@ -38,6 +39,21 @@ export async function writeNodeFiles(context: FolderContext, folder: ProjectFold
     }
   }
   return [...assets.values()]
+}
+
+/** A cloud drive may bring files before the canvas that has their nodes. The nodes that they got meanwhile give them back. */
+function followLateCanvas(entries: readonly ProjectAsset[], nodes: ReadonlyMap<string, StoredNode>): readonly ProjectAsset[] {
+  const isOrphan = ({ windowId }: ProjectAsset) => isFileNodeId(windowId) && !nodes.has(windowId)
+  if (!entries.some(isOrphan)) return entries
+  const taken = new Set(entries.map(({ kind, windowId }) => kind + windowId))
+  return entries.map((entry) => {
+    const { kind, blobHash } = entry
+    const owner =
+      isOrphan(entry) && [...nodes.values()].find((node) => !taken.has(kind + node.id) && contentHashOf(node, kind) === blobHash)
+    if (!owner) return entry
+    taken.add(kind + owner.id)
+    return { ...entry, windowId: owner.id }
+  })
 }
 
 function hasTitleOf({ sourceTitle, relativePath, kind }: ProjectAsset, node: StoredNode): boolean {

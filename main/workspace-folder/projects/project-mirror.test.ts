@@ -203,7 +203,7 @@ for (const names of [
       expect(await here.service.rescan()).toMatchObject({ status: 'ready' })
     }
     expect(here.store.canvas.getCanvasDocument(there.projectId)?.windows).toMatchObject([{ x: 80 }])
-    expect(listVisible(target).map((name) => read(join(target, name)))).toEqual(['Rain'])
+    expect(listVisible(target)).toEqual(['Story.md'])
   })
 }
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
-import { workspaceMediaRoot } from '../formats'
+import { workspaceMarkerName, workspaceMediaRoot } from '../formats'
 import type { FolderContext } from './folder-context'
 
 const WRITE_REQUIRED = 'WORKSPACE_WRITE_REQUIRED'
@@ -76,7 +76,10 @@ function assertMediaWritable(context: FolderContext): void {
 
 function noticeMissingRoot(context: FolderContext): void {
   const { rootPath, status } = context.state
-  if (!rootPath || status === 'unavailable' || existsSync(rootPath)) return
+  if (!rootPath || status === 'unavailable') return
+  // Where a drive was, an empty folder may be left. What went there would be out of reach once the drive is back.
+  const signs = context.hasActiveFolder() ? [join(rootPath, workspaceMarkerName), workspaceMediaRoot(rootPath)] : [rootPath]
+  if (signs.some((path) => existsSync(path))) return
   context.closeWatchers()
   context.updateState({ status: 'unavailable', initializing: false, message: null })
 }
