@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import sharp from 'sharp'
 import { build } from 'vite'
@@ -32,5 +32,6 @@ test('the bundled program starts its preview worker, which runs nothing else of 
   expect(execFileSync(process.execPath, [join(folder, 'bundle/program.js')], { encoding: 'utf8', timeout: 20_000 })).toBe(
     `started with LocalStore\n${preview}\n`,
   )
-  expect(await sharp(preview).metadata()).toMatchObject({ width: 384, height: 192 })
+  // By its path, it would be kept open, and Windows would not remove it.
+  expect(await sharp(readFileSync(preview)).metadata()).toMatchObject({ width: 384, height: 192 })
 })

@@ -13,7 +13,8 @@ test('every account and folder can read the built-in voices; a bad recording cos
   const repairAutomaticVoiceProfiles = vi.fn(() => 0)
   const voices = new DefaultVoices(store, store.blobs, { repairAutomaticVoiceProfiles })
   const folder = join(store.userDataFolder, 'default-voices')
-  cpSync(resolve('resources/default-voices'), folder, { recursive: true })
+  // Without a filter, Node.js on Windows ends the process when the path of the checkout has letters like ü.
+  cpSync(resolve('resources/default-voices'), folder, { recursive: true, filter: () => true })
   rmSync(join(folder, first!.relativePath))
   writeFileSync(join(folder, second!.relativePath), 'noise')
   await voices.initializeDefaultVoiceAssets(folder)
