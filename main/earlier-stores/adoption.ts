@@ -1,4 +1,4 @@
-import { existsSync, renameSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import {
   hashDatabaseSnapshot,
@@ -14,6 +14,7 @@ import {
   writeJsonFile,
 } from '../database-safety'
 import { timestamp } from '../db'
+import { renameSyncWithWindowsRetry } from '../platform/shared-files'
 import { accountStagingPath } from './account-import'
 import { holdsAccountStore } from './adopted-rows'
 import { ADOPTION_FILE, CLAIM_FILE, legacyAccountPathsForKey } from './earlier-folders'
@@ -65,7 +66,7 @@ export async function adoptClaimedAccountStoreAsUnified({ userDataDir }: { userD
     const sourceSnapshotSha256 = await hashSnapshotFile(copy)
     await savePreAdoptionDatabase(userDataDir, await hashDatabaseSnapshot(copy))
     rmDatabaseFiles(databasePath)
-    renameSync(copy, databasePath)
+    renameSyncWithWindowsRetry(copy, databasePath)
     validateSqliteDatabase(databasePath)
     writeUnifiedAdoption(userDataDir, { ...record, sourceSnapshotSha256, assetPathPolicy: MULTI_ROOT_POLICY })
   })
@@ -80,6 +81,6 @@ async function savePreAdoptionDatabase(userDataDir: string, adoptedSha256: strin
   const temporary = `${saved}.tmp`
   await withDatabaseCopy(databasePath, temporary, async () => {
     // Left by an adoption that was cut short, the account's own rows would be merged back as everybody's.
-    if ((await hashSnapshotFile(temporary)) !== adoptedSha256) renameSync(temporary, saved)
+    if ((await hashSnapshotFile(temporary)) !== adoptedSha256) renameSyncWithWindowsRetry(temporary, saved)
   })
 }

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { copyFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { flushFile, unifiedDatabasePath } from '../database-safety'
+import { renameSyncWithWindowsRetry } from '../platform/shared-files'
 
 export const CLAIM_FILE = 'legacy-account-data-claim.json'
 export const ADOPTION_FILE = 'unified-store-adoption.json'
@@ -48,7 +49,7 @@ export function migrateLegacyFileIfMissing(target: string, name: string, folders
   const temporary = `${target}.tmp`
   copyFileSync(source, temporary)
   flushFile(temporary)
-  renameSync(temporary, target)
+  renameSyncWithWindowsRetry(temporary, target)
 }
 
 export function migrateLegacyRuntimeFiles(

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import {
   flushFile,
@@ -18,6 +18,7 @@ import {
   writeDatabase,
 } from '../database-safety'
 import { schemaObjectExists } from '../db'
+import { renameSyncWithWindowsRetry } from '../platform/shared-files'
 import { countUserRows, findPreferredLegacyDatabase } from './database-profile'
 import { getLegacyUserDataPaths, migrateLegacyRuntimeFiles } from './earlier-folders'
 import { importMarkerPath, readImportMarker, writeImportMarker } from './import-marker'
@@ -71,7 +72,7 @@ async function importLegacyDatabase(userDataDir: string, sourcePath: string): Pr
       throw new Error('Legacy database changed while it was being imported; close the older client before retrying.')
     try {
       moveDatabaseAside(databasePath, displaced)
-      renameSync(copy, databasePath)
+      renameSyncWithWindowsRetry(copy, databasePath)
     } catch (error) {
       if (!existsSync(databasePath)) moveDatabaseBack(displaced, databasePath)
       throw error

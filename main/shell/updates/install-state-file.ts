@@ -1,6 +1,7 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '#schema/record-reading'
+import { renameSyncWithWindowsRetry } from '../../platform/shared-files'
 import type { DesktopUpdatePackage } from './release-manifest'
 
 export interface DownloadedPackage extends DesktopUpdatePackage {
@@ -40,6 +41,6 @@ export class InstallStateFile {
 
   replace(state: DesktopUpdateInstallState): void {
     writeFileSync(`${this.#path}.new`, `${JSON.stringify(state, null, 2)}\n`, { mode: 0o600 })
-    renameSync(`${this.#path}.new`, this.#path)
+    renameSyncWithWindowsRetry(`${this.#path}.new`, this.#path)
   }
 }

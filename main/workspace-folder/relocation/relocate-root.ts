@@ -1,6 +1,7 @@
-import { constants, copyFile, mkdir, readdir, realpath, rename, rm, stat, utimes } from 'node:fs/promises'
+import { constants, copyFile, mkdir, readdir, realpath, rm, stat, utimes } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { renameReplacingWithWindowsRetry } from '../../platform/shared-files'
 import type { WorkspaceRelocation } from '../../store/folders/workspace-folders'
 import {
   entityDirectoryKind,
@@ -130,7 +131,7 @@ async function copyToStaging({ sourceRoot, stagingRoot, entries }: RelocationJou
 
 async function renameOntoTarget(source: string, targetRoot: string): Promise<void> {
   if (await pathExists(targetRoot)) await removeEmptyFolder(targetRoot)
-  await rename(source, targetRoot).catch(async (error: unknown) => {
+  await renameReplacingWithWindowsRetry(source, targetRoot).catch(async (error: unknown) => {
     await mkdir(targetRoot, { recursive: true })
     throw error
   })
@@ -144,7 +145,7 @@ async function commit({ mode, sourceRoot, targetRoot, entries }: RelocationJourn
   } catch (error) {
     if (mode === 'copy') await verifyExactly(sourceRoot, entries).then(() => removeVerifiedCopy(targetRoot, entries))
     else if (await pathExists(sourceRoot)) throw error
-    else await rename(targetRoot, sourceRoot)
+    else await renameReplacingWithWindowsRetry(targetRoot, sourceRoot)
     await mkdir(targetRoot)
     await advance({ phase: 'prepared' })
     throw error
@@ -156,7 +157,7 @@ async function removeSource({ sourceRoot, targetRoot, cleanupRoot, entries }: Re
   if (await pathExists(sourceRoot)) {
     await verifyExactly(sourceRoot, entries)
     if (await pathExists(cleanupRoot)) throw relocationError('CLEANUP_BLOCKED')
-    await rename(sourceRoot, cleanupRoot)
+    await renameReplacingWithWindowsRetry(sourceRoot, cleanupRoot)
   }
   await removeVerifiedCopy(cleanupRoot, entries)
 }
