@@ -23,6 +23,7 @@ import type { CloudServices } from './runs/cloud-run'
 import { generateCloudImage } from './runs/image-run'
 import { PromptBillingBatches } from './runs/prompt-batches'
 import { analyzeCloudSpreadsheetColumns, generateCloudScript, optimizeCloudVideoPrompt } from './runs/text-runs'
+import { UnansweredOrders } from './runs/unanswered-orders'
 import { type PrepareRecordedRequest, recoverPersistedMcpVideo, recoverVideo } from './runs/video-recovery'
 import { executeVideoGeneration } from './runs/video-run'
 import { CloudTaskPollController } from './tasks/poll-controller'
@@ -53,6 +54,7 @@ export class CloudGenerationProvider {
       polls: new CloudTaskPollController(),
       routes: new MediaRoutes(network.proxy),
       uploadCopies: new ImageUploadCache(join(userDataFolder, 'cache', 'image-uploads-v1')),
+      unansweredOrders: new UnansweredOrders(join(userDataFolder, 'unanswered-cloud-texts')),
     }
   }
 

@@ -1,6 +1,5 @@
-import { randomUUID } from 'node:crypto'
 import type { ScriptGenerationRequest, VideoPromptBillingBatch, VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
-import { type JsonRecord, toText } from '#schema/record-reading'
+import type { JsonRecord } from '#schema/record-reading'
 import { apiPath, type CloudGenerationClient } from './cloud-generation-client'
 import { CloudGenerationError, hasStatus } from './cloud-generation-error'
 import { prepareTask, readAnsweredTask, taskPlace } from './task-endpoints'
@@ -13,16 +12,16 @@ interface Payer {
 }
 
 export interface PromptTask extends Payer, Pick<VideoPromptOptimizationRequest, 'billingPurpose' | 'billingBatch'> {
+  /** The same one never leads to a second task. */
+  key: string
   userPrompt: string
   systemPrompt: string
 }
 
-export async function createScriptTask(client: CloudGenerationClient, request: ScriptGenerationRequest & Payer): Promise<string> {
+/** The same key never leads to a second task. */
+export async function createScriptTask(client: CloudGenerationClient, request: ScriptGenerationRequest & Payer, key: string) {
   const input = scriptTaskInput(request)
-  const identity = {
-    ...taskPlace(request.workspaceId, request.windowId),
-    idempotency_key: toText(request.runId) || `script:${randomUUID()}`,
-  }
+  const identity = { ...taskPlace(request.workspaceId, request.windowId), idempotency_key: key }
   try {
     const answer = await post(client, 'Cloud script generation submit', '/v1/generate/script', { ...input, ...identity })
     return readAnsweredTask(answer, 'Cloud script generation').id
@@ -44,10 +43,7 @@ export async function createScriptTask(client: CloudGenerationClient, request: S
 
 export async function createVideoPromptOptimizationTask(client: CloudGenerationClient, task: PromptTask): Promise<string> {
   const { billingPurpose, billingBatch: batch } = task
-  const identity = {
-    workspace_id: task.workspaceId,
-    idempotency_key: batch ? `video-prompt-batch:${batch.id}:${batch.itemId}` : `video-prompt:${randomUUID()}`,
-  }
+  const identity = { workspace_id: task.workspaceId, idempotency_key: task.key }
   const input = {
     model_id: task.modelId,
     provider_prompt: task.userPrompt,

@@ -12,6 +12,7 @@ import type { MediaRoutes } from '../results/media-routes'
 import { type CloudProgress, createCloudProgress } from '../tasks/cloud-progress'
 import type { CloudTaskPollController } from '../tasks/poll-controller'
 import { type CompletedCloudTask, waitForCloudTask } from '../tasks/wait-for-task'
+import type { UnansweredOrders } from './unanswered-orders'
 
 /** What all runs share. */
 export interface CloudServices {
@@ -20,6 +21,7 @@ export interface CloudServices {
   polls: CloudTaskPollController
   routes: MediaRoutes
   uploadCopies: ImageUploadCache
+  unansweredOrders: UnansweredOrders
 }
 
 export interface CloudRun {

@@ -13,6 +13,25 @@ test('a script whose answer was lost is paid once, and can be fetched again by i
   expect(cloud.ledger.charges).toHaveLength(1)
 })
 
+test('a text that could not be followed to its end is fetched by the next order of the same, also after a restart', async () => {
+  const { provider, cloud, start } = await openTestCloud()
+  const grouping = { prompt: 'Group the shots', sourceText: STORY, locale: 'en', windowId: 'script' } as const
+  const polish = { prompt: 'Gulls rise', optimizationMode: 'polish', billingPurpose: 'video_prompt_polish' } as const
+  const orders = [
+    (by: typeof provider, runId: string) => by.generateScript({ ...grouping, runId }),
+    (by: typeof provider, runId: string) => by.optimizeVideoPrompt({ ...polish, runId }),
+  ]
+  for (const [index, order] of orders.entries()) {
+    cloud.faults.at('poll', { kind: 'fail', status: 401 })
+    await expect(order(provider, 'first')).rejects.toThrow()
+    await order(start().provider, 'second')
+    expect(cloud.ledger.charges).toHaveLength(2 * index + 1)
+    // One that has arrived is ordered anew.
+    await order(provider, 'third')
+    expect(cloud.ledger.charges).toHaveLength(2 * index + 2)
+  }
+})
+
 test('columns are mapped, and a polish goes to the default model whichever was chosen', async () => {
   const { provider, cloud } = await openTestCloud()
   const columns = [{ index: 0, label: 'Duration', samples: ['4'] }]

@@ -12,6 +12,7 @@ import type {
   ScriptGenerationRequest,
   SpreadsheetColumnAnalysisRequest,
   TextModelRequest,
+  VideoPromptBillingBatch,
   VideoPromptOptimizationRequest,
 } from '#schema/generation/text-requests'
 import { prepareOptimizedVideoPrompt } from '#schema/prompts/optimized-video-prompt'
@@ -47,9 +48,13 @@ export async function generateCloudScript(
   const run = beginCloudRun(services, request)
   const modelId = chooseModel(run, request)
   const emit = createCloudProgress('script', request, modelId, onProgress)
-  const taskId = toText(request.cloudTaskId) || (await submitScript(run, { ...request, modelId }))
-  emit({ stage: 'submitted', taskId })
-  const task = await followTask(run, taskId, (report) => SCRIPT_STAGES.includes(report.stage) && emit(report))
+  // What the world has come to hold since makes no other order of it.
+  const { runId, cloudTaskId, worldContext: _world, cloudPricingVersions: _prices, ...order } = request
+  const task = await orderOnce(run, { ...order, modelId }, toText(runId) || `script:${randomUUID()}`, async (key) => {
+    const taskId = toText(cloudTaskId) || (await submitScript(run, { ...request, modelId }, key))
+    emit({ stage: 'submitted', taskId })
+    return followTask(run, taskId, (report) => SCRIPT_STAGES.includes(report.stage) && emit(report))
+  })
   return {
     ...receiptOf(task, modelId),
     generatedAt: new Date().toISOString(),
@@ -64,15 +69,15 @@ export async function analyzeCloudSpreadsheetColumns(
 ): Promise<SpreadsheetColumnAnalysisResult> {
   const run = beginCloudRun(services, request)
   const modelId = chooseModel(run, request)
-  const taskId = await submitScript(run, {
+  const order = {
     prompt: 'Map the supplied spreadsheet columns without changing cell content.',
     sourceText: JSON.stringify(request.columns.map(({ index, label, samples }) => ({ index, label, samples }))),
     locale: request.locale,
     responseMode: 'spreadsheet_column_mapping',
     modelId,
-    runId: `spreadsheet-column-mapping:${randomUUID()}`,
-  })
-  const task = await followTask(run, taskId)
+  } as const
+  const newKey = `spreadsheet-column-mapping:${randomUUID()}`
+  const task = await orderOnce(run, order, newKey, async (key) => followTask(run, await submitScript(run, order, key)))
   const proposal = task.outputJson.spreadsheet_column_mapping
   if (!isRecord(proposal)) throw new CloudGenerationError('Cloud spreadsheet column mapping task succeeded without a mapping object.')
   return { ...receiptOf(task, modelId), analyzedAt: new Date().toISOString(), ...readSpreadsheetColumnMapping(proposal, request.columns) }
@@ -94,9 +99,13 @@ export async function optimizeCloudVideoPrompt(
     userPrompt: isPolish ? buildVideoPromptPolishRequest(request) : buildVideoPromptOptimizationRequest(request),
     systemPrompt: isPolish ? VIDEO_PROMPT_POLISH_SYSTEM_PROMPT : VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT,
   }
-  const submit = () => services.connection.submitTask(() => createVideoPromptOptimizationTask(run.client, order))
-  const taskId = await (billingPurpose === 'script_prompt_batch' && billingBatch ? batches.submitItem(run, billingBatch, submit) : submit())
-  const task = await followTask(run, taskId)
+  const submit = (key: string) => services.connection.submitTask(() => createVideoPromptOptimizationTask(run.client, { ...order, key }))
+  async function composeInBatch(batch: VideoPromptBillingBatch) {
+    const submitItem = () => submit(`video-prompt-batch:${batch.id}:${batch.itemId}`)
+    return followTask(run, await (billingPurpose === 'script_prompt_batch' ? batches.submitItem(run, batch, submitItem) : submitItem()))
+  }
+  const compose = async (key: string) => followTask(run, await submit(key))
+  const task = await (billingBatch ? composeInBatch(billingBatch) : orderOnce(run, order, `video-prompt:${randomUUID()}`, compose))
   const written = readString(task.outputJson, 'prompt')
   if (!written) throw new CloudGenerationError('Cloud video prompt optimization task succeeded without a prompt.')
   return {
@@ -112,8 +121,13 @@ function chooseModel({ client }: CloudRun, { modelId }: TextModelRequest): strin
   return toText(modelId) || client.config.scriptModelId
 }
 
-function submitScript({ services, client, ownership }: CloudRun, request: ScriptGenerationRequest & { modelId: string }): Promise<string> {
-  return services.connection.submitTask(() => createScriptTask(client, { ...request, workspaceId: ownership.workspaceId }))
+function submitScript({ services, client, ownership }: CloudRun, request: ScriptGenerationRequest & { modelId: string }, key: string) {
+  return services.connection.submitTask(() => createScriptTask(client, { ...request, workspaceId: ownership.workspaceId }, key))
+}
+
+/** What was ordered before, by the same account, and hasn't arrived is fetched under its first key. */
+function orderOnce<Result>({ services, client }: CloudRun, order: object, newKey: string, work: (key: string) => Promise<Result>) {
+  return services.unansweredOrders.carryOut({ ...order, ownerId: client.config.ownerId }, newKey, work)
 }
 
 function receiptOf({ modelName, modelId, outputJson }: CompletedCloudTask, requestedModelId: string): TextModelResult {

@@ -1,0 +1,47 @@
+import { createHash } from 'node:crypto'
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { UNCONFIRMED_CLOUD_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
+import { normalizeGenerationError } from '#schema/generation/generation-error'
+import { isMissingFile, replacePrivateFile } from '../../platform/private-files'
+import { hasStatus, isTransientCloudHttpError } from '../api/cloud-generation-error'
+
+/**
+ * The texts that were ordered and haven't arrived, each with the key under which the service knows its order. The same order, given
+ * again after a lost connection or a restart, has the same key, and the service answers with the task that is paid for.
+ */
+export class UnansweredOrders {
+  readonly #folder: string
+
+  constructor(folder: string) {
+    this.#folder = folder
+  }
+
+  async carryOut<Result>(order: object, newKey: string, work: (key: string) => Promise<Result>): Promise<Result> {
+    const path = join(this.#folder, createHash('sha256').update(JSON.stringify(order)).digest('hex'))
+    const key = (await readFile(path, 'utf8').catch(tellUnlessMissing)) || newKey
+    await mkdir(this.#folder, { recursive: true, mode: 0o700 })
+      .then(() => replacePrivateFile(path, key))
+      .catch(tellUnlessMissing)
+    const forget = () => rm(path, { force: true }).catch(tellUnlessMissing)
+    try {
+      const result = await work(key)
+      await forget()
+      return result
+    } catch (error) {
+      if (!mayStillArrive(error)) await forget()
+      throw error
+    }
+  }
+}
+
+/** The service hasn't said that it refuses the order, or that its task is over. */
+function mayStillArrive(error: unknown): boolean {
+  const isUnconfirmed = UNCONFIRMED_CLOUD_CODES.has(normalizeGenerationError(error).code)
+  return isUnconfirmed || isTransientCloudHttpError(error) || hasStatus(error, 401)
+}
+
+/** Whatever happens here, the order itself goes on. */
+function tellUnlessMissing(error: unknown): void {
+  if (!isMissingFile(error)) console.warn('[cloud] The key of a text order could not be kept.', error)
+}
