@@ -81,7 +81,7 @@ export class CapabilityService {
     return runOnce(this.#scriptRuns, context, onProgress, async (emit) => {
       if (request.generationMode === 'cloud') return this.#services.cloud.generateScript(request, emit)
       const { workspaceId } = this.#services.store.resolveGenerationOwnership(request.workspaceId, 'local_byok')
-      return this.#services.textModel.generateScript({ ...request, workspaceId }, emit)
+      return tellingOfLostAnswer(() => this.#services.textModel.generateScript({ ...request, workspaceId }, emit))
     })
   }
 
@@ -217,7 +217,8 @@ export class CapabilityService {
   /** The cloud doesn't offer this, whatever the account's settings say. */
   async #askAboutAssets<Result>(ask: (textModel: OwnKeyTextModel) => Promise<Result>): Promise<Result> {
     this.#services.store.assertWorkspaceWritable()
-    return runLimited({ generationKind: 'asset_extraction', executionMode: 'local_byok' }, () => ask(this.#services.textModel))
+    const context = { generationKind: 'asset_extraction', executionMode: 'local_byok' } as const
+    return runLimited(context, () => tellingOfLostAnswer(() => ask(this.#services.textModel)))
   }
 }
 

@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Fault } from '../../stand-ins/faults'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import { testTextModel } from '../text-models/test-text-model'
 import { tellingOfLostAnswer } from './lost-answer'
+import { openTestCapabilities } from './test-capabilities'
 
 test.each<{ name: string; fault: Fault; isUnclear: boolean }>([
   { name: 'whose answer is lost after it was charged', fault: { kind: 'cut', when: 'after' }, isUnclear: true },
@@ -21,4 +22,15 @@ test('a prompt for a model that nobody could reach was not paid for', async () =
   await standIn.close()
   const failure: unknown = await tellingOfLostAnswer(() => client.optimizeVideoPrompt({ prompt: '渡船离岸' })).catch((error) => error)
   expect(normalizeGenerationError(failure).code).toBe('PROVIDER_UNAVAILABLE')
+})
+
+test.each([
+  ['generateScript', { prompt: '渡船离岸', generationMode: 'local_byok' }],
+  ['extractNovelAssets', { text: '渡船离岸' }],
+] as const)('%s tells that its lost answer may have been paid for, too', async (request, input) => {
+  const { ask, calls } = openTestCapabilities()
+  const answer = ask(request, input)
+  await vi.waitUntil(() => calls.length > 0)
+  calls[0]!.fail(new TypeError('fetch failed', { cause: Object.assign(new Error('socket hang up'), { code: 'ECONNRESET' }) }))
+  expect(await answer).toContain('[PROVIDER_SUBMISSION_UNKNOWN]')
 })
