@@ -27,7 +27,7 @@ test('only files with a stream of the expected kind are media', async () => {
 test.runIf(process.platform !== 'win32')('a run ends with its program, also while another one holds its output open', async () => {
   const program = makeMedia('program')
   chmodSync(program, 0o755)
-  writeFileSync(program, `#!/bin/sh\nsetsid sleep 600 &\necho $! > '${program}-pid'\necho done >&2\n`)
+  writeFileSync(program, `#!/bin/sh\nsleep 600 &\necho $! > '${program}-pid'\necho done >&2\n`)
   vi.stubEnv('TOVAN_FFMPEG_PATH', program)
   onTestFinished(() => void vi.unstubAllEnvs())
   onTestFinished(() => void process.kill(Number(readFileSync(`${program}-pid`, 'utf8'))))

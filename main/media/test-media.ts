@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
@@ -8,7 +9,8 @@ import { findFfmpeg } from '../platform/programs'
 /** A file that ffmpeg makes with these arguments, or an empty one. It goes with the test. */
 export function makeMedia(name: string, ...args: string[]): string {
   const folder = mkdtempSync(join(tmpdir(), 'tovan-media-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  // Windows keeps a folder while one of its files is still open.
+  onTestFinished(() => rm(folder, { recursive: true, maxRetries: 20, retryDelay: 50 }))
   const path = join(folder, name)
   if (args.length > 0) execFileSync(findFfmpeg(), ['-loglevel', 'error', ...args, path])
   else writeFileSync(path, '')

@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
@@ -21,7 +22,8 @@ export function openTestStore({ userId = null }: { userId?: string | null } = {}
   const store = new LocalStore({ userDataFolder, schemaMode: 'require-current' })
   onTestFinished(() => {
     store.close()
-    rmSync(userDataFolder, { recursive: true, force: true })
+    // Windows keeps a folder while one of its files is still open.
+    return rm(userDataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
   })
   if (userId !== null) store.setAccessContext(userId)
   return store

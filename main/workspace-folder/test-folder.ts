@@ -12,11 +12,15 @@ import { LocalWorkspaceService } from './local-workspace-service'
 import { listNodes } from './projects/node-content'
 
 const nothing = async () => {}
+const running = new Set<LocalWorkspaceService>()
 
 export function newFolder(parent = tmpdir()): string {
   const folder = mkdtempSync(join(parent, 'tovan-folder-'))
-  // Windows keeps a folder until those who watched it have let go.
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 }))
+  onTestFinished(async () => {
+    // Windows keeps a folder until those who watched it have let go.
+    await Promise.all([...running].map((service) => service.stop()))
+    await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 })
+  })
   mkdirSync(join(folder, 'work'))
   return join(folder, 'work')
 }
@@ -35,7 +39,11 @@ export async function startService(store: LocalStore) {
     platform: { trashItem: nothing, showItemInFolder: nothing, openPath: nothing },
     probeMedia,
   })
-  onTestFinished(() => service.stop())
+  running.add(service)
+  onTestFinished(async () => {
+    await service.stop()
+    running.delete(service)
+  })
   await service.start({ waitForScan: true })
   return service
 }
