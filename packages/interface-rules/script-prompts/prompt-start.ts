@@ -62,11 +62,12 @@ function hasLostAnswer(data: ScriptData, shot: GeneratedScriptShot | undefined):
   return Boolean(shot?.finalPromptError?.startsWith(PROMPT_SAVE_FAILED) && !data.promptCompositionTasks?.[shot.id])
 }
 
-/** Makes the tasks for shots that aren't composing. With `billsAsBatch` the new ones among them are billed together. */
+/** Makes the tasks for shots that aren't composing. Whatever is started, the item of a broken-off batch that is paid for is used up first. */
 export function planPromptStart(
   data: ScriptData & { script: GeneratedScript },
   shots: readonly GeneratedScriptShot[],
-  billsAsBatch: boolean,
+  /** Without one, the user's own provider is paid. */
+  cloudBilling: 'batch' | 'shot' | undefined,
 ): PromptStart {
   const timelineErrors: PromptStart['timelineErrors'] = []
   const usable = shots.flatMap((shot) => {
@@ -87,13 +88,14 @@ export function planPromptStart(
     return task && fitsPromptTask(script, shotId, task) ? task.billingBatch : undefined
   }
   const itemCount = usable.filter(({ held, seen }) => !held && !findPaidItem(seen.shotId)).length
-  const batch = billsAsBatch && { id: createId('script-prompt-batch'), itemCount }
+  const batch = cloudBilling === 'batch' && { id: createId('script-prompt-batch'), itemCount }
   const targets = usable.map(({ seen, held, prepared }): PromptTarget => {
     if (held) return { ...seen, shot: undefined, task: { ...held, saveFailed: false } }
+    const billingBatch = (cloudBilling && findPaidItem(prepared.id)) ?? (batch && { ...batch, itemId: prepared.id })
     const task = {
       runId: createId('script-prompt'),
       sourceSignature: createScriptShotStoryboardSignature(prepared, script),
-      ...(batch && { billingBatch: findPaidItem(prepared.id) ?? { ...batch, itemId: prepared.id } }),
+      ...(billingBatch && { billingBatch }),
     }
     return { ...seen, shot: prepared, task }
   })

@@ -87,7 +87,7 @@ test.each([PROMPT_GENERATION_INTERRUPTED, '[CLOUD_NETWORK_ERROR] The cloud could
   'a batch cut off by %s is composed again as the batch that was paid, but for a shot that has changed',
   async (message) => {
     const before = { script: createSampleScript(shotsOf(2)) }
-    const start = planPromptStart(before, before.script.shots, true)
+    const start = planPromptStart(before, before.script.shots, 'batch')
     const failure = { message, saveFailed: false }
     const cutOff = start.targets.reduce(
       (data, { shotId, task }) => recordPromptFailure(data, shotId, task, failure)!,
@@ -114,6 +114,19 @@ test('a batch that was stopped is composed as the batch that was paid', async ()
   const batches = requests.map(({ billingBatch }) => billingBatch)
   expect(batches).toHaveLength(4)
   expect(batches.slice(2)).toEqual(batches.slice(0, 2))
+})
+
+test('a shot of a stopped batch that is composed alone uses what was paid for it', async () => {
+  const { actions, requests, answer, sent } = openScript(shotsOf(2))
+  const stopped = actions.composeAllScriptPromptsById('script')
+  await sent(2)
+  await actions.cancelAllScriptPromptsById('script')
+  answer('林夏推门。')
+  await stopped
+  // Once more when it is there already.
+  for (let press = 0; press < 2; press++) await actions.composeShotPromptById('script', 'shot-2')
+  const billed = requests.map(({ billingPurpose, billingBatch }) => ({ billingPurpose, billingBatch }))
+  expect(billed.slice(2)).toEqual([billed[1], { billingPurpose: 'script_shot_regeneration', billingBatch: undefined }])
 })
 
 test('a prompt whose answer was lost is left out of a batch with a notice, until the user composes it at its shot', async () => {
@@ -226,7 +239,7 @@ test('what is cancelled takes no answer', async () => {
 
 test('compositions that a reload has left are picked up once, and those of older versions are ended', async () => {
   const data = { script: createSampleScript(shotsOf(2)) }
-  const left = recordPromptStart(data, planPromptStart(data, data.script.shots, true))
+  const left = recordPromptStart(data, planPromptStart(data, data.script.shots, 'batch'))
   const { editor, requests, answer, read } = openScript([], left)
   const stop = followPromptTasks(editor)
   answer('林夏推门。')

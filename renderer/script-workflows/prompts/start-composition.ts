@@ -48,7 +48,7 @@ export async function startComposition(
   const shots = candidates.filter(({ id }) => !composing.has(id) && !isShotReserved(editor, windowId, id))
   if (shots.length === 0) return
   const inCloud = resolveScriptGenerationSelection(data, generationModeDefault).generationMode === 'cloud'
-  const start = planPromptStart({ ...data, script }, shots, inCloud && shotId === undefined)
+  const start = planPromptStart({ ...data, script }, shots, inCloud ? (shotId === undefined ? 'batch' : 'shot') : undefined)
   const [timelineError] = start.timelineErrors.map(({ message }) => new Error(message))
   if (start.targets.some(({ shot }) => shot) && !getScriptWorkflowActionState(data).promptCompositionDependenciesReady) {
     throw new Error(t('canvas.nodeTopBar.disabled.scriptAssetsNotReady'))
