@@ -2,18 +2,20 @@ import type { ModelMessage, ToolResultPart, UserModelMessage } from 'ai'
 import { cutText, isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 import { type AssistantJournal, parseEmbeddedJson } from '../../../db'
 import { referenceBlock } from '../../reference-block'
+import { SELECTION_NOTICE } from '../../request-context'
 import { ASSISTANT_READ_TOOLS } from '../../tools/tool-kinds'
 import { archiveModelInput } from './context-size'
 
 const RECORD = 'studio-request-record'
 /** What the studio has told with a request. */
 const TOLD = ['studio-request-context', 'studio-inputs', 'saved-conversation']
-const LONGEST = { name: 120, told: 400, lookUp: 300, inputs: 8000 }
+const LONGEST = { name: 120, told: 400, lookUp: 300, inputs: 8000, repeated: 40 }
 const MOST_RECORDS = 60
 /** Of what later requests work with. The conversation's project stands in the instructions. */
 const ID_KEY = /^id$|^(?!project|evidence|skill)\w+Id$/
 /** A task's id says nothing when it is over. */
 const SHORT_LIVED = /^generation_task_/
+const IS_ID = /^[\w:.-]+$/
 const NAMING = new Set(['name', 'title', 'index', 'type', 'kind'])
 
 /**
@@ -41,7 +43,9 @@ function shorten(asked: UserModelMessage, steps: ModelMessage[], earlier: ModelM
     calls: describeCalls(steps, results),
   }
   const answer = steps.map(textOf).findLast((text) => text !== '') ?? ''
-  const request = mapTexts(asked, (text) => mapBlocks(text, TOLD, (data) => cutTexts(data, LONGEST.told)))
+  const request = mapTexts(asked, (text) =>
+    mapBlocks(text.replace(`${SELECTION_NOTICE}\n`, ''), TOLD, (data) => cutTexts(withoutState(data), LONGEST.told)),
+  )
   const note = `\n\n${referenceBlock(RECORD, record)}`
   const { content } = request
   const noted = typeof content === 'string' ? content + note : [...content, { type: 'text' as const, text: note }]
@@ -49,6 +53,12 @@ function shorten(asked: UserModelMessage, steps: ModelMessage[], earlier: ModelM
     { ...request, content: noted },
     { role: 'assistant', content: answer },
   ]
+}
+
+/** Of a selection, only what was selected still says something. */
+function withoutState(data: unknown): unknown {
+  const { targets } = toRecord(data)
+  return Array.isArray(targets) ? { targets: targets.map((target) => ({ ...toRecord(target), contentHash: undefined })) } : data
 }
 
 /** Nobody answers to them or asks to undo them any more. */
@@ -59,8 +69,14 @@ function withoutCalls(asked: UserModelMessage): UserModelMessage {
 /** What the model has written itself, such as prompts that it has only previewed, it can read nowhere else. */
 function describeCalls(steps: readonly ModelMessage[], results: readonly ToolResultPart[]): JsonRecord[] {
   const parts = steps.flatMap(({ role, content }) => (role === 'assistant' && typeof content !== 'string' ? content : []))
-  const calls = parts.filter((part) => part.type === 'tool-call')
-  const told = calls.filter(({ toolName, input }) => !ASSISTANT_READ_TOOLS.has(toolName) || lengthOf(input) > LONGEST.lookUp)
+  const calls = parts.filter((part) => part.type === 'tool-call').filter(({ toolName }) => toolName !== 'discover_studio_tools')
+  const isLookUp = ({ toolName }: { toolName: string }) => ASSISTANT_READ_TOOLS.has(toolName)
+  const done = new Set(calls.flatMap((call) => (isLookUp(call) ? [] : textsOf(call.input))))
+  const isOnlyHere = ({ input }: { input: unknown }) => lengthOf(textsOf(input).filter((text) => !done.has(text))) > LONGEST.lookUp
+  const written = new Set<string>()
+  const told = calls
+    .filter((call) => !isLookUp(call) || isOnlyHere(call))
+    .map((call) => ({ ...call, input: cutRepeats(call.input, written) }))
   const isLong = lengthOf(told.map(({ input }) => input)) > LONGEST.inputs
   return told.map(({ toolName: tool, toolCallId, input }) => {
     const result = results.find((candidate) => candidate.toolCallId === toolCallId)
@@ -70,28 +86,50 @@ function describeCalls(steps: readonly ModelMessage[], results: readonly ToolRes
   })
 }
 
+/** A film's prompts are planned, checked and ordered. Once is enough. */
+function cutRepeats(input: unknown, written: Set<string>): unknown {
+  return mapStrings(input, (text) => {
+    const isRepeated = written.has(text) && !IS_ID.test(text)
+    written.add(text)
+    return isRepeated ? cut(text, LONGEST.repeated) : text
+  })
+}
+
 /** Each with its ids and what names it, unless the model has been told of them before. What was read last comes first. */
 function newRecords(values: readonly unknown[], earlier: string): JsonRecord[] {
-  const found = new Map<string, JsonRecord>()
+  const records = values.toReversed().flatMap(listRecords)
+  const ownId = ({ id }: JsonRecord) => (typeof id === 'string' && !SHORT_LIVED.test(id) ? id : undefined)
+  const owned = new Set(records.map(ownId))
   const told = new Set<string>()
-  const visit = (given: unknown) => {
-    if (typeof given !== 'object' || given === null) return
-    // A node's shot or asset stands beside it.
-    const value = isRecord(given) && isRecord(given.references) ? { ...given.references, ...given, references: undefined } : given
-    if (isRecord(value)) {
-      const names = Object.entries(value).filter(([key, item]) => NAMING.has(key) && ['string', 'number'].includes(typeof item))
-      const ids = Object.entries(value).filter(([key, id]) => ID_KEY.test(key) && typeof id === 'string' && !SHORT_LIVED.test(id))
-      const fresh = ids.filter(([, id]) => !told.has(String(id)) && !earlier.includes(String(id)))
-      for (const [, id] of fresh) told.add(String(id))
-      // Often one is only referred to before it is told of.
-      const known = found.get(String(value.id))
-      if (known) Object.assign(known, { ...Object.fromEntries([...names, ...fresh]), ...known })
-      else if (fresh[0]) found.set(String(value.id ?? fresh[0][1]), Object.fromEntries([...fresh, ...names]))
-    }
-    for (const inner of Object.values(value)) visit(inner)
+  const found = new Map<string, JsonRecord>()
+  const note = (record: JsonRecord, own?: string) => {
+    const entries = Object.entries(record)
+    const fresh = entries.filter(([key, id]) => {
+      const isFresh = ID_KEY.test(key) && typeof id === 'string' && !SHORT_LIVED.test(id) && !told.has(id) && !earlier.includes(id)
+      return isFresh && (id === own || !owned.has(id))
+    })
+    // Beside the id of something else an index is only a place in a list, such as that of a batch, and no shot's number.
+    const names = entries.filter(([key, item]) => NAMING.has(key) && ['string', 'number'].includes(typeof item) && (own || key !== 'index'))
+    const known = own && found.get(own)
+    if (known) Object.assign(known, { ...Object.fromEntries([...names, ...fresh]), ...known })
+    // An id that nothing names tells nobody what it is.
+    else if (fresh.length > (own && names.length === 0 ? 1 : 0))
+      found.set(own ?? String(fresh[0]?.[1]), Object.fromEntries([...fresh, ...names]))
+    else return
+    for (const [, id] of fresh) told.add(String(id))
   }
-  for (const value of values.toReversed()) visit(value)
+  for (const record of records) if (ownId(record)) note(record, ownId(record))
+  for (const record of records) if (!ownId(record)) note(record)
   return [...found.values()].slice(0, MOST_RECORDS).map((record) => toRecord(cutTexts(record, LONGEST.name)))
+}
+
+/** The value and all in it, the outer ones first. */
+function listRecords(value: unknown): JsonRecord[] {
+  if (Array.isArray(value)) return value.flatMap(listRecords)
+  if (!isRecord(value)) return []
+  // A node's shot or asset stands beside it.
+  const record = isRecord(value.references) ? { ...value.references, ...value, references: undefined } : value
+  return [record, ...Object.values(record).flatMap(listRecords)]
 }
 
 function resultOf({ output }: ToolResultPart): unknown {
@@ -120,8 +158,18 @@ function mapBlocks(text: string, markers: readonly string[], map: (data: unknown
   })
 }
 
-function cutTexts(value: unknown, length: number): unknown {
-  if (typeof value === 'string') return value.length > length ? `${cutText(value, length)} […]` : value
-  if (Array.isArray(value)) return value.map((item) => cutTexts(item, length))
-  return isRecord(value) ? Object.fromEntries(Object.entries(value).map(([key, item]) => [key, cutTexts(item, length)])) : value
+const cutTexts = (value: unknown, length: number) => mapStrings(value, (text) => cut(text, length))
+
+const cut = (text: string, length: number) => (text.length > length ? `${cutText(text, length)} […]` : text)
+
+function textsOf(value: unknown): string[] {
+  const texts: string[] = []
+  mapStrings(value, (text) => texts.push(text))
+  return texts
+}
+
+function mapStrings(value: unknown, map: (text: string) => unknown): unknown {
+  if (typeof value === 'string') return map(value)
+  if (Array.isArray(value)) return value.map((item) => mapStrings(item, map))
+  return isRecord(value) ? Object.fromEntries(Object.entries(value).map(([key, item]) => [key, mapStrings(item, map)])) : value
 }

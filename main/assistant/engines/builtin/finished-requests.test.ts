@@ -1,0 +1,40 @@
+import type { ModelMessage } from 'ai'
+import { expect, test } from 'vitest'
+import type { AssistantJournal } from '../../../db'
+import { requestContextPrompt } from '../../request-context'
+import { shortenFinishedRequests } from './finished-requests'
+
+const journal = { putList: () => 'evidence' } as unknown as AssistantJournal
+const SHOTS = ['The old ferryman lifts his lamp and looks at the tickets', 'Snow falls on the paper boat that drifts into the dark']
+
+function step(number: number, toolName: string, input: object, value: object): ModelMessage[] {
+  const call = { toolCallId: `call-${number}`, toolName }
+  return [
+    { role: 'assistant', content: [{ type: 'tool-call', ...call, input }] },
+    { role: 'tool', content: [{ type: 'tool-result', ...call, output: { type: 'json', value: JSON.parse(JSON.stringify(value)) } }] },
+  ]
+}
+
+test('the record of a film tells each shot with its own number, its words once, and nothing of what was selected then but its name', () => {
+  const shots = SHOTS.map((prompt, index) => ({ id: `shot_${index}a`, index: index + 1, prompt }))
+  const items = shots.map(({ id: shotId, prompt }) => ({ shotId, prompt }))
+  const checked = items.map(({ shotId }, index) => ({ index, canvasProjectId: 'project_a', shotId }))
+  const selection = { windowId: 'story_a', contentHash: 'old-hash', nodeType: 'text-editor', title: 'My story', references: {} }
+  const context = { version: 1 as const, projectId: 'project_a', canvasRevision: 7, capturedAt: 8, targets: [selection] }
+  const history: ModelMessage[] = [
+    { role: 'user', content: requestContextPrompt(context, 'Make the film') },
+    ...step(1, 'replace_episode_shots', { episodeId: 'episode_a', shots: SHOTS.map((prompt) => ({ prompt })) }, shots),
+    ...step(2, 'preview_video_generation_batch', { items }, { items: checked }),
+    ...step(3, 'submit_video_generation_batch', { items }, { tasks: [{ id: 'generation_task_a' }], assets: [{ id: 'asset_a' }] }),
+    { role: 'assistant', content: 'It is being made.' },
+    { role: 'user', content: 'The second shot is too dark' },
+  ]
+
+  const [film, ...rest] = shortenFinishedRequests(history, journal)
+  expect(rest).toEqual(history.slice(-2))
+  const text = JSON.stringify(film!.content).replaceAll('\\"', '"')
+  expect(text).toContain('{"id":"shot_0a","index":1},{"id":"shot_1a","index":2}')
+  expect(text).toMatch(/"title":"My story"[\s\S]*Make the film/)
+  expect(text).not.toMatch(/"index":0|asset_a|preview_video|old-hash|untrusted/)
+  for (const words of SHOTS) expect(text.split(words)).toHaveLength(2)
+})
