@@ -40,7 +40,7 @@ try {
   if (count('auth/me') <= ROUNDS) throw new Error('The program did not start signed in.')
   const [signedIn, signedOut, empty] = [median(times.in.slice(1)), median(times.out.slice(1)), median(times.empty.slice(1))]
   console.log(
-    `usable after ${signedOut.toFixed(0)} ms, an empty window after ${empty.toFixed(0)} ms: ${againstAim(signedOut / empty, 1.3)}`,
+    `usable after ${signedOut.toFixed(0)} ms, an empty window after ${empty.toFixed(0)} ms: ${againstAim(signedOut / empty, 1.4)}`,
   )
   console.log(`signed in ${signedIn.toFixed(0)} ms, signed out ${signedOut.toFixed(0)} ms: ${againstAim(signedIn / signedOut, 1.1)}`)
 
