@@ -62,7 +62,7 @@ function hasLostAnswer(data: ScriptData, shot: GeneratedScriptShot | undefined):
   return Boolean(shot?.finalPromptError?.startsWith(PROMPT_SAVE_FAILED) && !data.promptCompositionTasks?.[shot.id])
 }
 
-/** Makes the tasks for shots that aren't composing. Whatever is started, the item of a broken-off batch that is paid for is used up first. */
+/** Makes the tasks for shots that aren't composing. What is paid for a shot of a batch that was broken off is used first. */
 export function planPromptStart(
   data: ScriptData & { script: GeneratedScript },
   shots: readonly GeneratedScriptShot[],
