@@ -65,13 +65,13 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
               editing={editing}
               textEditorExpanded={id === state.expandedTextWindowId}
               inputConnectionCount={inputCounts.get(id) ?? 0}
-              hasAllShotVideos={hasAllShotVideos(windows, window)}
+              hasAllShotVideos={isNear && hasAllShotVideos(windows, window)}
               renderDetail={resolveCanvasWindowRenderDetail({ editing, plannedFullDetail: plan.fullDetailWindowIds.has(id) })}
               connectionInteractionsEnabled={isCanvasConnectionInteractionEnabled(state.zoom)}
               mediaActive={plan.mediaWindowIds.has(id)}
               mediaVisible={isVisible}
               near={isNear}
-              {...displayOf(window, plan.fullDetailWindowIds.has(id))}
+              {...(isNear && displayOf(window, plan.fullDetailWindowIds.has(id)))}
               productionScopeDimmed={isNear && scope !== undefined && !scope.windowIds.has(id)}
               groupDragging={moving.has(id)}
               // The pointer can't reach the others, and drawing a connection should not draw them all anew.

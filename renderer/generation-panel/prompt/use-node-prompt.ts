@@ -1,4 +1,4 @@
-import { type RefObject, useMemo, useRef } from 'react'
+import { type RefObject, useMemo, useRef, useState } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import {
   buildManualReferenceMentionOptions,
@@ -7,6 +7,7 @@ import {
   type NodeReferenceItem,
   readNodeUploads,
 } from '#schema/canvas/generation-inputs/index'
+import { isEqual } from '#schema/is-equal'
 import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
 import { type AssetMentionInsertionHandle, buildCanvasReferenceMentionOptions, buildWorldAssetMentionOptions } from '../../asset-controls'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -33,15 +34,37 @@ export function useNodePrompt(node: CanvasWindow): NodePrompt {
   const graph = useMemo(() => ({ windows, connections }), [windows, connections])
   const inputs = useMemo(() => getNodeInputReferences(node, graph), [node, graph])
   const worldOptions = useMemo(() => buildWorldAssetMentionOptions(world, t), [world, t])
-  const options = useMemo(
-    () => [
-      ...buildManualReferenceMentionOptions(readNodeUploads(node.data), t('canvas.references.uploaded')),
-      ...buildCanvasReferenceMentionOptions({ windows, targetWindowId: node.id, targetWindowType: node.type, worldOptions, t }),
-    ],
-    [node, windows, worldOptions, t],
+  const uploads = useLasting(buildManualReferenceMentionOptions(readNodeUploads(node.data), t('canvas.references.uploaded')))
+  const surroundings = useSurroundings(windows, node)
+  const { id: targetWindowId, type: targetWindowType } = node
+  const references = useLasting(
+    useMemo(
+      () => buildCanvasReferenceMentionOptions({ windows: surroundings, targetWindowId, targetWindowType, worldOptions, t }),
+      [surroundings, targetWindowId, targetWindowType, worldOptions, t],
+    ),
   )
+  const options = useMemo(() => [...uploads, ...references], [uploads, references])
   const stored = typeof node.data.prompt === 'string' ? node.data.prompt : ''
   const text = repairLegacyInternalImageMention(stored, options, inputs)
   useAutomaticWrite(node, text === stored ? undefined : { prompt: text })
   return { windowId: node.id, text, options, graph, inputs, fieldRef: useRef(null) }
+}
+
+/** The same list until something in it changes. The field looks through thousands of options anew for each other one. */
+function useLasting<Value>(latest: Value): Value {
+  const [lasting, setLasting] = useState(latest)
+  if (isEqual(lasting, latest)) return lasting
+  setLasting(latest)
+  return latest
+}
+
+/** The same list while only the node itself changes, as it does with each typed letter. No prompt can mention its own node. */
+function useSurroundings(windows: readonly CanvasWindow[], { id, type }: CanvasWindow): readonly CanvasWindow[] {
+  const [known, setKnown] = useState(windows)
+  // A script's own assets can be mentioned in its prompt.
+  const isItself = (window: CanvasWindow, place: number) => type !== 'script' && window.id === id && known[place]?.id === id
+  const isSame = known.length === windows.length && windows.every((window, place) => window === known[place] || isItself(window, place))
+  if (isSame) return known
+  setKnown(windows)
+  return windows
 }

@@ -29,7 +29,8 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
   const releaseSwitches = () => setPressedSwitches(new Set())
 
   function press(event: KeyboardEvent) {
-    if (isAnswered(event, hadOpenSurface) || isArrowOfControl(event) || isBehindModal() || isCanvasEditableEvent(event)) return
+    // What covers the page is asked last: for that the browser looks through all that is drawn, which every typed letter would wait for.
+    if (isAnswered(event, hadOpenSurface) || isArrowOfControl(event) || isCanvasEditableEvent(event) || isBehindModal()) return
     const { code, key, repeat } = event
     if (editor.get().projectView === 'canvas' && isCanvasTemporaryToolSwitchCode(code, platform)) {
       if (isPressOfControl(event, isTabbing)) return
