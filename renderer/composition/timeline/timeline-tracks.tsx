@@ -58,10 +58,13 @@ export function TimelineTracks({ scroller, pixelsPerSecond, ...editing }: Timeli
 
   useEffect(
     () =>
-      clock.store.subscribe(({ currentTimeSec, isPlaying }) => {
-        if (!isPlaying || !scroller.current) return
+      clock.store.subscribe(({ currentTimeSec, isPlaying }, before) => {
+        if (currentTimeSec === before.currentTimeSec || !scroller.current) return
         const { scrollLeft: currentScrollLeft, clientWidth: viewportWidth } = scroller.current
         const playheadContentX = timeToX(currentTimeSec, pixelsPerSecond)
+        const isInView = playheadContentX >= currentScrollLeft + LABEL_COLUMN_WIDTH && playheadContentX <= currentScrollLeft + viewportWidth
+        // A jump is followed, as to the beginning; under a finger or a pressed mouse button nothing moves by itself.
+        if (!isPlaying && (isInView || scroller.current.matches(':active'))) return
         scroller.current.scrollTo({
           left: getTimelineFollowScrollLeft({ currentScrollLeft, viewportWidth, contentWidth, playheadContentX }),
         })
