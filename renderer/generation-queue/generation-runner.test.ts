@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { readTaskStanding } from '#schema/canvas/generation-state/index'
@@ -155,8 +156,8 @@ test.for(KINDS)('a %s that gets its task after the project was left is resumed a
   let document = first.editor.documentRef.current
   Object.assign(localStore, {
     getCanvasDocumentSnapshot: async () => ({ document, revision: 1 }),
-    saveCanvasDocumentIfRevision: async (_projectId: string, next: typeof document) => {
-      document = next
+    saveCanvasChanges: async (_projectId: string, changes: CanvasChanges) => {
+      document = applyCanvasChanges(document, changes)!
       return { saved: true }
     },
   })

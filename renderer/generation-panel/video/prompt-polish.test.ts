@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createTestEditor } from '../../workbench/editor/test-editor'
@@ -12,8 +13,8 @@ test.for(['stays', 'leaves'])('a polish that was paid for waits for its review w
   let stored: CanvasDocument = editor.documentRef.current
   const localStore = {
     getCanvasDocumentSnapshot: async () => ({ document: stored, revision: 1 }),
-    saveCanvasDocumentIfRevision: async (_projectId: string, document: CanvasDocument) => {
-      stored = document
+    saveCanvasChanges: async (_projectId: string, changes: CanvasChanges) => {
+      stored = applyCanvasChanges(stored, changes)!
       return { saved: true }
     },
   }

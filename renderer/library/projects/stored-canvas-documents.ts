@@ -1,8 +1,11 @@
+import { findCanvasChanges } from '#schema/canvas/canvas-changes'
+import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
+import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { LocalProject } from '#schema/records/project'
-import { localStore, storeRequest } from '../local-store'
+import { type LocalStore, localStore, storeRequest } from '../local-store'
 
-/** An update that sees the newest document is the best, but each attempt sends a whole one. */
+/** An update that sees the newest document is the best, but each attempt reads a whole one. */
 const ATTEMPTS = 3
 
 export const getStoredProjectCanvasDocumentById = storeRequest('getCanvasDocument')
@@ -34,7 +37,21 @@ export async function updateStoredProjectCanvasDocumentById(
     if (!next) return stored.document
     // While a batch of pictures comes in, somebody else is first each time.
     if (attempt > ATTEMPTS) return (await store.mergeCanvasDocument(projectId, next, stored.document)).document
-    const { saved, snapshot } = await store.saveCanvasDocumentIfRevision(projectId, next, stored.revision)
+    const { saved, snapshot } = await saveChanged(store, projectId, stored, next)
     if (saved) return snapshot?.document ?? next
   }
+}
+
+/** Only what has changed travels: the whole of a large canvas would keep the page from everything else for a moment. */
+function saveChanged(
+  store: LocalStore,
+  projectId: string,
+  { document, revision }: VersionedCanvasDocument,
+  next: JsonRecord,
+): Promise<CanvasSaveResult> {
+  const mode = document.mode === 'collaboration' ? 'collaboration' : 'solo'
+  const [before, after] = [readCanvasDocument(document, mode), readCanvasDocument(next, mode)]
+  return before && after
+    ? store.saveCanvasChanges(projectId, findCanvasChanges(before, after), revision)
+    : store.saveCanvasDocumentIfRevision(projectId, next, revision)
 }

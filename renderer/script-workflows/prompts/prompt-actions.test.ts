@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
@@ -35,10 +35,10 @@ function openScript(shots: GeneratedScriptShot[], fields: ScriptData = {}) {
   vi.stubGlobal('tovan', {
     localStore: {
       getCanvasDocumentSnapshot: async () => structuredClone(store),
-      async saveCanvasDocumentIfRevision(_id: string, document: CanvasDocument, revision: number) {
+      async saveCanvasChanges(_id: string, changes: CanvasChanges, revision: number) {
         if (store.isFailing) throw new Error('ENOSPC: no space left on device')
         const saved = revision === store.revision
-        if (saved) Object.assign(store, { document, revision: revision + 1 })
+        if (saved) Object.assign(store, { document: applyCanvasChanges(store.document, changes), revision: revision + 1 })
         return { saved, snapshot: structuredClone(store) }
       },
     },
