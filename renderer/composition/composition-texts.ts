@@ -112,8 +112,8 @@ const compositionDialog = {
     mute: { en: 'Mute', zh: '静音', ja: 'ミュート' },
     unmute: { en: 'Unmute', zh: '取消静音', ja: 'ミュート解除' },
     fit: { en: 'Fit timeline', zh: '适应时间线', ja: '全体を表示' },
-    fullscreen: { en: 'Fullscreen', zh: '全屏', ja: '全画面' },
-    exitFullscreen: { en: 'Exit fullscreen', zh: '退出全屏', ja: '全画面を終了' },
+    fullscreen: { en: 'Timeline in full screen', zh: '时间线全屏', ja: 'タイムラインを全画面表示' },
+    exitFullscreen: { en: 'Exit full screen', zh: '退出全屏', ja: '全画面を終了' },
   },
   track: {
     base: { en: 'Video', zh: '视频', ja: '動画' },

@@ -42,7 +42,7 @@ export function RecycleBinCard({ item, viewMode, selected, selectionActive, disa
   const time = Date.parse(item.deletedAt)
   const deletedAt = Number.isNaN(time)
     ? t('recycleBin.unknownDate')
-    : new Intl.DateTimeFormat(toIntlLocale(locale), { dateStyle: 'medium', timeStyle: 'short' }).format(time)
+    : new Intl.DateTimeFormat(toIntlLocale(locale), { dateStyle: 'medium', timeStyle: 'short', hourCycle: 'h23' }).format(time)
 
   const actions: EntityAction[] = [
     { id: 'restore', label: t('recycleBin.actions.restore'), icon: Undo2, disabled, onSelect: props.onRestore },

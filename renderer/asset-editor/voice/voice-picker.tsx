@@ -2,9 +2,11 @@ import { Check, FileAudio, Mars, Upload, Venus } from 'lucide-react'
 import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
 import { type CharacterVoiceProfile, createCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import { voiceDescription, voiceDisplayName } from '#schema/production/voices/voice-presentation'
+import { promptLanguage } from '#schema/prompts/prompt-text'
 import { type VoicePreview, VoicePreviewButton } from '../../asset-controls'
 import { Button, classNames, Tabs, TabsContent, TabsList, TabsTrigger } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import type { Locale } from '../../foundation/texts/text-tree'
 
 export interface UploadedVoices {
   customVoices?: readonly CharacterVoiceProfile[]
@@ -43,7 +45,7 @@ export function VoicePicker(props: VoicePickerProps) {
       </TabsList>
       {(['male', 'female'] as const).map((gender) => (
         <TabsContent key={gender} value={gender} className={LIST}>
-          {DEFAULT_VOICE_CATALOG.filter((voice) => voice.gender === gender).map((voice) => (
+          {listVoices(gender, locale).map((voice) => (
             <VoiceCard
               key={voice.id}
               {...{ voice, preview }}
@@ -60,6 +62,13 @@ export function VoicePicker(props: VoicePickerProps) {
       </TabsContent>
     </Tabs>
   )
+}
+
+/** Those that speak the reader's language come first. */
+function listVoices(gender: 'male' | 'female', locale: Locale) {
+  const voices = DEFAULT_VOICE_CATALOG.filter((voice) => voice.gender === gender)
+  const speaks = ({ previewText }: (typeof voices)[number]) => Number(promptLanguage(previewText) === locale)
+  return voices.toSorted((first, second) => speaks(second) - speaks(first))
 }
 
 function UploadedVoiceList({

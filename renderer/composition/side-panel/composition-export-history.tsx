@@ -104,6 +104,6 @@ function ExportCard({
 function formatExportTimestamp(time: string, locale: Locale): string {
   const date = new Date(time)
   if (Number.isNaN(date.getTime())) return time
-  const format = { year: 'numeric', month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const
+  const format = { year: 'numeric', month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
   return date.toLocaleString(toIntlLocale(locale), format)
 }

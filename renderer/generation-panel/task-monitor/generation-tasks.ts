@@ -31,7 +31,7 @@ export interface CanvasGenerationTask extends GenerationTaskReference {
   time: string | undefined
   stage?: string | undefined
   provider?: string | undefined
-  providerStatus: string | undefined
+  providerStatus?: string | undefined
   taskId: string | undefined
   cancellationMode: string | undefined
   refundableCredits: number | undefined
@@ -160,7 +160,7 @@ function toScriptTask(window: CanvasWindow, data: ScriptData): CanvasGenerationT
     id: `${window.id}:${data.generationRunId ?? data.generatedAt ?? 'script'}`,
     prompt: toText(data.prompt) || toText(data.script?.summary),
     time: status === 'queued' ? undefined : status === 'succeeded' ? data.generatedAt : data.generationStartedAt,
-    providerStatus: readString(data, 'provider'),
+    provider: readString(data, 'provider'),
     taskId: data.taskId,
     error: data.error,
     resumesExistingTask: false,

@@ -104,7 +104,9 @@ function getStageLabel(task: CanvasGenerationTask, t: Translate): string | undef
 
 function formatTaskTimestamp(time: string | undefined, locale: Locale): string | undefined {
   const date = new Date(time ?? '')
-  return Number.isNaN(date.getTime()) ? undefined : date.toLocaleString(toIntlLocale(locale), { dateStyle: 'medium', timeStyle: 'short' })
+  return Number.isNaN(date.getTime())
+    ? undefined
+    : date.toLocaleString(toIntlLocale(locale), { dateStyle: 'medium', timeStyle: 'short', hourCycle: 'h23' })
 }
 
 type Candidate = readonly [MessageKey, string | number | false | undefined]

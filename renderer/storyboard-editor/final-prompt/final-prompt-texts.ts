@@ -28,7 +28,7 @@ export const finalPromptTexts = {
           zh: '手写提示词，或根据分镜自动编写',
           ja: 'プロンプトを入力するか、絵コンテから作成します',
         },
-        promptEditorCharacters: { en: 'Characters: {count}', zh: '{count} 字', ja: '{count} 文字' },
+        promptEditorCharacters: { en: '{count} characters', zh: '{count} 字', ja: '{count} 文字' },
         promptEditorGeneratingDescription: {
           en: 'You can close this window; the writing goes on.',
           zh: '可以关闭此窗口，编写会继续进行。',

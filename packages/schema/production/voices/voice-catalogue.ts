@@ -23,7 +23,7 @@ export interface CatalogueVoice {
 }
 
 /**
- * The voices that ship with the program. Their order is that of the voice picker, and automatic choice depends on it.
+ * The voices that ship with the program. Their order is that of the voice picker within each language, and automatic choice depends on it.
  * The manifest and the recordings are made by scripts/make-default-voices.mjs.
  */
 export const DEFAULT_VOICE_CATALOG: readonly CatalogueVoice[] = (
