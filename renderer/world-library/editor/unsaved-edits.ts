@@ -54,8 +54,9 @@ function readStored(): UnsavedEdit[] {
   }
 }
 
-const isUnsavedEdit = (edit: unknown): edit is UnsavedEdit =>
-  isRecord(edit) && isRecord(edit.session) && typeof edit.session.key === 'string' && isRecord(edit.session.unsavedForm)
+function isUnsavedEdit(edit: unknown): edit is UnsavedEdit {
+  return isRecord(edit) && isRecord(edit.session) && typeof edit.session.key === 'string' && isRecord(edit.session.unsavedForm)
+}
 
 /** A chosen picture that no asset has is cleared away between two sessions. */
 function withoutPictures({ session, ...edit }: UnsavedEdit): UnsavedEdit {
