@@ -120,14 +120,16 @@ async function rememberFolder(userDataFolder: string, workspaceFolder: string): 
   store.close()
 }
 
-/** Waits for a window of a started program that shows this address. */
-export async function openPage({ userDataFolder }: { userDataFolder: string }, url = INTERFACE_URL): Promise<Page> {
+/** Waits until the window of a started program shows the interface. */
+export async function openPage({ userDataFolder }: { userDataFolder: string }): Promise<Page> {
   const portFile = portFileOf(userDataFolder)
   const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], { timeout: 60_000 })
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   onTestFinished(() => browser.close())
   const pages = () => browser.contexts().flatMap((context) => context.pages())
-  const page = await vi.waitUntil(() => pages().find((candidate) => candidate.url().startsWith(url)), { timeout: 60_000 })
+  const page = await vi.waitUntil(() => pages().find((candidate) => candidate.url().replace(/[?#].*/s, '') === INTERFACE_URL), {
+    timeout: 60_000,
+  })
   afterFailure((folder) => page.screenshot({ path: join(folder, 'window.png') }).catch(() => {}))
   await page.waitForLoadState()
   return page

@@ -39,7 +39,7 @@ export interface UpdateHooks {
 }
 
 /**
- * Builds the program's services behind the start-up page, which is open by now, and then shows the interface: of the application,
+ * Builds the program's services while the window opens, and then shows the interface: of the application,
  * or of the database recovery when the data has to be repaired first. Rejects when the program can't run.
  */
 export async function startDesktop(startup: Startup): Promise<void> {
