@@ -50,3 +50,17 @@ test('assets that come later cover nothing', () => {
   expect(windows).toHaveLength(6)
   expect(covered).toEqual([])
 })
+
+test('assets keep out of the frame of another group, also where it has an empty place', () => {
+  const frame = { x: 400, y: 1200, width: 400, height: 900 }
+  const [windowIdsByKind, otherGroups] = [{ character: ['mara'], scene: ['street'], prop: [] }, [frame]]
+  const windows = [script, asset('mara'), asset('street')]
+  const arranged = arrangeNewScriptAssetWindowsByKind({
+    windows,
+    windowIdsByKind,
+    otherGroups,
+    existingWindowIds: [],
+    scriptWindow: script,
+  })
+  expect(arranged.filter((window) => rectsIntersect(window, frame))).toEqual([])
+})

@@ -77,9 +77,12 @@ export function arrangeNewScriptAssetWindowsByKind({
   windowIdsByKind,
   existingWindowIds,
   scriptWindow,
+  otherGroups = [],
 }: {
   windows: readonly CanvasWindow[]
   windowIdsByKind: WindowIdsByAssetKind
+  /** Frames that nothing is laid into. Their last rows may have empty places. */
+  otherGroups?: readonly CanvasBox[]
   existingWindowIds: Iterable<string>
   scriptWindow: CanvasBox
 }): readonly CanvasWindow[] {
@@ -94,7 +97,7 @@ export function arrangeNewScriptAssetWindowsByKind({
     const added = members.map(({ id }) => id).filter((id) => !standing.has(id))
     if (added.length > 0) {
       const block = getBoundsForItems(members.filter(({ id }) => standing.has(id)))
-      const obstacles = arranged.filter(({ id }) => standing.has(id) && !ids.includes(id))
+      const obstacles = [...arranged.filter(({ id }) => standing.has(id) && !ids.includes(id)), ...otherGroups]
       const size = getSquareGridLayoutSize(pick(arranged, added), DEFAULT_GROUP_LAYOUT_GAP, DEFAULT_GROUP_LAYOUT_GAP)
       const place = block ? extendBlock(block, size, obstacles) : findRoomBelow({ x: origin.x, y: nextY ?? origin.y }, size, obstacles)
       arranged = arrangeAt(arranged, added, place, { columnGap: DEFAULT_GROUP_LAYOUT_GAP, rowGap: DEFAULT_GROUP_LAYOUT_GAP })

@@ -92,7 +92,10 @@ export function groupScriptAssetNodes(document: CanvasDocument, { scriptWindowId
   const scriptWindow = indexWindows(document.windows).get(scriptWindowId)
   if (!scriptWindow) return document
   const existingWindowIds = document.windows.map(({ id }) => id).filter((id) => !unplaced.has(id))
-  const windows = [...arrangeNewScriptAssetWindowsByKind({ windows: document.windows, windowIdsByKind, existingWindowIds, scriptWindow })]
+  const own = new Set([scriptWindowId, ...Object.values(windowIdsByKind).flat()])
+  const otherGroups = document.groups.filter(({ windowIds }) => !windowIds.some((id) => own.has(id)))
+  const standing = { existingWindowIds, scriptWindow, otherGroups }
+  const windows = [...arrangeNewScriptAssetWindowsByKind({ windows: document.windows, windowIdsByKind, ...standing })]
   const content = { windows, groups: document.groups, now: new Date().toISOString() }
   const groups = upsertAutomaticScriptAssetGroups({ ...content, scriptWindowId, windowIdsByKind, formatTitle: formatGroupTitle })
   return { ...document, windows, groups }
