@@ -48,9 +48,12 @@ export function getPromptMentionReferenceWindowIds(
   return [...(inText.length > 0 ? inText : toTexts(data.promptMentionAutoReferenceWindowIds)), ...uploads]
 }
 
-const nodeCandidates = once((windows: readonly CanvasWindow[]): MentionCandidate[] =>
-  windows.map((window) => ({ sourceWindowId: window.id, mentionText: getCanvasWindowMentionText(window) })),
-)
+/** Pictures that were made for a World's asset have its name, too. The first of them would outlast its change of clothes. */
+const nodeCandidates = once((windows: readonly CanvasWindow[]): MentionCandidate[] => {
+  const isAsset = ({ type }: CanvasWindow) => type === 'world-asset'
+  const ordered = [...windows.filter(isAsset), ...windows.filter((window) => !isAsset(window))]
+  return ordered.map((window) => ({ sourceWindowId: window.id, mentionText: getCanvasWindowMentionText(window) }))
+})
 
 function uploadCandidates(data: JsonRecord): MentionCandidate[] {
   return buildManualReferenceMentionOptions(readNodeUploads(data), '').map(({ id, label }) => ({

@@ -57,6 +57,14 @@ describe("a video's references", () => {
     expect(hashes(getVideoGenerationReferenceInputs(target, assembled(fromWorld('character_sheet', 'sheet')))).join(' ')).toBe(expected)
   })
 
+  it("are the World's when an earlier picture on the canvas has its name", () => {
+    const card = node('Ann', 'world-asset', { entityName: 'Ann', entityType: 'character', entityId: 'ann', previewBlobHash: 'red coat' })
+    const earlier = { ...picture('grey coat'), title: 'Ann' }
+    const { document, ...target } = generating({ prompt: '@Ann' }, [card], [earlier])
+    const earlierFirst = { ...document, windows: document.windows.toReversed() }
+    expect(hashes(getVideoGenerationReferenceInputs({ ...target, document: earlierFirst }, undefined))).toEqual(['red coat'])
+  })
+
   it('go under the name that the script gave, after the World has renamed somebody', () => {
     const cast = [
       createSampleAsset({ id: 'lin', name: '阿夏船长', proposedName: '林夏', promotedEntityId: 'Lin' }),
