@@ -1,8 +1,16 @@
 import { expect, test } from 'vitest'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { createFailurePatch, createProgressPatch, type MediaRun, readMediaRun } from '#schema/canvas/generation-run/index'
+import {
+  createFailurePatch,
+  createProgressPatch,
+  createVideoUpscaleRequest,
+  type MediaRun,
+  readMediaRun,
+  type VideoRun,
+} from '#schema/canvas/generation-run/index'
 import { createNewRunPatch, createResumeRunPatch, isCloudTask, readTaskStanding } from '#schema/canvas/generation-state/index'
-import type { MediaGenerationState } from '#schema/canvas/node-data'
+import type { MediaGenerationState, VideoGenerationData } from '#schema/canvas/node-data'
+import { createSuperResolutionRetryPatch } from '#schema/canvas/video-upscale'
 import type { GenerationMode, VideoGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
 import { setFields } from '#schema/production/set-fields'
@@ -155,4 +163,29 @@ test.each(['image', 'video'] as const)('whenever a %s of the cloud fails, one is
     outcomes.push([name, outcome, cloud.ledger.charges.length - paidBefore])
   }
   expect(outcomes).toEqual(MOMENTS.map(({ name }) => [name, 'complete', 1]))
+})
+
+test('whenever the enhancement of a clip fails, one is paid and comes', PATIENCE, async () => {
+  const { cloud, ask, events, addClip } = await openTestCloud()
+  const clip = { status: 'complete', videoBlobHash: await addClip(1), videoResultDurationSeconds: 1 } as const
+  const outcomes: unknown[] = []
+  // Waiting for an hour is the same for every clip.
+  const moments = MOMENTS.filter(({ step, fault }) => step !== 'poll' || fault.kind === 'fail')
+  for (const { name, step, fault, times } of moments) {
+    const paidBefore = cloud.ledger.charges.length
+    cloud.faults.at(step === 'submit' ? 'submit-video' : step, fault, { times })
+    const node = { id: name, data: { ...clip, superResolution: { phase: 'failed', targetResolution: '1080p' } } as VideoGenerationData }
+    const now = () => readMediaRun({ ...node, type: 'video-generation' } as unknown as CanvasWindow) as VideoRun
+    const patch = (fields: object | undefined) => (node.data = setFields({ ...node.data, ...fields }))
+    for (let presses = 0; presses < 4 && node.data.superResolution?.phase === 'failed'; presses++) {
+      patch({ ...createSuperResolutionRetryPatch(node), status: 'generating' })
+      events.length = 0
+      const answer = await ask('generateVideo', createVideoUpscaleRequest(now()))
+      for (const event of events) patch(createProgressPatch(now(), event))
+      if (typeof answer === 'string') patch(createFailurePatch(now(), answer, /^\[(\w+)\]/.exec(answer)?.[1]))
+      cloud.faults.clear()
+    }
+    outcomes.push([name, node.data.superResolution?.phase, cloud.ledger.charges.length - paidBefore])
+  }
+  expect(outcomes).toEqual(moments.map(({ name }) => [name, 'enhancing', 1]))
 })
