@@ -96,12 +96,13 @@ test('an agent takes back a change and its clip, and the shot goes on as before'
   const order = async (prompt: string, colour: string) => {
     const ordered = await call('submit_video_generation', { shotId, prompt })
     await expect.poll(() => calls.length).toBe(1)
-    calls.shift()!.succeed({ ...(await storeClip(colour)), generationSource: { prompt } })
+    const model = { executionMode: 'local_byok', provider: 'volcengine', model: 'doubao-seedance-2-0-fast-260128' }
+    calls.shift()!.succeed({ ...(await storeClip(colour)), generationSource: { prompt, ...model } })
     await expect.poll(() => node(ordered.canvasWindowId).data.status).toBe('complete')
     return { ...ordered, blobHash: node(ordered.canvasWindowId).data.videoBlobHash }
   }
   const { canvasWindowId: windowId, blobHash } = await order('@Ann lights the lamp', 'red')
-  const { replaced } = await call('update_shot', { shotId, prompt: 'The lamp burns' })
+  const { replaced } = await call('update_shot', { shotId, prompt: 'The lamp burns', dialogue: 'Ann: Light!' })
   await order('The lamp burns', 'blue')
 
   await call('activate_canvas_media_version', { projectId, windowId, blobHash })

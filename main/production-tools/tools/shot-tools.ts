@@ -24,7 +24,9 @@ const SENT_WITH_PROMPT = ['sceneId', 'dialogue', 'durationSeconds', 'referencePo
 
 function warnOfOlderClip(store: LocalStore, shotId: string, patch: object = {}): string | undefined {
   const clip = followChange(() => findClip(store, { shotId }))
-  const isOlder = clip && (clip.isOutdated || SENT_WITH_PROMPT.some((field) => field in patch))
+  // A line's words are sent with the prompt, by which the clip is compared.
+  const isTold = (field: string) => field in patch && !(field === 'dialogue' && 'prompt' in patch)
+  const isOlder = clip && (clip.isOutdated || SENT_WITH_PROMPT.some(isTold))
   return isOlder ? "The shot's clip was made before this change. The film shows it until another is generated." : undefined
 }
 

@@ -1,5 +1,6 @@
 import { isEditInstruction, isImageEditSource } from '../generation/image-edits'
 import { LOCAL_IMAGE_PROVIDERS } from '../generation/media-requests'
+import { normalizeVideoModelForProvider } from '../generation/video-models'
 import { setFields } from '../production/set-fields'
 import { isEqual } from '../is-equal'
 import { isOneOf, isRecord, type JsonRecord, toList, toRecord, toText } from '../record-reading'
@@ -82,7 +83,12 @@ export function restoreMediaGenerationSettings(version: LocalCanvasMediaVersion)
   if (!isGenerated) settings.prompt = ''
   else if (prompt !== undefined) settings.prompt = prompt
   if (!Object.hasOwn(saved, 'providerPromptOverride')) settings.providerPromptOverride = undefined
-  if (isGenerated) Object.assign(settings, readSourceSettings(version.mediaKind, source, settings))
+  if (isGenerated) {
+    const { model } = toRecord(version.generationSnapshot.generatedOrder)
+    // An agent's run tells its provider's name for the model that the node has.
+    const isSameModel = model !== undefined && normalizeVideoModelForProvider(toText(source.provider), model) === source.model
+    Object.assign(settings, readSourceSettings(version.mediaKind, isSameModel ? { ...source, model } : source, settings))
+  }
 
   return {
     ...settings,
