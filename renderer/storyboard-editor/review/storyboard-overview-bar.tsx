@@ -60,8 +60,8 @@ export function StoryboardOverviewBar(props: StoryboardOverviewBarProps) {
         {props.capabilityNote}
         <span className="flex items-center gap-1.5">
           {text('overview.blockerCount', { count: report.errors.length })} ·{' '}
-          {text('overview.reviewCount', { count: report.warnings.length })} ·
-          <Link2 size={14} />
+          {text('overview.reviewCount', { count: report.warnings.length })}
+          <Link2 size={14} className="ms-1.5" />
           {text('overview.linkProgress', { reviewed: report.reviewedLinkCount, total: report.linkCount })}
         </span>
         <div className="ms-auto flex items-center gap-1">
