@@ -16,7 +16,9 @@ function step(number: number, toolName: string, input: object, value: object): M
 }
 
 test('the record of a film tells each shot with its own number, its words once, and nothing of what was selected then but its name', () => {
-  const shots = SHOTS.map((prompt, index) => ({ id: `shot_${index}a`, index: index + 1, prompt }))
+  const referencePolicy = { characterRefs: [{ id: 'character_a' }] }
+  const shots = SHOTS.map((prompt, index) => ({ id: `shot_${index}a`, index: index + 1, prompt, sceneId: 'scene_a', referencePolicy }))
+  const cards = ['character_a', 'scene_a'].map((entityId) => ({ windowId: `card_${entityId}`, title: 'Ann', references: { entityId } }))
   const items = shots.map(({ id: shotId, prompt }) => ({ shotId, prompt }))
   const checked = items.map(({ shotId }, index) => ({ index, canvasProjectId: 'project_a', shotId }))
   const selection = { windowId: 'story_a', contentHash: 'old-hash', nodeType: 'text-editor', title: 'My story', references: {} }
@@ -25,7 +27,7 @@ test('the record of a film tells each shot with its own number, its words once, 
     { role: 'user', content: requestContextPrompt(context, 'Make the film') },
     ...step(1, 'replace_episode_shots', { episodeId: 'episode_a', shots: SHOTS.map((prompt) => ({ prompt })) }, shots),
     ...step(2, 'preview_video_generation_batch', { items }, { items: checked }),
-    ...step(3, 'submit_video_generation_batch', { items }, { tasks: [{ id: 'generation_task_a' }], assets: [{ id: 'asset_a' }] }),
+    ...step(3, 'submit_video_generation_batch', { items }, { tasks: [{ id: 'generation_task_a' }], assets: [{ id: 'asset_a' }], cards }),
     { role: 'assistant', content: 'It is being made.' },
     { role: 'user', content: 'The second shot is too dark' },
   ]
@@ -33,7 +35,8 @@ test('the record of a film tells each shot with its own number, its words once, 
   const [film, ...rest] = shortenFinishedRequests(history, journal)
   expect(rest).toEqual(history.slice(-2))
   const text = JSON.stringify(film!.content).replaceAll('\\"', '"')
-  expect(text).toContain('{"id":"shot_0a","index":1},{"id":"shot_1a","index":2}')
+  expect(text).toContain('{"id":"shot_0a","sceneId":"scene_a","index":1},{"id":"shot_1a","index":2}')
+  for (const { entityId } of cards.map(({ references }) => references)) expect(text).toContain(`{"entityId":"${entityId}","windowId":`)
   expect(text).toMatch(/"title":"My story"[\s\S]*Make the film/)
   expect(text).not.toMatch(/"index":0|asset_a|preview_video|old-hash|untrusted/)
   for (const words of SHOTS) expect(text.split(words)).toHaveLength(2)

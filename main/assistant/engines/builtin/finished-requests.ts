@@ -98,9 +98,11 @@ function cutRepeats(input: unknown, written: Set<string>): unknown {
 /** Each with its ids and what names it, unless the model has been told of them before. What was read last comes first. */
 function newRecords(values: readonly unknown[], earlier: string): JsonRecord[] {
   const records = values.toReversed().flatMap(listRecords)
-  const ownId = ({ id }: JsonRecord) => (typeof id === 'string' && !SHORT_LIVED.test(id) ? id : undefined)
+  const isNamed = (record: JsonRecord) => Object.keys(record).some((key) => NAMING.has(key))
+  const ownId = (record: JsonRecord) =>
+    typeof record.id === 'string' && !SHORT_LIVED.test(record.id) && isNamed(record) ? record.id : undefined
   const owned = new Set(records.map(ownId))
-  const told = new Set<string>()
+  let told = new Set<string>()
   const found = new Map<string, JsonRecord>()
   const note = (record: JsonRecord, own?: string) => {
     const entries = Object.entries(record)
@@ -113,12 +115,14 @@ function newRecords(values: readonly unknown[], earlier: string): JsonRecord[] {
     const known = own && found.get(own)
     if (known) Object.assign(known, { ...Object.fromEntries([...names, ...fresh]), ...known })
     // An id that nothing names tells nobody what it is.
-    else if (fresh.length > (own && names.length === 0 ? 1 : 0))
+    else if (fresh.length > (!own && 'id' in record ? 1 : 0))
       found.set(own ?? String(fresh[0]?.[1]), Object.fromEntries([...fresh, ...names]))
     else return
     for (const [, id] of fresh) told.add(String(id))
   }
   for (const record of records) if (ownId(record)) note(record, ownId(record))
+  // A node tells the name of its asset, which a shot has only referred to.
+  told = new Set(found.keys())
   for (const record of records) if (!ownId(record)) note(record)
   return [...found.values()].slice(0, MOST_RECORDS).map((record) => toRecord(cutTexts(record, LONGEST.name)))
 }
