@@ -1,5 +1,6 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import type { RecordedCanvasCommitKind } from '#schema/canvas/canvas-history-commit'
+import { indexWindows } from '#schema/canvas/canvas-index'
 import { readCompositionClips, sameClips } from '#schema/canvas/composition/composition-clip'
 import type { CompositionData } from '#schema/canvas/composition/composition-record'
 import type { ReplaceablePrompt } from '#schema/canvas/replaced-prompt'
@@ -24,12 +25,15 @@ export interface AgentReplacement extends Omit<Replacement, 'data'> {
 
 /** Films, stages, storyboards and prompts that an agent has changed and whose user has yet to hear of it: they aren't in the document that was known, or have gone on since. */
 export function listAgentReplacements(document: CanvasDocument, known?: CanvasDocument): AgentReplacement[] {
+  const earlier = indexWindows(known?.windows ?? [])
   return document.windows.flatMap((node) => {
-    const earlier = toRecord(known?.windows.find(({ id }) => id === node.id)?.data)
-    const replacement = readReplacement(node, earlier)
+    const data = earlier.get(node.id)?.data
+    // Nearly all, each time that anybody else saves.
+    if (data === node.data) return []
+    const replacement = readReplacement(node, toRecord(data))
     if (!replacement) return []
-    const { data, ...step } = replacement
-    const windows = document.windows.map((window) => (window === node ? { ...node, data } : window))
+    const { data: own, ...step } = replacement
+    const windows = document.windows.map((window) => (window === node ? { ...node, data: own } : window))
     return { ...step, windowId: node.id, before: { ...document, windows } }
   })
 }

@@ -44,9 +44,13 @@ export function WorldStyleEditorDialog(props: WorldStyleEditorDialogProps) {
   const isEditing = props.mode === 'edit'
   const name = form.name || t('worlds.styles.preview')
   const [opened, setOpened] = useState<StyleForm>()
-  if (open !== (opened !== undefined)) setOpened(open ? form : undefined)
-  const isEdited = opened !== undefined && !isEqual(form, opened)
   const [isLeaving, setLeaving] = useState(false)
+  if (open !== (opened !== undefined)) {
+    setOpened(open ? form : undefined)
+    // A save that was under way may have closed it meanwhile.
+    setLeaving(false)
+  }
+  const isEdited = opened !== undefined && !isEqual(form, opened)
   useBeforeLeaving(() => {
     if (isEdited) setLeaving(true)
     return isEdited
