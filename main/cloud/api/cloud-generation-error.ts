@@ -28,6 +28,9 @@ export class CloudGenerationError extends Error {
   }
 }
 
+/** The service says that the task is over without a result, whatever code it has for that. */
+export class CloudTaskEndedError extends CloudGenerationError {}
+
 const PASSING_CODES = ['CLOUD_NETWORK_ERROR', 'CLOUD_REQUEST_TIMEOUT', 'CLOUD_REFERENCE_PATH_CHANGED']
 
 /** Whether the same request may succeed a little later. */

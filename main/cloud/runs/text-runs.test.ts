@@ -32,6 +32,14 @@ test('a text that could not be followed to its end is fetched by the next order 
   }
 })
 
+test('a text whose task has failed is ordered anew, whatever the service calls the failure', async () => {
+  const { provider, cloud } = await openTestCloud()
+  cloud.tasks.failNextTask('GENERATION_TASK_TIMEOUT', 'The writer took too long.')
+  const request = { prompt: 'A short film', sourceText: STORY, locale: 'en' } as const
+  await expect(provider.generateScript(request)).rejects.toThrow('GENERATION_TASK_TIMEOUT')
+  expect((await provider.generateScript(request)).script.shots).not.toEqual([])
+})
+
 test('columns are mapped, and a polish goes to the default model whichever was chosen', async () => {
   const { provider, cloud } = await openTestCloud()
   const columns = [{ index: 0, label: 'Duration', samples: ['4'] }]

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { UNCONFIRMED_CLOUD_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import { isMissingFile, replacePrivateFile } from '../../platform/private-files'
-import { hasStatus, isTransientCloudHttpError } from '../api/cloud-generation-error'
+import { CloudTaskEndedError, hasStatus, isTransientCloudHttpError } from '../api/cloud-generation-error'
 
 /**
  * The texts that were ordered and haven't arrived, each with the key under which the service knows its order. The same order, given
@@ -37,6 +37,7 @@ export class UnansweredOrders {
 
 /** The service hasn't said that it refuses the order, or that its task is over. */
 function mayStillArrive(error: unknown): boolean {
+  if (error instanceof CloudTaskEndedError) return false
   const isUnconfirmed = UNCONFIRMED_CLOUD_CODES.has(normalizeGenerationError(error).code)
   return isUnconfirmed || isTransientCloudHttpError(error) || hasStatus(error, 401)
 }

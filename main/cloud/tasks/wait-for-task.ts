@@ -2,7 +2,7 @@ import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { GenerationStage } from '#schema/generation/progress'
 import { type JsonRecord, readBoolean, readString, toRecord } from '#schema/record-reading'
 import type { CloudGenerationClient } from '../api/cloud-generation-client'
-import { CloudGenerationError, isTransientCloudHttpError, unconfirmed } from '../api/cloud-generation-error'
+import { CloudGenerationError, CloudTaskEndedError, isTransientCloudHttpError, unconfirmed } from '../api/cloud-generation-error'
 import { readApiErrorMessage } from '../api/error-answers'
 import { getTask, readCancellationMode, resumeTask } from '../api/task-endpoints'
 import type { CloudProgress } from './cloud-progress'
@@ -93,7 +93,7 @@ function examine(task: JsonRecord, emit: CloudProgress): Omit<CompletedCloudTask
   })
   const { message: errorMessage, code: errorCode, retryable } = failure
   emit({ stage: 'failed', modelId, providerStatus: status ?? 'running', errorMessage, errorDetail, errorCode, retryable })
-  throw new CloudGenerationError(errorMessage, failure)
+  throw new CloudTaskEndedError(errorMessage, failure)
 }
 
 /** The service can lose sight of its provider's task, and looks for it again when it is asked to. */
