@@ -255,7 +255,8 @@ test("the user's prompt for a picture that an agent replaces by its own is kept 
   const { projectId, canvas, node } = await createFilm()
   const own = { id: 'picture', type: 'image-generation', x: 0, y: 0, data: { prompt: 'By my own hand' } }
   store.canvas.saveCanvasDocument(projectId, { windows: [own] })
-  for (const prompt of ['Gulls', 'Terns']) {
+  // An order with the user's own words doesn't make them the agent's.
+  for (const prompt of [own.data.prompt, 'Gulls', 'Terns']) {
     const { id: taskId } = await call('submit_image_generation', { projectId, canvasWindowId: 'picture', prompt })
     await call('cancel_generation_task', { taskId })
   }

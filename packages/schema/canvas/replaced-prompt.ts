@@ -11,7 +11,9 @@ export interface ReplaceablePrompt {
 
 /** The prompt that an agent gives a node. Of several in a row the user's own is kept. */
 export function replacePrompt({ prompt, agentPrompt, replacedPrompt }: ReplaceablePrompt, next: string): ReplaceablePrompt {
-  const isUsers = Boolean(prompt?.trim()) && prompt !== agentPrompt && prompt !== next
+  // Words that stay are still the user's when the agent comes back.
+  if (prompt === next) return {}
+  const isUsers = Boolean(prompt?.trim()) && prompt !== agentPrompt
   return {
     prompt: next,
     agentPrompt: next,
