@@ -41,3 +41,9 @@ test('the record of a film tells each shot with its own number, its words once, 
   expect(text).not.toMatch(/"index":0|asset_a|preview_video|old-hash|untrusted/)
   for (const words of SHOTS) expect(text.split(words)).toHaveLength(2)
 })
+
+test('a request that has ended without a word leaves no empty answer, which providers refuse', () => {
+  const asked: ModelMessage = { role: 'user', content: 'Go on' }
+  const shorter = shortenFinishedRequests([asked, ...step(1, 'get_episode', {}, { id: 'episode_a' }), asked], journal)
+  expect(shorter.map(({ role }) => role)).toEqual(['user', 'user'])
+})

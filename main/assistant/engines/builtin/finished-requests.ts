@@ -49,10 +49,9 @@ function shorten(asked: UserModelMessage, steps: ModelMessage[], earlier: ModelM
   const note = `\n\n${referenceBlock(RECORD, record)}`
   const { content } = request
   const noted = typeof content === 'string' ? content + note : [...content, { type: 'text' as const, text: note }]
-  return [
-    { ...request, content: noted },
-    { role: 'assistant', content: answer },
-  ]
+  const told = { ...request, content: noted }
+  // Providers refuse an empty message, and with it all later requests.
+  return answer === '' ? [told] : [told, { role: 'assistant', content: answer }]
 }
 
 /** Of a selection, only what was selected still says something. */
