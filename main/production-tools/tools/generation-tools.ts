@@ -5,6 +5,7 @@ import type { LocalGenerationTask } from '#schema/records/generation-task'
 import type { ProductionToolName } from '#schema/records/production-tools'
 import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../../store'
+import { followChange } from '../canvas/follow-change'
 import { findClip, resolveVideoCanvasTarget } from '../canvas/video-target'
 import { orderAndWait, summarizeTask } from '../generation/awaited-tasks'
 import { preflightImageGenerationBatch, preflightVideoGenerationBatch } from '../generation/credit-preflight'
@@ -103,7 +104,8 @@ export const generationTools = {
     async run(input, services) {
       const tasks = await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)])
       // By its node earlier takes are found again.
-      return { ...submitted(tasks), canvasWindowId: resolveVideoCanvasTarget(services.localStore, input)?.windowId }
+      const node = followChange(() => resolveVideoCanvasTarget(services.localStore, input))
+      return { ...submitted(tasks), canvasWindowId: node?.windowId }
     },
   }),
   submit_video_generation_batch: defineTool({
