@@ -76,6 +76,8 @@ test('a field follows the store until it is edited, and all start anew with anot
   await act(() => result.current.setForm((form) => ({ ...form, description: 'typed' })))
   await rerender({ key: 'a', form: { ...named('Annie'), description: 'stored' } })
   expect(result.current.form).toMatchObject({ name: 'Annie', description: 'typed' })
+  for (const description of ['typed', 'stored later']) await rerender({ key: 'a', form: { ...named('Annie'), description } })
+  expect(result.current.form).toMatchObject({ description: 'stored later' })
   await rerender({ key: 'b', form: named('Bo') })
   await rerender({ key: 'a', form: named('Annie') })
   expect(result.current.form).toEqual(named('Annie'))

@@ -6,7 +6,7 @@ interface Draft {
   sourceKey: string | null
   form: WorldAssetForm | null
   /** The stored asset that it was last edited beside. */
-  base?: WorldAssetForm
+  base?: WorldAssetForm | undefined
 }
 
 /**
@@ -17,9 +17,10 @@ export function useAssetWorkspaceForm(
   sourceKey: string | null,
   canonicalForm: WorldAssetForm,
   unsavedForm: WorldAssetForm | null = null,
+  unsavedBase?: WorldAssetForm,
 ): { form: WorldAssetForm; setForm: Dispatch<SetStateAction<WorldAssetForm>> } {
-  const [draft, setDraft] = useState<Draft>({ sourceKey, form: unsavedForm })
-  if (draft.sourceKey !== sourceKey) setDraft({ sourceKey, form: unsavedForm })
+  const [draft, setDraft] = useState<Draft>({ sourceKey, form: unsavedForm, base: unsavedBase })
+  if (draft.sourceKey !== sourceKey) setDraft({ sourceKey, form: unsavedForm, base: unsavedBase })
 
   const canonical = useRef(canonicalForm)
   useLayoutEffect(() => {
@@ -36,6 +37,8 @@ export function useAssetWorkspaceForm(
     () => (draft.sourceKey === sourceKey ? followStored(draft, canonicalForm) : canonicalForm),
     [draft, sourceKey, canonicalForm],
   )
+  // Saved: what changes from now on is news again.
+  if (draft.form && draft.sourceKey === sourceKey && isEqual(form, canonicalForm)) setDraft({ sourceKey, form: null })
   return { form, setForm }
 }
 

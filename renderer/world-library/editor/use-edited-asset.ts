@@ -22,7 +22,7 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
   const { session } = navigation
   const asset = session && findAssetCardById(groups[session.kind], session.id)
   const canonicalForm = useMemo(() => (asset ? assetFormFromCard(asset) : (initialForm ?? emptyAssetForm)), [asset, initialForm])
-  const { form, setForm } = useAssetWorkspaceForm(session?.key ?? null, canonicalForm, session?.unsavedForm)
+  const { form, setForm } = useAssetWorkspaceForm(session?.key ?? null, canonicalForm, session?.unsavedForm, session?.unsavedBase)
 
   const imageVersions = bundle.assetImageVersions.filter(({ entityKind, entityId }) => entityKind === asset?.kind && entityId === asset.id)
   const currentVersion = imageVersions.find(({ isCurrent }) => isCurrent)
@@ -41,9 +41,9 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
   const startName = initialForm?.name
   useEffect(() => {
     if (!session) return
-    if (hasUnsavedChanges) keepUnsavedEdit({ worldId, startName, session: { ...session, unsavedForm: form } })
+    if (hasUnsavedChanges) keepUnsavedEdit({ worldId, startName, session: { ...session, unsavedForm: form, unsavedBase: canonicalForm } })
     else forgetUnsavedEdit(session.key)
-  }, [worldId, startName, session, form, hasUnsavedChanges])
+  }, [worldId, startName, session, form, canonicalForm, hasUnsavedChanges])
 
   return {
     ...content,

@@ -24,6 +24,8 @@ export interface EditorSession extends EditorTarget {
   savedForm?: WorldAssetForm
   /** What this visit goes on with, after the page was away. */
   unsavedForm?: WorldAssetForm
+  /** The stored asset beside which that was typed. */
+  unsavedBase?: WorldAssetForm
   nameError?: boolean
   historyOpen?: boolean
   /** Holds as long as the default is the one under which it was chosen. */

@@ -184,14 +184,19 @@ test('what is typed outlives a page that goes away, until it is saved or discard
 
 test('a field that the user has left alone follows an agent that changes the asset meanwhile', async () => {
   const worldId = await createWorld('Harbour', ['Quay'])
-  await renderWorld(worldId)
+  const screen = await renderWorld(worldId)
   await clickCard('Quay')
   await descriptionField.fill('Wet stones')
   const [scene] = (await readWorld(worldId)).scenes
   await browserStore.updateScene(scene!.id, { name: 'Old quay', metadata: { visualDescription: 'Dry stones' } })
   await queryClient.invalidateQueries()
   await expect.element(page.getByRole('textbox').first()).toHaveValue('Old quay')
+  await screen.unmount()
+  await browserStore.updateScene(scene!.id, { name: 'New quay' })
+  await queryClient.invalidateQueries()
+  await renderWorld(worldId)
+  await expect.element(page.getByRole('textbox').first()).toHaveValue('New quay')
   await button('Save').click()
   await expect.element(descriptionField).not.toBeInTheDocument()
-  expect((await readWorld(worldId)).scenes).toMatchObject([{ name: 'Old quay', metadata: { visualDescription: 'Wet stones' } }])
+  expect((await readWorld(worldId)).scenes).toMatchObject([{ name: 'New quay', metadata: { visualDescription: 'Wet stones' } }])
 })
