@@ -2,6 +2,7 @@ import type { SyncResolution } from '#bridge/sync'
 import { isEqual } from '#schema/is-equal'
 import { readString, toList, toRecord } from '#schema/record-reading'
 import type { PersonalSyncConflict, PulledSyncEntity, SyncOperation } from '#schema/records/sync-operation'
+import { withOwnGenerationOnly } from '../store'
 import { downloadMissingAssets } from './media-transfer'
 import { fetchRemoteEntity } from './sync-cloud'
 import type { SyncRun } from './sync-run'
@@ -75,12 +76,15 @@ function isSharedWork({ store, queue }: SyncRun, remote: PulledSyncEntity): bool
 /** The work of both devices stays. */
 function unite(run: SyncRun, remote: PulledSyncEntity): boolean {
   const { store, queue } = run
-  const { entityType, entityId, serverRevision, payload } = remote
+  const { entityType, entityId, payload } = remote
   return store.write(() => {
-    const united = uniteSnapshots(queue.getCommonSnapshot(remote), payload, store.sync.readSnapshot(entityType, entityId))
+    const common = queue.getCommonSnapshot(remote)
+    // In its copy the other device has called off the runs of this one.
+    const theirs = { ...payload, canvas: withOwnGenerationOnly(payload.canvas, common?.canvas) }
+    const united = uniteSnapshots(common, theirs, store.sync.readSnapshot(entityType, entityId))
     const isTaken = takeRemote(run, { ...remote, payload: united })
     // The cloud has its own part only until the rest is sent.
-    queue.rememberSnapshot(remote, serverRevision, payload)
+    store.pulled.rememberPulledSnapshot(remote)
     if (entityType === 'world') store.enqueueWorldSync(entityId)
     else store.enqueueProjectSync(entityId)
     return isTaken

@@ -1,6 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { LocalStore } from '../store'
 import { addTestBlob, recordChanges } from '../store/test-store'
 import { PersonalSyncService } from './personal-sync-service'
@@ -91,6 +91,39 @@ test('what two devices made of one project and world while they were apart stays
     expect(world.scenes).toMatchObject([{ name: 'Pier', description: 'Fog' }])
     expect(store.production.getEpisode(episodeId)?.shots.map(({ prompt }) => prompt)).toEqual(['Gulls rise', 'Home', 'Studio'])
   }
+})
+
+test('a clip that one device pays for stays its own while the other edits its canvas, and arrives finished', async () => {
+  const { home, studio, id } = await shareProject()
+  const run = { generationRunId: 'run', generationTaskId: 'task' }
+  const save = ({ store }: TestDevice, clip: JsonRecord, text: string) =>
+    store.canvas.saveCanvasDocument(id, {
+      windows: [
+        { id: 'clip', data: clip },
+        { id: 'note', data: { text } },
+      ],
+    })
+  const readData = ({ store }: TestDevice) => toList(store.canvas.getCanvasDocument(id)?.windows).map((node) => toRecord(node).data)
+  save(home, { status: 'generating', ...run }, 'start')
+  await home.sync()
+  await studio.sync()
+  expect(readData(studio)[0]).toEqual({ status: 'idle' })
+
+  save(studio, { status: 'idle' }, 'edited')
+  await studio.sync()
+  const failed = { status: 'failed', ...run }
+  save(home, failed, 'start')
+  await home.sync()
+  expect(readData(home)).toEqual([failed, { text: 'edited' }])
+
+  save(home, { status: 'generating', ...run }, 'edited')
+  await home.sync()
+  await studio.sync()
+  save(studio, { status: 'idle' }, 'edited again')
+  const finished = { status: 'complete', videoBlobHash: addTestBlob(home.store), ...run }
+  save(home, finished, 'edited')
+  for (const device of [home, studio, home]) await device.sync()
+  for (const device of [home, studio]) expect(readData(device)).toEqual([finished, { text: 'edited again' }])
 })
 
 test('a canvas never meets a newer state of its world while its own is on its way', async () => {

@@ -77,8 +77,10 @@ function withRunsOf(value: unknown, stored: unknown): unknown {
   if (!isRecord(value) || !isRecord(stored)) return value
   const fields = Object.entries(value).map(([field, item]) => [field, withRunsOf(item, stored[field])])
   const hasEndedThere = value.generationRunId !== undefined && value.generationRunId === stored.generationRunId
-  const active = hasEndedThere ? [] : STATUS_FIELDS.filter((field) => isOneOf(ACTIVE, stored[field]))
-  const own = active.length > 0 ? [...active, ...RUN_FIELDS, ...JOB_FIELDS].filter((field) => field in stored) : []
+  // What a failed run has paid for may still be fetched.
+  const isOpen = (field: string) => isOneOf(ACTIVE, stored[field]) || (stored[field] === 'failed' && value[field] === 'failed')
+  const open = hasEndedThere ? [] : STATUS_FIELDS.filter(isOpen)
+  const own = open.length > 0 ? [...open, ...RUN_FIELDS, ...JOB_FIELDS].filter((field) => field in stored) : []
   return Object.fromEntries([...fields, ...own.map((field) => [field, stored[field]])])
 }
 

@@ -57,9 +57,16 @@ export class PulledContent {
       else this.#applyWorld(pulled)
       this.#bindBlobs(pulled, blobHashes)
       syncOperations.setPulledRevision(workspaceId, entityType, entityId, serverRevision)
-      syncOperations.rememberSnapshot(pulled, serverRevision, payload)
+      this.rememberPulledSnapshot(pulled)
     })
     return true
+  }
+
+  /** Without the runs of other devices, which this one doesn't take over: they would look like something that it has removed. */
+  rememberPulledSnapshot(pulled: PulledSyncEntity): void {
+    const { canvas, generationStates, ...payload } = pulled.payload
+    const settled = withoutExecutableGeneration({ canvas, generationStates })
+    this.#core.repositories.syncOperations.rememberSnapshot(pulled, pulled.serverRevision, { ...payload, ...settled })
   }
 
   /** Only the shows, episodes, shots and drafts of a project, whose own content stays. */
