@@ -62,6 +62,18 @@ test('a deletion is undone and redone whole, and a prompt that arrived meanwhile
   expect(readVideo()).toMatchObject({ sourceScriptShotId: 'shot-1', sourceScriptShotMissing: true })
 })
 
+test('a video that knows only the number of its shot stays with it when an earlier shot is deleted', () => {
+  const { editor, readVideo, edit } = openCanvas()
+  editor.updateWindowDataWithoutHistory(editor.documentRef.current.windows[1]!.id, {
+    sourceScriptShotId: undefined,
+    sourceScriptShotIndex: 2,
+  })
+  edit((script) => deleteShot(script, 'shot-1'))
+  expect(readVideo()).toMatchObject({ sourceScriptShotIndex: 1 })
+  edit((script) => deleteShot(script, 'shot-2'))
+  expect(readVideo()).toMatchObject({ sourceScriptShotMissing: true })
+})
+
 test('prompts that were composed from an undone text are kept as out of date, until it is redone', () => {
   const { editor, read, edit, compose } = openCanvas()
   edit((script) => updateShot(script, 'shot-1', () => ({ lightingMood: 'Noon' })))
