@@ -66,9 +66,11 @@ function readReplacedStoryboard(
   { replacedStoryboard, ...data }: ReplaceableStoryboard & JsonRecord,
   earlier: ReplaceableStoryboard,
 ): Replacement | undefined {
-  if (!isRecord(replacedStoryboard) || !isAsLeftByAgent(data)) return undefined
+  if (!isRecord(replacedStoryboard)) return undefined
   const isKnown = earlier.replacedStoryboard?.id === replacedStoryboard.id && earlier.agentTextsSignature === data.agentTextsSignature
-  return isKnown ? undefined : { id: replacedStoryboard.id, data: { ...data, script: replacedStoryboard.script }, kind: 'script.replace' }
+  // Last, since it reads all texts, and a run's every step arrives as a new document.
+  if (isKnown || !isAsLeftByAgent(data)) return undefined
+  return { id: replacedStoryboard.id, data: { ...data, script: replacedStoryboard.script }, kind: 'script.replace' }
 }
 
 function readReplacedPrompt(data: ReplaceablePrompt & JsonRecord, earlier: ReplaceablePrompt): Replacement | undefined {
