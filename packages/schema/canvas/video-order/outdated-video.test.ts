@@ -132,6 +132,18 @@ test('whatever is changed and changed back, a clip is out of date exactly while 
   }
 })
 
+test("a clip whose order counted a character's former picture, too, isn't made again for that", () => {
+  const canvas = openFinished()
+  const former = { media: sampleHash('f'), kind: 'image', role: 'character', name: 'Mara' }
+  const outdated = listVideos(canvas.document as CanvasDocument).flatMap((video) => {
+    const { references, ...order } = video.data.generatedOrder!
+    if (!references.some(({ entityId, kind }) => entityId === MARA && kind === 'image')) return []
+    const generatedOrder = { ...order, references: [former, ...references] }
+    return isOutdatedVideo({ ...video, data: { ...video.data, generatedOrder } }, canvas)
+  })
+  expect(new Set(outdated)).toEqual(new Set([false]))
+})
+
 test.each<{ name: string; data: VideoGenerationData; isOutdated: boolean }>([
   { name: 'that was current', data: { inputSignature: 'a', generatedInputSignature: 'a' }, isOutdated: false },
   { name: 'that was out of date', data: { inputSignature: 'a|media:b', generatedInputSignature: 'a' }, isOutdated: true },

@@ -10,7 +10,7 @@ import {
 } from '../generation-inputs/index'
 import { asNode, type CanvasNode, type VideoGenerationData } from '../node-data'
 import { type OrderSurroundings, planVideoOrder } from './planned-order'
-import { asksForSameVideo, readStoredOrder } from './video-order'
+import { asksForSameVideo, readStoredOrder, type VideoOrder } from './video-order'
 
 /**
  * Whether a finished video would turn out another one if it were made now. All that mark a video as out of date, or buy it
@@ -28,9 +28,16 @@ export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: 
   if (known?.sources.length === sources.length && known.sources.every((source, index) => source === sources[index])) return known.isOutdated
   const next = planVideoOrder(node, surroundings)
   const knowsWorld = world !== null || toText(node.data.worldId) === ''
-  const isOutdated = next !== undefined && !asksForSameVideo(made, next, knowsWorld)
+  const isOutdated = next !== undefined && ![made, withoutNamesakes(made)].some((order) => asksForSameVideo(order, next, knowsWorld))
   judged.set(node.data, { sources, isOutdated })
   return isOutdated
+}
+
+/** Earlier versions counted an asset's former picture among the references, too, when it was on the canvas under the same name. */
+function withoutNamesakes({ references, ...order }: VideoOrder): VideoOrder {
+  const isAsset = ({ entityId, kind, name }: VideoOrder['references'][number]) => entityId !== undefined && kind === 'image' && name
+  const assets = new Set(references.filter(isAsset).map(({ name }) => name))
+  return { ...order, references: references.filter(({ entityId, kind, name }) => entityId || kind !== 'image' || !assets.has(name)) }
 }
 
 /** By node data, the answer and what it was told from: every visible card asks with each change of the document. */
