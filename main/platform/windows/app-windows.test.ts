@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -67,6 +69,24 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
     await Promise.all([next(window, 'closed'), window.close()])
     expect(shared.all()).not.toContain(window)
     await expect(window.evaluate('1')).rejects.toMatchObject({ code: 'gone' })
+  })
+
+  test('what fills a new window stays, however late its empty page would come', async () => {
+    const slow = createServer()
+    await once(slow.listen(0, '127.0.0.1'), 'listening')
+    const asked = once(slow, 'request')
+    const own = new InterfaceServer(async () => ({ status: 404, headers: {} }))
+    await own.start()
+    own.keepEmptyPage = () => `http://127.0.0.1:${(slow.address() as AddressInfo).port}/`
+    const windows = new AppWindows({ profileFolder: join(folder, 'slow'), own, hidden: true })
+    studios.push(windows)
+    const window = await windows.open(LOOK)
+    const [request] = await asked
+    const givenUp = once(request.socket, 'close')
+    await window.fill('<title>Starting</title>')
+    await givenUp
+    expect(await window.evaluate('document.title')).toBe('Starting')
+    await Promise.all([own.close(), slow.close()])
   })
 
   test('a page that hangs is reported, and can be loaded anew', async () => {

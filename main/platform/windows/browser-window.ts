@@ -125,6 +125,8 @@ export class BrowserWindow implements AppWindow {
   }
 
   async fill(html: string) {
+    // The window's empty page may still be on its way, and would take the place of the text.
+    await this.page.send('Page.stopLoading')
     await this.page.send('Page.setDocumentContent', { frameId: this.id, html })
     // The window's empty page is older than the scripts for every document.
     await this.evaluate(PAGE_GUARD)
