@@ -174,6 +174,17 @@ test('a value from outside waits for the user to leave, unless the field is disa
   expect(onChange).not.toHaveBeenCalled()
 })
 
+test('a long text that could not be sent goes on where it was left', async () => {
+  const { stored, change } = await open('Rain.\n'.repeat(40), { autoFocus: true, className: 'h-24' })
+  await userEvent.keyboard('Snow')
+  await change({ disabled: true })
+  await leave()
+  await change({ disabled: false })
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('fall')
+  await expect.poll(() => stored.text).toMatch(/Snowfall$/)
+})
+
 test('a host that lags behind takes no typing back', async () => {
   const { stored, change } = await open('a', { value: 'a' })
   await userEvent.keyboard('bc{Backspace}d')

@@ -122,10 +122,11 @@ export class MentionField implements AssetMentionInsertionHandle {
     this.#editor.getRootElement()?.focus({ preventScroll: true })
   }
 
-  /** A text that doesn't fit is opened to be read, a shorter one where it goes on. */
+  /** A text that doesn't fit is opened to be read, a shorter one where it goes on, and one that was left for a moment where it was left. */
   open(): void {
     const frame = this.#editor.getRootElement()?.parentElement
-    if (frame && frame.scrollHeight > frame.clientHeight) this.#editor.update(() => $getRoot().selectStart(), { discrete: true })
+    if (!this.#lastSelection && frame && frame.scrollHeight > frame.clientHeight)
+      this.#editor.update(() => $getRoot().selectStart(), { discrete: true })
     this.focus()
   }
 
