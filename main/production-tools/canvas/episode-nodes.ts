@@ -8,6 +8,7 @@ import {
   worldAssetNodeSize,
 } from '#schema/canvas/node-sizes'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
+import { replaceStory } from '#schema/canvas/replaced-story'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import { setFields } from '#schema/production/set-fields'
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
@@ -69,11 +70,16 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   const lastGivenStory = layout.story.title || layout.story.text ? hashStableValue(layout.story) : known
   const given = lastGivenStory === known ? {} : layout.story
   const title = toText(given.title) || stored.get(ids.story)?.title || sourceTitle || `${wording.story} · ${episode.title}`
-  const text = toText(given.text) || asNode(stored.get(ids.story), 'text-editor')?.data.text || resolveEpisodeStoryText(contents)
+  const shown = asNode(stored.get(ids.story), 'text-editor')?.data ?? {}
+  const text = toText(given.text) || shown.text || resolveEpisodeStoryText(contents)
   const script = asNode(stored.get(ids.script), 'script')
   const isRenamed = script?.title && script.title !== script.data.script?.title
   return [
-    node(ids.story, 'text-editor', 0, 1, title, { text, lastGivenStory, worldId: bundle?.world.id, semanticRole: 'story', ...marks }),
+    node(ids.story, 'text-editor', 0, 1, title, {
+      ...replaceStory(shown, text),
+      ...{ lastGivenStory, worldId: bundle?.world.id, semanticRole: 'story' },
+      ...marks,
+    }),
     node(ids.script, 'script', 0, 1, isRenamed ? script.title : episode.title, {
       status: dataOf(ids.script).status ?? 'succeeded',
       generatedAt: dataOf(ids.script).generatedAt ?? updatedAt,

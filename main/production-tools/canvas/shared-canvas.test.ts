@@ -186,7 +186,7 @@ test("a shot's node follows its show, but what the user has set on it stays thro
   expect(node(ids.script).title).toBe('First draft')
 })
 
-test('a story that the user has corrected stays when its agent lays the episode out again', async () => {
+test('a story that the user has corrected stays when its agent lays the episode out again, and is kept for undo when the agent has another', async () => {
   const { store, call, projectId, episodeId, canvas, node, ids } = await openSharedFilm()
   const layOut = (storyText: string) => call('sync_episode_to_canvas', { projectId, episodeId, storyText })
   await layOut('Ann climbs.')
@@ -195,8 +195,10 @@ test('a story that the user has corrected stays when its agent lays the episode 
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
   await layOut('Ann climbs.')
   expect(node(ids.story).data.text).toBe(text)
-  await layOut('Ann falls.')
-  expect(node(ids.story).data.text).toBe('Ann falls.')
+  for (const other of ['Ann falls.', 'Ann waits.']) await layOut(other)
+  expect(node(ids.story).data.text).toBe('Ann waits.')
+  const replaced = listAgentReplacements(canvas()).find(({ windowId }) => windowId === ids.story)
+  expect(replaced?.before.windows.find(({ id }) => id === ids.story)?.data.text).toBe(text)
 })
 
 test("what the user has corrected in the storyboard stays through an agent's changes", async () => {

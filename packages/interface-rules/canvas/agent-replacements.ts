@@ -4,6 +4,7 @@ import { indexWindows } from '#schema/canvas/canvas-index'
 import { readCompositionClips, sameClips } from '#schema/canvas/composition/composition-clip'
 import type { CompositionData } from '#schema/canvas/composition/composition-record'
 import type { ReplaceablePrompt } from '#schema/canvas/replaced-prompt'
+import { isStoryOfAgent, type ReplaceableStory } from '#schema/canvas/replaced-story'
 import { isAsLeftByAgent, type ReplaceableStoryboard } from '#schema/canvas/replaced-storyboard'
 import { isEqual } from '#schema/is-equal'
 import type { ReplaceableStage } from '#schema/production/director-stage/replaced-stage'
@@ -23,7 +24,7 @@ export interface AgentReplacement extends Omit<Replacement, 'data'> {
   before: CanvasDocument
 }
 
-/** Films, stages, storyboards and prompts that an agent has changed and whose user has yet to hear of it: they aren't in the document that was known, or have gone on since. */
+/** Films, stages, storyboards, stories and prompts that an agent has changed and whose user has yet to hear of it: they aren't in the document that was known, or have gone on since. */
 export function listAgentReplacements(document: CanvasDocument, known?: CanvasDocument): AgentReplacement[] {
   const earlier = indexWindows(known?.windows ?? [])
   return document.windows.flatMap((node) => {
@@ -41,6 +42,7 @@ export function listAgentReplacements(document: CanvasDocument, known?: CanvasDo
 function readReplacement({ type, data }: CanvasWindow, earlier: JsonRecord): Replacement | undefined {
   if (type === 'composition') return readReplacedFilm(data, earlier)
   if (type === 'script') return readReplacedStoryboard(data, earlier)
+  if (type === 'text-editor') return readReplacedStory(data, earlier)
   if (type === 'image-generation') return readReplacedPrompt(data, earlier)
   return type === 'director-stage' ? readReplacedStage(data, earlier) : undefined
 }
@@ -71,6 +73,13 @@ function readReplacedStoryboard(
   // Last, since it reads all texts, and a run's every step arrives as a new document.
   if (isKnown || !isAsLeftByAgent(data)) return undefined
   return { id: replacedStoryboard.id, data: { ...data, script: replacedStoryboard.script }, kind: 'script.replace' }
+}
+
+function readReplacedStory({ replacedStory, ...data }: ReplaceableStory & JsonRecord, earlier: ReplaceableStory): Replacement | undefined {
+  if (!isRecord(replacedStory)) return undefined
+  const isKnown = earlier.replacedStory?.id === replacedStory.id && earlier.agentStorySignature === data.agentStorySignature
+  if (isKnown || !isStoryOfAgent(data)) return undefined
+  return { id: replacedStory.id, data: { ...data, text: replacedStory.text }, kind: 'node.data' }
 }
 
 function readReplacedPrompt(data: ReplaceablePrompt & JsonRecord, earlier: ReplaceablePrompt): Replacement | undefined {

@@ -44,7 +44,7 @@ export function isExternalReference(data: JsonRecord): boolean {
 
 function duplicateTextEditorData(data: JsonRecord, createId: IdMaker): JsonRecord {
   const { extractedAssets } = data
-  const copy = omit(data, ['worldDraft'])
+  const copy = omit(data, ['worldDraft', 'agentStorySignature', 'replacedStory'])
   if (!Array.isArray(extractedAssets)) return copy
   const assets = withNewIds(extractedAssets, 'novel_asset', createId)
   return { ...copy, extractedAssets: assets.map((asset) => (isRecord(asset) ? omit(asset, ['imageWindowId', 'queuedAt']) : asset)) }
