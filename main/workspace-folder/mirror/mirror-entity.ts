@@ -1,7 +1,9 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
 import { isRecord } from '#schema/record-reading'
+import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import { canvasFileName, type EntityKind, readEntityId, readJson, worldFileName } from '../formats'
 import { lstatOrNull, pathExists } from '../paths'
 import { adoptProjectDirectory } from '../projects/adopt-project'
@@ -102,20 +104,27 @@ async function isBeingFilled(context: FolderContext, folder: EntityFolder): Prom
 /** A cloud drive has brought the files first. What was made of them meanwhile gives way to the project or world that they are of. */
 async function followLateManifest(context: FolderContext, { directory, kind }: EntityFolder, knownId: string): Promise<void> {
   const { store, baseline, pending } = context
-  const id = await readEntityId(directory, kind)
-  if (id === undefined || id === knownId || baseline.findDirectory(kind, id)) return
+  const manifest = await readEntityManifest(directory, kind)
+  if (!manifest) return
+  const id = 'projectId' in manifest ? manifest.projectId : manifest.worldId
+  if (id === knownId || baseline.findDirectory(kind, id)) return
   baseline.forget(directory)
   context.unknownFolders = null
   if (!findLiveEntity(store, kind, knownId)) return
-  const path = join(directory, canvasFileName)
-  const canvas = kind === 'project' ? await readJson(path) : undefined
+  const path = join(directory, kind === 'project' ? canvasFileName : worldFileName)
+  const document = await readJson(path)
+  // It would pass for that of the arriving world, and the store holds all of it.
+  if (kind === 'world' && readWorldBundle(document)?.world.id === knownId) await rm(path, { force: true })
+  const canvas = kind === 'project' ? document : undefined
   const inFolder = new Map(listNodes(isRecord(canvas) ? canvas : null).map((node) => [node.id, node]))
   const isWhole = (node: StoredNode) => isFileNodeId(node.id) || isEqual(node, inFolder.get(node.id))
   // It gets a folder of its own.
   if (kind === 'world' || !listNodes(store.canvas.peekCanvasDocument(knownId)).every(isWhole)) return pending.markDirty(kind, knownId)
   store.projects.archiveProjectForRecycleBin(knownId)
-  // The arriving project's own canvas is still to come.
-  if ([...inFolder.keys()].every(isFileNodeId)) await rm(path, { force: true })
+  // A canvas that was made here gives way, too. The arriving project's own may be here already, or a part of it.
+  const own = new Set('projectId' in manifest ? manifest.assets.map(({ windowId }) => windowId) : [])
+  if (isCanvasDocument(canvas) && [...inFolder.keys()].every((nodeId) => isFileNodeId(nodeId) && !own.has(nodeId)))
+    await rm(path, { force: true })
 }
 
 /** As `mirrorFolder`, for an entity of the store, which may be new or just deleted. */

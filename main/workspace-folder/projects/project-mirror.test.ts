@@ -207,6 +207,28 @@ for (const names of [
   })
 }
 
+test.each(['whole', 'in part'])(
+  'a canvas of dropped files that a cloud drive has brought %s before its manifest stays where it is',
+  async (state) => {
+    const [there, here] = [await openTestFolder(), await openTestFolder()]
+    writeFileSync(there.path('Story.md'), 'Rain')
+    await there.service.rescan()
+    await there.save(...there.nodes().map((node) => ({ ...node, x: 4321 })))
+    const target = join(here.root, 'local/Other.project')
+    mkdirSync(target)
+    writeFileSync(join(target, 'Story.md'), 'Rain')
+    await here.service.rescan()
+    const whole = read(there.path('canvas.json'))
+    writeFileSync(join(target, 'canvas.json'), state === 'whole' ? whole : whole.slice(0, 40))
+    writeFileSync(join(target, MANIFEST), read(there.path(MANIFEST)))
+    await here.service.rescan()
+    expect(existsSync(join(target, 'canvas.json'))).toBe(true)
+    writeFileSync(join(target, 'canvas.json'), whole)
+    await here.service.rescan()
+    expect(here.store.canvas.getCanvasDocument(there.projectId)?.windows).toMatchObject([{ x: 4321 }])
+  },
+)
+
 test('a project with a copied folder still reaches its own, and the copy becomes a project when the original is gone', async () => {
   const { store, service, save, path, projectId, root } = await openTestFolder()
   await save(textNode('Story', 'from the copy'))

@@ -25,10 +25,10 @@ import {
   restoreManifest,
   takeFolderName,
 } from '../mirror/entity-folders'
-import { compareWithEntry } from '../mirror/indexed-files'
+import { compareWithEntry, stampOf } from '../mirror/indexed-files'
 import { registerStoredMedia } from '../mirror/media-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
-import { assertSafeWorkspacePath, pathExists } from '../paths'
+import { assertSafeWorkspacePath, lstatOrNull, pathExists } from '../paths'
 import { setDamagedFileAside } from '../paths/safe-move'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
@@ -75,7 +75,13 @@ async function identifyWorld(context: FolderContext, folder: EntityFolder): Prom
 
   const path = join(directory, worldFileName)
   const document = readWorldBundle(await readJson(path))
-  if (!document && (await pathExists(path))) throw new Error(INVALID_DOCUMENT)
+  const [file, filled] = await Promise.all([lstatOrNull(path), lstatOrNull(directory)])
+  if (!document && file) {
+    assertArrived(stampOf(file))
+    throw new Error(INVALID_DOCUMENT)
+  }
+  // A cloud drive may bring the manifest last.
+  if (document && !found && filled) assertArrived(stampOf(filled))
   // The copy of a world whose own folder is gone now.
   const isCopy = known !== undefined && knownId === undefined
   const { manifest, bundle } =
@@ -118,11 +124,10 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Prom
   const stored = context.store.worlds.getWorld(manifest.worldId)
   if (!file || !stored) return
   const bundle = readWorldBundle(await file.read())
-  if (!bundle) {
-    assertArrived(file)
-    // The store holds all of it, and writes it again.
-    return setDamagedFileAside(join(folder.directory, worldFileName))
-  }
+  // Also for that of another world, whose manifest may be still to come.
+  if (bundle?.world.id !== manifest.worldId) assertArrived(file)
+  // The store holds all of it, and writes it again.
+  if (!bundle) return setDamagedFileAside(join(folder.directory, worldFileName))
   assertIdentity(bundle, manifest)
   if (!isSameWorld(bundle, stored)) {
     if (agreed && lastChangeOf(stored) > agreed.modifiedAtMs)

@@ -195,6 +195,24 @@ test('an image that was replaced on both sides is kept twice', async () => {
   expect([files.sort(), world().characters.length]).toEqual([['generated', 'retouched'], 2])
 })
 
+const [MANIFEST, HERO, WORLD] = ['.tovan-world.json', 'characters/Hero.png', 'world.json']
+test.each([[[MANIFEST, HERO, WORLD]], [[WORLD, MANIFEST, HERO]], [[HERO, WORLD, MANIFEST]], [[HERO, MANIFEST, WORLD]]])(
+  'a world that a cloud drive brings in parts is the same world (%s)',
+  async (names) => {
+    const [there, here] = [await openCastle(), await openTestFolder()]
+    const target = join(here.root, 'local/Other.world')
+    mkdirSync(join(target, 'characters'), { recursive: true })
+    for (const name of names) {
+      const whole = readFileSync(there.path(name))
+      for (const part of name === WORLD ? [whole.subarray(0, 40), whole] : [whole]) {
+        writeFileSync(join(target, name), part)
+        expect(await here.service.rescan()).toMatchObject({ status: 'ready' })
+      }
+    }
+    expect(here.store.worlds.getWorld(there.id)).toMatchObject({ characters: [{ id: there.world().characters[0]!.id, name: 'Hero' }] })
+  },
+)
+
 test('an edited world file is taken in, also when the studio writes first', async () => {
   const { service, path, id, world } = await openCastle()
   writeFileSync(path('world.json'), JSON.stringify({ ...world(), world: { ...world().world, lore: { era: 'Iron' } } }))
