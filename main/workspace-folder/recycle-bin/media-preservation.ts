@@ -3,7 +3,7 @@ import { isBlobHash } from '#schema/blob-hash'
 import type { LocalStore } from '../../store'
 import { blobFilePath, readChunks, storeBlobFile } from '../../store/blobs/blob-files'
 import { workspaceMediaRoot } from '../formats'
-import { createPathCheck, isInside, lstatOrNull } from '../paths'
+import { createPathCheck, ensureSafeWorkspaceDirectory, isInside, lstatOrNull } from '../paths'
 import { holdsBlob, type MediaFile } from './registered-files'
 
 const checkPath = createPathCheck({
@@ -44,7 +44,10 @@ export async function copyIntoMediaStore(workspaceRoot: string, { blobHash, file
   const mediaRoot = workspaceMediaRoot(workspaceRoot)
   const extension = /^\.[a-z0-9]{1,16}$/.exec(extname(filePath).toLowerCase())?.[0] ?? ''
   const target = blobFilePath(mediaRoot, blobHash, extension)
-  if (!(await checkPath(workspaceRoot, target))) return (await storeBlobFile(mediaRoot, readChunks(filePath), extension, blobHash)).filePath
+  if (!(await checkPath(workspaceRoot, target))) {
+    await ensureSafeWorkspaceDirectory(workspaceRoot, mediaRoot)
+    return (await storeBlobFile(mediaRoot, readChunks(filePath), extension, blobHash)).filePath
+  }
   if (await holdsBlob(target, blobHash)) return target
   throw new Error('Existing Workspace media failed SHA-256 verification; nothing was deleted.')
 }

@@ -89,6 +89,7 @@ test('a node whose deletion is undone after the bin was emptied has its picture'
 
 test('after a restart, films are gone that were exported anew, unless a deleted node or project has them', async () => {
   const { store, host, rootPath, addProject } = await openTestBin()
+  mkdirSync(workspaceMediaRoot(rootPath), { recursive: true })
   store.workspaces.setAssetStorageRoot(workspaceMediaRoot(rootPath))
   const film = (id: string, resultBlobHash?: string) => ({ id, type: 'composition', data: { resultBlobHash } })
   const [old, binned, ofDeletedProject, current] = await Promise.all(
