@@ -18,7 +18,7 @@ async function* slowLine(pausesMs: number[], isAborted: () => boolean | undefine
 const transfers = {
   download(pausesMs: number[]) {
     const send: typeof fetch = async (_address, request) =>
-      ({ ok: true, body: slowLine(pausesMs, () => request?.signal?.aborted) }) as never
+      ({ ok: true, headers: new Headers(), body: slowLine(pausesMs, () => request?.signal?.aborted) }) as never
     return buffer(download(send, TARGET, '/file', { timeoutMs }))
   },
   upload(pausesMs: number[]) {

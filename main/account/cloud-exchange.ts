@@ -43,8 +43,10 @@ export async function rawRequest(send: typeof fetch, { baseUrl, token }: CloudTa
   }
 }
 
-/** The token goes only to the service itself, never to the storage behind a signed address. */
-/** A transfer that breaks goes on where it was, as long as each attempt brings more. */
+/**
+ * The token goes only to the service itself, never to the storage behind a signed address. A transfer that breaks or stands
+ * still goes on where it was, as long as each attempt brings more.
+ */
 export async function* download(send: typeof fetch, { baseUrl, token }: CloudTarget, address: string, { timeoutMs }: RequestOptions = {}) {
   const url = new URL(address, baseUrl)
   const credential = url.origin === new URL(baseUrl).origin ? bearer(token) : {}
@@ -67,8 +69,8 @@ export async function* download(send: typeof fetch, { baseUrl, token }: CloudTar
       }
       return
     } catch (error) {
-      if (signal.aborted) throw timeoutError('Cloud asset download timed out.')
-      if (tag === null || received === before) throw error
+      const canGoOn = tag !== null && received > before
+      if (!canGoOn) throw signal.aborted ? timeoutError('Cloud asset download timed out.') : error
     } finally {
       end()
     }

@@ -1,10 +1,12 @@
 import type { SyncResolution } from '#bridge/sync'
+import { failureMessage } from '#schema/generation/technical-message'
 import { isEqual } from '#schema/is-equal'
 import { readString, toList, toRecord } from '#schema/record-reading'
 import type { PersonalSyncConflict, PulledSyncEntity, SyncOperation } from '#schema/records/sync-operation'
 import { withOwnGenerationOnly } from '../store'
 import { downloadMissingAssets } from './media-transfer'
 import { fetchRemoteEntity } from './sync-cloud'
+import { SyncError } from './sync-error'
 import type { SyncRun } from './sync-run'
 import { uniteSnapshots } from './unite-snapshots'
 
@@ -73,8 +75,16 @@ function isSharedWork({ store, queue }: SyncRun, remote: PulledSyncEntity): bool
   return syncState.getEntityState(remote).serverRevision !== null && store.sync.getSyncEntityOperation(remote)?.operationType === 'upsert'
 }
 
-/** The work of both devices stays. */
+/** The work of both devices stays. Where that can't be, the conflict waits for the user, and keeps nothing else from the cloud. */
 function unite(run: SyncRun, remote: PulledSyncEntity): boolean {
+  try {
+    return storeUnited(run, remote)
+  } catch (cause) {
+    throw new SyncError('entity-skipped', failureMessage(cause), { cause })
+  }
+}
+
+function storeUnited(run: SyncRun, remote: PulledSyncEntity): boolean {
   const { store, queue } = run
   const { entityType, entityId, payload } = remote
   return store.write(() => {

@@ -37,8 +37,9 @@ export async function ensureRemoteAssets(run: SyncRun, blobHashes: readonly stri
  */
 export function awaitsLargeFiles(run: SyncRun, payload: JsonRecord): boolean {
   const rows = [payload, toRecord(payload.production)].flatMap(({ assetBlobs }) => toList(assetBlobs).map(toRecord))
-  const missing = rows.filter(({ hash, size_bytes: size }) => Number(size) > LARGE_BYTES && !run.store.blobs.getAssetFile(toText(hash)))
-  for (const { hash } of missing) run.media.largeToFetch.add(toText(hash))
+  const large = rows.filter(({ size_bytes: size }) => Number(size) > LARGE_BYTES).map(({ hash }) => toText(hash))
+  const missing = large.filter((blobHash) => !run.media.unsendable.has(blobHash) && !run.store.blobs.getAssetFile(blobHash))
+  for (const blobHash of missing) run.media.largeToFetch.add(blobHash)
   return missing.length > 0
 }
 
@@ -50,18 +51,31 @@ export function areOnTheirWay({ store, media }: SyncRun, blobHashes: readonly st
   })
 }
 
-/** Tells whether any file has gone or come, which the next synchronisation makes use of. */
+/** Tells whether any file has gone or come, which the next synchronisation makes use of. One that can't keeps back no other. */
 export async function carryLargeFiles(run: SyncRun): Promise<boolean> {
-  const { inCloud, largeToSend, largeToFetch } = run.media
+  const { inCloud, unsendable, largeToSend, largeToFetch } = run.media
+  const failures: unknown[] = []
   let hasMoved = false
-  for (const blobHash of largeToFetch) {
-    if (!run.store.blobs.getAssetFile(blobHash)) await download(run, blobHash)
-    hasMoved = largeToFetch.delete(blobHash)
+  const carryEach = async (blobHashes: Set<string>, carry: (blobHash: string) => Promise<void>) => {
+    for (const blobHash of blobHashes) {
+      try {
+        await carry(blobHash)
+        hasMoved = blobHashes.delete(blobHash)
+      } catch (error) {
+        run.assertActiveOwner()
+        failures.push(error)
+      }
+    }
   }
-  for (const blobHash of largeToSend) {
+  await carryEach(largeToFetch, async (blobHash) => {
+    if (run.store.blobs.getAssetFile(blobHash)) return
+    if (await findCloudAsset(run, blobHash)) await download(run, blobHash)
+    else unsendable.set(blobHash, 'lost')
+  })
+  await carryEach(largeToSend, async (blobHash) => {
     if ((await findCloudAsset(run, blobHash)) || (await upload(run, blobHash, Number.POSITIVE_INFINITY))) inCloud.add(blobHash)
-    hasMoved = largeToSend.delete(blobHash)
-  }
+  })
+  if (failures.length > 0 && !hasMoved) throw failures[0]
   return hasMoved
 }
 

@@ -93,6 +93,37 @@ test('what two devices made of one project and world while they were apart stays
   }
 })
 
+test('what two devices have named alike or made for the same place stands in the way of neither', async () => {
+  const { home, studio, id, worldId, sceneId } = await shareProject()
+  const gate = home.store.worlds.createScene(worldId, { name: 'Gate' })
+  const picture = addTestBlob(home.store, 'gate')
+  home.store.worlds.attachSceneAsset(gate.id, { blobHash: picture, role: 'reference' })
+  await home.sync()
+  await studio.sync()
+
+  for (const [name, { store }] of Object.entries({ home, studio })) {
+    const blobHash = addTestBlob(store, name)
+    store.worlds.createCharacter(worldId, { name: 'Lan' })
+    store.worlds.attachSceneAsset(sceneId, { blobHash, role: 'reference' })
+    store.production.createShow({ projectId: id, worldId, title: 'Dawn', synopsis: name })
+    store.drafts.createDraftAsset({ projectId: id, blobHash, targetKind: 'unclassified', label: name, sourceNodeId: 'node' })
+  }
+  home.store.worlds.deleteScene(gate.id)
+  studio.store.worlds.updateScene(gate.id, { description: 'Open' })
+  for (const device of [home, studio, home]) await device.sync()
+
+  for (const { store } of [home, studio]) {
+    const { characters, scenes, sceneAssets } = store.worlds.getWorld(worldId)!
+    expect(characters.map(({ name }) => name).sort()).toEqual(['Lan', 'Lan-1'])
+    expect(scenes.map(({ name }) => name).sort()).toEqual(['Gate', 'Quay'])
+    expect(sceneAssets.filter(({ parentId }) => parentId === gate.id)).toMatchObject([{ blobHash: picture }])
+    expect(sceneAssets.filter(({ parentId }) => parentId === sceneId)).toHaveLength(1)
+    const shows = store.production.listShows({ projectId: id }).map(({ title, synopsis }) => `${title}: ${synopsis}`)
+    expect(shows.sort()).toEqual(['Dawn-1: home', 'Dawn: studio', 'Tides: null'])
+    expect(store.drafts.listDraftAssets({ projectId: id })).toMatchObject([{ label: 'studio' }])
+  }
+})
+
 test('a clip that one device pays for stays its own while the other edits its canvas, and arrives finished', async () => {
   const { home, studio, id } = await shareProject()
   const run = { generationRunId: 'run', generationTaskId: 'task' }

@@ -1,6 +1,7 @@
 import { mergeJsonRecord } from '#schema/canvas/merge-json-value'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { settleSnapshot } from './settle-snapshot'
 
 /** What tells the entries of a list apart that have no id of their own. */
 const KEYS: Record<string, string[]> = {
@@ -10,8 +11,10 @@ const KEYS: Record<string, string[]> = {
   scriptShotLinks: ['episode_id', 'source_script_window_id', 'source_script_shot_id'],
 }
 
-/** Where an entry names another, without which it can't be stored. */
-const OWNERS: Record<string, [field: string, list: string]> = {
+/** Where an entry names another, which it comes and goes with. */
+const OWNERS: Record<string, [field: string, ...lists: string[]]> = {
+  assetImageVersions: ['entityId', 'characters', 'scenes', 'props'],
+  revisionSnapshots: ['entityId', 'characters', 'scenes', 'props'],
   characterAssets: ['parentId', 'characters'],
   sceneAssets: ['parentId', 'scenes'],
   propAssets: ['parentId', 'props'],
@@ -30,22 +33,30 @@ const PARTS = ['canvas', 'production', 'bundle']
 export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
   const sides = [base ?? {}, theirs, ours].map((snapshot) => mapLists(snapshot, identify)) as [JsonRecord, JsonRecord, JsonRecord]
   const find = (part: string, name: string) => sides.map((side) => new Map(listIn(side, part, name).map((entry) => [entry.id, entry])))
-  const common = mapLists(sides[0], (list, name, part) => {
+  const findContinued = (part: string, name: string) => {
     const [, left, right] = find(part, name)
-    return list.filter((entry) => {
+    const isContinued = (entry: JsonRecord) => {
       const [one, other] = [left?.get(entry.id), right?.get(entry.id)]
-      return (one && other) || !hasLastingChange(entry, one ?? other ?? entry)
-    })
+      return !(one && other) && hasLastingChange(entry, one ?? other ?? entry)
+    }
+    return listIn(sides[0], part, name).flatMap((entry) => (isContinued(entry) ? entry.id : []))
+  }
+  const common = mapLists(sides[0], (list, name, part) => {
+    const [field = '', ...owners] = OWNERS[name] ?? []
+    const continued = new Set(findContinued(part, name))
+    const continuedOwners = new Set(owners.flatMap((owner) => findContinued(part, owner)))
+    return list.filter((entry) => !continued.has(entry.id) && !continuedOwners.has(entry[field]))
   })
   const united = mapLists(mergeJsonRecord(common, sides[1], sides[2]), (list, name, part, all) => {
-    const [field, owners] = OWNERS[name] ?? []
-    const ids = owners && new Set(toList(all[owners]).map((owner) => toRecord(owner).id))
+    const [field, ...owners] = OWNERS[name] ?? []
+    const ids = new Set(owners.flatMap((owner) => toList(all[owner])).map((owner) => toRecord(owner).id))
     const found = find(part, name)
     return list
-      .filter((entry) => !ids || ids.has(entry[field!]))
+      .filter((entry) => field === undefined || ids.has(entry[field]))
       .map((entry) => ({ ...entry, ...raiseRevision(found.map((entries) => entries.get(entry.id)?.revision)) }))
   })
-  return mapLists(united, (list, name) => (KEYS[name] ? list.map(({ id: _id, ...entry }) => entry) : list))
+  const stored = mapLists(united, (list, name) => (KEYS[name] ? list.map(({ id: _id, ...entry }) => entry) : list))
+  return settleSnapshot(stored, ours)
 }
 
 /** What both have changed is neither of the two revisions. */
