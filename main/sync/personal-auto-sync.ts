@@ -85,7 +85,7 @@ export class PersonalAutoSync {
   getEntityStatus(entityType: SyncEntityType, entityId: string): SyncEntityStatus {
     if (this.#pushing.has(entityKey({ entityType, entityId }))) return 'syncing'
     const status = this.#deps.store.sync.getPersonalSyncStatus(entityType, entityId)
-    return status === 'incomplete' && this.#deps.service.isCarryingRestOf(entityType, entityId) ? 'syncing' : status
+    return status !== 'conflict' && this.#deps.service.isCarryingRestOf(entityType, entityId) ? 'syncing' : status
   }
 
   listConflicts(): PersonalSyncConflict[] {

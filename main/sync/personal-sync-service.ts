@@ -44,11 +44,14 @@ export class PersonalSyncService {
     return carryLargeFiles(this.#carrying)
   }
 
-  /** Whether the cloud lacks nothing of it but large files that are on their way. */
+  /** Whether nothing but large files that are on their way keeps it from being alike here and in the cloud. */
   isCarryingRestOf(entityType: SyncEntityType, entityId: string): boolean {
     if (findSyncUser(this.#deps) === null) return false
     const run = this.#begin()
-    return areOnTheirWay(run, readLeftOut(run.store, run.workspace.id).unsentFiles[entityKey({ entityType, entityId })] ?? [])
+    const key = entityKey({ entityType, entityId })
+    if (run.media.awaiting.has(key)) return true
+    const isIncomplete = run.store.sync.getPersonalSyncStatus(entityType, entityId) === 'incomplete'
+    return isIncomplete && areOnTheirWay(run, readLeftOut(run.store, run.workspace.id).unsentFiles[key] ?? [])
   }
 
   stopCarrying(): void {

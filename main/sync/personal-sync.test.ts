@@ -494,6 +494,7 @@ test('a large file goes and comes after all else, and its project follows with i
   write(studio, 'first', { title: 'edited meanwhile' })
   await studio.sync()
   expect(arrived()).toEqual(['first', 'Old harbour'])
+  expect(studio.service.isCarryingRestOf('project', id)).toBe(true)
   cloud.faults.at('download', { kind: 'cut', when: 'midway' }, { times: 2 })
   await finish(studio)
   await home.sync()
