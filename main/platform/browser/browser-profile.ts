@@ -1,6 +1,7 @@
-import { mkdir, readlink, rm, rmdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, readlink, rename, rm, rmdir, writeFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
+import { isRecord } from '#schema/record-reading'
 import { isProgramRunning } from '../programs'
 
 /** The browser keeps them for an upload that never happens. */
@@ -20,9 +21,35 @@ export async function prepareProfile(folder: string): Promise<void> {
     translate: { enabled: false },
     autofill: { profile_enabled: false, credit_card_enabled: false },
   }
-  await writeFile(join(folder, 'Default', 'Preferences'), JSON.stringify(preferences), { flag: 'wx' }).catch((error) => {
+  const path = join(folder, 'Default', 'Preferences')
+  await writeFile(path, JSON.stringify(preferences), { flag: 'wx' }).catch((error) => {
     if (error.code !== 'EEXIST') throw error
+    // A window in another place is no reason not to start.
+    return restorePlaces(path).catch(() => {})
   })
+}
+
+/**
+ * The browser keeps the place of an app window under its address. When it writes, it takes each dot in there for a level, but
+ * looks for the whole address when it opens the next window.
+ */
+async function restorePlaces(path: string): Promise<void> {
+  const preferences = JSON.parse(await readFile(path, 'utf8'))
+  const places = preferences.browser?.app_window_placement
+  if (!isRecord(places)) return
+  const written = Object.entries(places).filter(([, place]) => isRecord(place) && !('left' in place))
+  if (written.length === 0) return
+  for (const [start, level] of written) {
+    delete places[start]
+    Object.assign(places, placesByAddress(level, start))
+  }
+  await writeFile(`${path}.new`, JSON.stringify(preferences))
+  await rename(`${path}.new`, path)
+}
+
+function placesByAddress(level: unknown, address: string): Record<string, unknown> {
+  if (!isRecord(level) || 'left' in level) return { [address]: level }
+  return Object.assign({}, ...Object.entries(level).map(([name, next]) => placesByAddress(next, `${address}.${name}`)))
 }
 
 /**

@@ -149,6 +149,25 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
     expect(await late.evaluate(`localStorage.getItem('draft')`)).toBe('kept')
   })
 
+  test('the window of the next start opens where the user has moved the last one', async () => {
+    async function startAndMove(left?: number, top?: number) {
+      const windows = newStudio('moved')
+      const window = await windows.open(LOOK)
+      const readPlace = () => window.evaluate('[screenX, screenY]')
+      const place = await readPlace()
+      if (left) {
+        const { windowId } = await window.page.send<{ windowId: number }>('Browser.getWindowForTarget')
+        await window.page.send('Browser.setWindowBounds', { windowId, bounds: { left, top } })
+        await vi.waitFor(async () => expect(await readPlace()).toEqual([left, top]), 10_000)
+      }
+      await windows.close()
+      return place
+    }
+    await startAndMove(120, 90)
+    expect(await startAndMove(310, 40)).toEqual([120, 90])
+    expect(await startAndMove()).toEqual([310, 40])
+  })
+
   test.skipIf(process.platform === 'win32')(
     'a link that the system gives to the running browser opens where its user browses',
     async () => {
