@@ -4,6 +4,7 @@ import { failureMessage } from '#schema/generation/technical-message'
 import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
 import { AuthRequestError, FileForm } from '../account'
 import { readChunks, readSyncAssetBlobHashes } from '../store'
+import { entityKey } from './sync-cloud'
 import { isNotFound, type SyncRun } from './sync-run'
 
 /** Counted from the last bytes that moved. */
@@ -35,11 +36,12 @@ export async function ensureRemoteAssets(run: SyncRun, blobHashes: readonly stri
  * Whether the snapshot waits for large files that this device lacks. They are fetched after all else: a canvas without a clip
  * would offer to buy it again.
  */
-export function awaitsLargeFiles(run: SyncRun, payload: JsonRecord): boolean {
+export function awaitsLargeFiles(run: SyncRun, entity: { entityType: string; entityId: string }, payload: JsonRecord): boolean {
   const rows = [payload, toRecord(payload.production)].flatMap(({ assetBlobs }) => toList(assetBlobs).map(toRecord))
   const large = rows.filter(({ size_bytes: size }) => Number(size) > LARGE_BYTES).map(({ hash }) => toText(hash))
   const missing = large.filter((blobHash) => !run.media.unsendable.has(blobHash) && !run.store.blobs.getAssetFile(blobHash))
   for (const blobHash of missing) run.media.largeToFetch.add(blobHash)
+  if (missing.length > 0) run.media.awaiting.set(entityKey(entity), missing)
   return missing.length > 0
 }
 

@@ -133,6 +133,8 @@ export class PersonalAutoSync {
     notify()
     try {
       await this.#running
+      // The line is back.
+      if (this.#backOffEnd > 0) this.#carryPauseEnd = 0
       this.#backOffEnd = 0
     } catch (error) {
       this.#retryAfter(error)

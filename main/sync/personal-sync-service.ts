@@ -97,7 +97,7 @@ export class PersonalSyncService {
         unsendable: new Map(),
         largeToSend: new Set(),
         largeToFetch: new Set(),
-        awaiting: new Set(),
+        awaiting: new Map(),
       }
       this.#media.set(ownerId, known)
       return known

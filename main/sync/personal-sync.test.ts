@@ -480,7 +480,7 @@ test('a project goes without a file that is lost or that the cloud refuses, show
 })
 
 test('a large file goes and comes after all else, and its project follows with it, though the line breaks', async () => {
-  const { cloud, home, studio, id, worldId, write, read, status } = await shareProject()
+  const { cloud, count, home, studio, id, worldId, write, read, status } = await shareProject()
   const film = addTestBlob(home.store, 'a film '.repeat(5_000_000))
   const finish = (device: TestDevice) => device.service.carryLargeFiles().then(() => device.sync())
   write(home, 'with film', { film })
@@ -495,6 +495,9 @@ test('a large file goes and comes after all else, and its project follows with i
   await studio.sync()
   expect(arrived()).toEqual(['first', 'Old harbour'])
   expect(studio.service.isCarryingRestOf('project', id)).toBe(true)
+  const pulls = count('sync-pull')
+  await studio.sync()
+  expect(count('sync-pull') - pulls).toBe(1)
   cloud.faults.at('download', { kind: 'cut', when: 'midway' }, { times: 2 })
   await finish(studio)
   await home.sync()

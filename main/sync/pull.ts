@@ -72,7 +72,10 @@ class Pull {
   }
 
   async #fetchLeftOut(): Promise<void> {
+    const { awaiting, largeToFetch } = this.#run.media
     for (const [key, entity] of this.#leftOut) {
+      // A large canvas would come anew each minute, over the line that its films need.
+      if (awaiting.get(key)?.some((blobHash) => largeToFetch.has(blobHash))) continue
       const remote = await fetchRevision(this.#run, entity)
       if (remote) this.#waiting.set(key, remote)
       else this.#leftOut.delete(key)
@@ -140,7 +143,8 @@ class Pull {
 async function downloadUpdates(run: SyncRun, entities: readonly PulledSyncEntity[]): Promise<void> {
   for (const remote of entities.filter((entity) => isKnown(run, entity))) {
     try {
-      if (decide(run, remote) === 'apply' && !awaitsLargeFiles(run, remote.payload)) await downloadMissingAssets(run, remote.payload)
+      if (decide(run, remote) === 'apply' && !awaitsLargeFiles(run, remote, remote.payload))
+        await downloadMissingAssets(run, remote.payload)
     } catch (error) {
       // Any other failure is met again when it is the entity's turn.
       rethrowWhatStopsAll(run, error)
@@ -172,9 +176,9 @@ async function pullEntity(run: SyncRun, remote: PulledSyncEntity): Promise<Outco
   run.assertActiveOwner()
   if (remote.workspaceId !== run.workspace.id) throw new Error('Pulled entity does not belong to the active personal workspace.')
   let decision = decide(run, remote)
-  const waits = (decision === 'apply' || typeof decision === 'object') && remote.deletedAt === null && awaitsLargeFiles(run, remote.payload)
-  run.media.awaiting[waits ? 'add' : 'delete'](entityKey(remote))
-  if (waits) return 'postponed'
+  run.media.awaiting.delete(entityKey(remote))
+  const isWanted = (decision === 'apply' || typeof decision === 'object') && remote.deletedAt === null
+  if (isWanted && awaitsLargeFiles(run, remote, remote.payload)) return 'postponed'
   if (decision === 'apply') {
     await downloadMissingAssets(run, remote.payload)
     // The user has gone on working during the download.

@@ -31,8 +31,7 @@ export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportA
       report({ entityType, entityId, active: true })
       try {
         const conflict = (await pushOperation(run, id, 'Cloud sync did not accept the operation.'))?.conflict
-        if (conflict && conflict.deletedAt === null && awaitsLargeFiles(run, conflict.payload)) {
-          run.media.awaiting.add(entityKey(operation))
+        if (conflict && conflict.deletedAt === null && awaitsLargeFiles(run, operation, conflict.payload)) {
           run.queue.markFailed([id], { message: 'Large files of the newer state are on their way.', deliveryUncertain: false })
         } else if (conflict && (await automaticallyResolveConflict(run, operation, conflict))) {
           run.store.pulled.emitPulledSyncBatchChanges([conflict])

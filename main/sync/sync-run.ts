@@ -16,8 +16,8 @@ export interface KnownMedia {
   /** The files that go and come after all else. */
   largeToSend: Set<string>
   largeToFetch: Set<string>
-  /** The projects and worlds, by their keys, whose newest state waits for such a file. */
-  awaiting: Set<string>
+  /** The files that the newest state of a project or world waits for, by its key. */
+  awaiting: Map<string, string[]>
 }
 
 /** Counted from the last bytes that moved. */
