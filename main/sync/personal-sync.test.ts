@@ -62,13 +62,20 @@ test('what two devices made of one project and world while they were apart stays
   const { home, studio, id, worldId, sceneId, episodeId } = await shareProject()
   const devices = [home, studio]
   const node = (id: string, text: string, more = {}) => ({ id, data: { text, ...more } })
-  const save = ({ store }: TestDevice, windows: JsonRecord[]) => store.canvas.saveCanvasDocument(id, { windows })
-  save(home, [node('one', 'start'), node('two', 'start'), node('gone', 'start'), node('kept', 'start')])
+  const line = (toWindowId: string) => ({ id: `to ${toWindowId}`, fromWindowId: 'one', toWindowId })
+  const save = ({ store }: TestDevice, windows: JsonRecord[], ...linked: string[]) =>
+    store.canvas.saveCanvasDocument(id, { windows, connections: linked.map(line) })
+  save(home, [node('one', 'start'), node('two', 'start'), node('gone', 'start'), node('kept', 'start')], 'kept')
   await home.sync()
   await studio.sync()
 
   save(home, [node('one', 'a day of work'), node('two', 'start', { title: 'Two' }), node('new', 'from home')])
-  save(studio, [node('one', 'start'), node('two', 'another day'), node('gone', 'start'), node('kept', 'edited'), node('added', 'studio')])
+  save(
+    studio,
+    [node('one', 'start'), node('two', 'another day'), node('gone', 'start'), node('kept', 'edited'), node('added', 'studio')],
+    'kept',
+    'gone',
+  )
   for (const [index, { store }] of devices.entries()) {
     const name = ['Home', 'Studio'][index]!
     store.worlds.createCharacter(worldId, { name })
@@ -86,6 +93,7 @@ test('what two devices made of one project and world while they were apart stays
       node('added', 'studio'),
       node('new', 'from home'),
     ])
+    expect(store.canvas.getCanvasDocument(id)?.connections).toEqual([line('kept')])
     const world = store.worlds.getWorld(worldId)!
     expect(world.characters.map(({ name }) => name).sort()).toEqual(['Home', 'Studio'])
     expect(world.scenes).toMatchObject([{ name: 'Pier', description: 'Fog' }])

@@ -11,15 +11,16 @@ const KEYS: Record<string, string[]> = {
   scriptShotLinks: ['episode_id', 'source_script_window_id', 'source_script_shot_id'],
 }
 
-/** Where an entry names another, which it comes and goes with. */
-const OWNERS: Record<string, [field: string, ...lists: string[]]> = {
-  assetImageVersions: ['entityId', 'characters', 'scenes', 'props'],
-  revisionSnapshots: ['entityId', 'characters', 'scenes', 'props'],
-  characterAssets: ['parentId', 'characters'],
-  sceneAssets: ['parentId', 'scenes'],
-  propAssets: ['parentId', 'props'],
-  shots: ['episode_id', 'episodes'],
-  scriptShotLinks: ['shot_id', 'shots'],
+/** Where an entry names others, which it comes and goes with. */
+const OWNERS: Record<string, [fields: string[], lists: string[]]> = {
+  connections: [['fromWindowId', 'toWindowId'], ['windows']],
+  assetImageVersions: [['entityId'], ['characters', 'scenes', 'props']],
+  revisionSnapshots: [['entityId'], ['characters', 'scenes', 'props']],
+  characterAssets: [['parentId'], ['characters']],
+  sceneAssets: [['parentId'], ['scenes']],
+  propAssets: [['parentId'], ['props']],
+  shots: [['episode_id'], ['episodes']],
+  scriptShotLinks: [['shot_id'], ['shots']],
 }
 
 /** The parts of a snapshot that are made of lists. */
@@ -42,17 +43,17 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
     return listIn(sides[0], part, name).flatMap((entry) => (isContinued(entry) ? entry.id : []))
   }
   const common = mapLists(sides[0], (list, name, part) => {
-    const [field = '', ...owners] = OWNERS[name] ?? []
+    const [fields, owners] = OWNERS[name] ?? [[], []]
     const continued = new Set(findContinued(part, name))
     const continuedOwners = new Set(owners.flatMap((owner) => findContinued(part, owner)))
-    return list.filter((entry) => !continued.has(entry.id) && !continuedOwners.has(entry[field]))
+    return list.filter((entry) => !continued.has(entry.id) && !fields.some((field) => continuedOwners.has(entry[field])))
   })
   const united = mapLists(mergeJsonRecord(common, sides[1], sides[2]), (list, name, part, all) => {
-    const [field, ...owners] = OWNERS[name] ?? []
+    const [fields, owners] = OWNERS[name] ?? [[], []]
     const ids = new Set(owners.flatMap((owner) => toList(all[owner])).map((owner) => toRecord(owner).id))
     const found = find(part, name)
     return list
-      .filter((entry) => field === undefined || ids.has(entry[field]))
+      .filter((entry) => fields.every((field) => ids.has(entry[field])))
       .map((entry) => ({ ...entry, ...raiseRevision(found.map((entries) => entries.get(entry.id)?.revision)) }))
   })
   const stored = mapLists(united, (list, name) => (KEYS[name] ? list.map(({ id: _id, ...entry }) => entry) : list))
