@@ -62,6 +62,8 @@ function changeLifecycle(context: FolderContext, work: () => Promise<void>): Pro
   const { userId } = context.store.getAccessContext()
   return context.lifecycle.run(async () => {
     await context.scans.idle()
+    // Windows moves no folder while one of its files is open.
+    await Promise.allSettled(context.folderReadings.values())
     await context.turns.idle()
     if (context.stopping || context.store.getAccessContext().userId !== userId) {
       throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'The active account changed during Workspace selection.')
