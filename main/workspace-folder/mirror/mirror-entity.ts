@@ -7,8 +7,8 @@ import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import { canvasFileName, type EntityKind, readEntityId, readJson, worldFileName } from '../formats'
 import { lstatOrNull, pathExists } from '../paths'
 import { adoptProjectDirectory } from '../projects/adopt-project'
-import { isFileNodeId } from '../projects/file-merge'
-import { listNodes, type StoredNode } from '../projects/node-content'
+import { holdsOnlyFiles, isFileNodeId } from '../projects/file-merge'
+import { listNodes } from '../projects/node-content'
 import { reconcileProjectFromStore } from '../projects/write-project'
 import { findLiveEntity, moveDeletedEntityToTrash, type RecycleBinHost } from '../recycle-bin'
 import { captureEntityFolder, type EntityFolder, readEntityManifest } from '../scanning/capture'
@@ -113,18 +113,20 @@ async function followLateManifest(context: FolderContext, { directory, kind }: E
   if (!findLiveEntity(store, kind, knownId)) return
   const path = join(directory, kind === 'project' ? canvasFileName : worldFileName)
   const document = await readJson(path)
-  // It would pass for that of the arriving world, and the store holds all of it.
-  if (kind === 'world' && readWorldBundle(document)?.world.id === knownId) await rm(path, { force: true })
-  const canvas = kind === 'project' ? document : undefined
-  const inFolder = new Map(listNodes(isRecord(canvas) ? canvas : null).map((node) => [node.id, node]))
-  const isWhole = (node: StoredNode) => isFileNodeId(node.id) || isEqual(node, inFolder.get(node.id))
-  // It gets a folder of its own.
-  if (kind === 'world' || !listNodes(store.canvas.peekCanvasDocument(knownId)).every(isWhole)) return pending.markDirty(kind, knownId)
-  store.projects.archiveProjectForRecycleBin(knownId)
-  // A canvas that was made here gives way, too. The arriving project's own may be here already, or a part of it.
+  const inFolder = new Map(listNodes(isRecord(document) ? document : null).map((node) => [node.id, node]))
   const own = new Set('projectId' in manifest ? manifest.assets.map(({ windowId }) => windowId) : [])
-  if (isCanvasDocument(canvas) && [...inFolder.keys()].every((nodeId) => isFileNodeId(nodeId) && !own.has(nodeId)))
-    await rm(path, { force: true })
+  // The arriving one's own document may be here already, or a part of it.
+  const isMadeHere =
+    kind === 'world'
+      ? readWorldBundle(document)?.world.id === knownId
+      : isCanvasDocument(document) && [...inFolder.keys()].every((nodeId) => isFileNodeId(nodeId) && !own.has(nodeId))
+  // It would pass for that of the arriving one, and the store holds all of it.
+  if (isMadeHere) await rm(path, { force: true })
+  const stored = kind === 'project' ? store.canvas.peekCanvasDocument(knownId) : null
+  const staysInFolder = !isMadeHere && listNodes(stored).every((node) => isEqual(node, inFolder.get(node.id)))
+  if (kind === 'project' && (staysInFolder || holdsOnlyFiles(stored))) store.projects.archiveProjectForRecycleBin(knownId)
+  // It gets a folder of its own.
+  else pending.markDirty(kind, knownId)
 }
 
 /** As `mirrorFolder`, for an entity of the store, which may be new or just deleted. */

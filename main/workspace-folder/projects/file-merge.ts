@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import type { ImportedCanvasMedia } from '../../store/blobs/asset-intake'
 import { cleanProjectFileTitle, mappedTitleIsUnchanged, type ProjectAsset, type ProjectFileKind, scriptFileExtension } from '../formats'
 import type { ListedFile } from '../mirror/indexed-files'
@@ -16,6 +16,8 @@ export interface ChangedFile extends ListedFile {
 }
 
 const FILE_NODE_PREFIX = 'window_workspace_'
+/** From the making of its last node until a canvas is finished. */
+const MERGE_MS = 1000
 
 export function createFileNodeId(): string {
   return FILE_NODE_PREFIX + randomUUID()
@@ -24,6 +26,17 @@ export function createFileNodeId(): string {
 /** Whether the node was made for a file that lay in the project's folder. */
 export function isFileNodeId(id: string): boolean {
   return id.startsWith(FILE_NODE_PREFIX)
+}
+
+/** Whether the canvas was made for the files in its folder, and nobody has worked on it since. */
+export function holdsOnlyFiles(document: JsonRecord | null): boolean {
+  const nodes = listNodes(document)
+  const arrivals = nodes.map(({ data }) => {
+    const { generationSource, sourceDocument, generatedAt } = toRecord(data)
+    return Date.parse(String(toRecord(generationSource ?? sourceDocument).importedAt ?? generatedAt))
+  })
+  const isUntouched = () => Date.parse(String(document?.updatedAt)) - Math.max(...arrivals) < MERGE_MS
+  return nodes.length === 0 || (nodes.every(({ id }) => isFileNodeId(id)) && isUntouched())
 }
 
 /** Works what happened to a project's files into its canvas. Where a file and its node have both changed, both are kept. */

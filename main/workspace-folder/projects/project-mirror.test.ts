@@ -24,6 +24,7 @@ import type { LocalStore } from '../../store'
 import { openTestStore } from '../../store/test-store'
 import type { LocalWorkspaceService } from '../local-workspace-service'
 import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, probeMedia, startService, textNode } from '../test-folder'
+import { listNodes } from './node-content'
 
 const read = (path: string) => readFileSync(path, 'utf8')
 const readBlob = (store: LocalStore, blobHash: string) => read(store.blobs.getAssetFile(blobHash)!.filePath)
@@ -228,6 +229,28 @@ test.each(['whole', 'in part'])(
     expect(here.store.canvas.getCanvasDocument(there.projectId)?.windows).toMatchObject([{ x: 4321 }])
   },
 )
+
+test('a project of dropped files that somebody has arranged stays when another computer’s manifest takes its folder', async () => {
+  const [there, here] = [await openTestFolder(), await openTestFolder()]
+  await there.save(textNode('Story', 'Rain'))
+  const target = join(here.root, 'local/Other.project')
+  mkdirSync(target)
+  writeFileSync(join(target, 'Story.md'), 'Rain')
+  await here.service.rescan()
+  const { id } = here.store.projects.listProjects().find(({ name }) => name === 'Other')!
+  const document = here.store.canvas.getCanvasDocument(id)!
+  const windows = listNodes(document).map((node) => ({ ...node, x: 4321 }))
+  const updatedAt = new Date(Date.now() + 60_000).toISOString()
+  here.service.saveCanvasDocument(id, { ...document, windows, updatedAt })
+  await here.service.flushPendingChanges()
+  for (const name of [MANIFEST, 'canvas.json']) {
+    writeFileSync(join(target, name), read(there.path(name)))
+    expect(await here.service.rescan()).toMatchObject({ status: 'ready' })
+  }
+  expect(here.store.projects.listProjects()).toHaveLength(3)
+  expect(here.store.canvas.getCanvasDocument(id)?.windows).toMatchObject([{ x: 4321, data: { text: 'Rain' } }])
+  expect(here.store.canvas.getCanvasDocument(there.projectId)?.windows).toEqual([textNode('Story', 'Rain')])
+})
 
 test('a project with a copied folder still reaches its own, and the copy becomes a project when the original is gone', async () => {
   const { store, service, save, path, projectId, root } = await openTestFolder()
