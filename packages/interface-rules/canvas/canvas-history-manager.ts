@@ -153,7 +153,7 @@ function step(
 
 /** To what has happened since to what it changes. */
 function fitPatch({ patch, source }: HistoryEntry, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
-  if (source === 'system') return exchangeProperties(rebaseStoryboardPatch(patch, document, direction, patch), document, direction)
+  if (source === 'system') return exchangeProperties(rebaseStoryboardPatch(patch, document, direction, true), document, direction)
   return rebaseFilmPatch(rebaseStoryboardPatch(patch, document, direction), document, direction)
 }
 

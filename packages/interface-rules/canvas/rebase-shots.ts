@@ -6,15 +6,22 @@ type Shot = GeneratedScriptShot
 
 /**
  * What an edit that led from `base` to `edited` makes of the `current` shots, which have been given prompts since. Nothing when
- * they are no longer the shots of `base`: they were grouped, generated or edited anew.
+ * they are no longer the shots of `base`: they were grouped, generated or edited anew. A replacement takes what it has replaced
+ * back whole.
  */
-export function rebaseShots(base: readonly Shot[], edited: readonly Shot[], current: readonly Shot[]): Shot[] | undefined {
+export function rebaseShots(
+  base: readonly Shot[],
+  edited: readonly Shot[],
+  current: readonly Shot[],
+  isReplacement: boolean,
+): Shot[] | undefined {
   if (!isEqual(base.map(readTexts), current.map(readTexts))) return undefined
   const positions = new Map(base.map(({ id }, position) => [id, position]))
   return edited.map((shot) => {
     const position = positions.get(shot.id) ?? -1
     const [before, now] = [base[position], current[position]]
-    return before && now && !isEqual(before, now) ? rebaseShot(before, shot, now) : shot
+    if (!before || !now || isEqual(before, now)) return shot
+    return isReplacement && !isEqual(before, shot) ? { ...shot, productionShotId: now.productionShotId } : rebaseShot(before, shot, now)
   })
 }
 

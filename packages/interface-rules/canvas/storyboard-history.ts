@@ -14,13 +14,13 @@ const nameOf = ({ path }: PropertyChange) => path.join('.')
 /**
  * The patch of a storyboard edit, fitted to the prompts that have arrived since. Shots, rows, links and the marks on the videos
  * of removed shots go back together or not at all: a video without its shot and without its mark would follow the next shot.
- * `unfitted` is the answer for shots that were made anew since.
+ * A storyboard that was written anew or by an agent goes back also when its shots were made anew since.
  */
 export function rebaseStoryboardPatch(
   patch: CanvasHistoryPatch,
   document: CanvasDocument,
   direction: 'undo' | 'redo',
-  unfitted?: CanvasHistoryPatch,
+  isReplacement = false,
 ): CanvasHistoryPatch {
   const edit = patch.collections
     .flatMap(({ entities }) => entities)
@@ -33,13 +33,13 @@ export function rebaseStoryboardPatch(
     const [base, edited, current] = [stateValue(change[from]), stateValue(change[to]), readPath(node, change.path)]
     if (!STORYBOARD.includes(nameOf(change)) || isEqual(base, current)) return change
     if (nameOf(change) !== SHOTS || !isShotList(base) || !isShotList(edited) || !isShotList(current)) return undefined
-    const shots = rebaseShots(base, edited, current)
+    const shots = rebaseShots(base, edited, current, isReplacement)
     return shots && { ...change, [from]: copyState(current), [to]: copyState(shots) }
   }
 
   const changes = edit.changes.flatMap((change) => rebase(change) ?? [])
   if (changes.length < edit.changes.length) {
-    if (unfitted) return unfitted
+    if (isReplacement) return patch
     const others = changes.filter((change) => !STORYBOARD.includes(nameOf(change)))
     return { collections: [{ collection: 'windows', entities: [{ ...edit, changes: others }] }] }
   }
