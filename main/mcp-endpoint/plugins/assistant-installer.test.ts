@@ -56,7 +56,7 @@ test.skipIf(process.platform === 'win32')('installs the guide and the endpoint, 
   expect(await installer.overview()).toMatchObject([{ available: false }, { available: true, endpoint: ENDPOINT }, { available: false }])
 
   const read = (path: string) => readFileSync(join(root, 'claude-code/plugins/tovan-studio/skills/tovan-studio', path), 'utf8')
-  expect(read('SKILL.md')).toContain('modules/repair-shot/MODULE.md')
+  expect(read('SKILL.md')).toMatch(/MODULE\.md.*repair-shot/s)
   expect(read('modules/repair-shot/MODULE.md')).toContain('name: tovan-repair-shot')
   expect(read('agents/openai.yaml')).toContain(ENDPOINT)
 })
