@@ -101,6 +101,52 @@ test('what two devices made of one project and world while they were apart stays
   }
 })
 
+test('a device that an older version last synchronised does not bring back what the other has changed since', async () => {
+  const { home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, ...texts: string[]) =>
+    store.canvas.saveCanvasDocument(id, { windows: texts.map((text, index) => ({ id: `${index}`, data: { text } })) })
+  save(home, 'start', 'start', 'deleted later')
+  await home.sync()
+  await studio.sync()
+  studio.store.db.prepare('DELETE FROM synced_snapshots').run()
+  await studio.sync()
+
+  save(home, 'a day of work', 'start')
+  save(studio, 'start', 'edited', 'deleted later')
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    expect(toList(store.canvas.getCanvasDocument(id)?.windows).map((node) => toRecord(toRecord(node).data).text)).toEqual([
+      'a day of work',
+      'edited',
+    ])
+  }
+})
+
+test('a paid answer that is still to be stored stays when the edits of another device arrive', async () => {
+  const { home, studio, id } = await shareProject()
+  const held = { promptCompositionStatus: 'idle', promptCompositionTasks: { shot: { runId: 'run', saveFailed: true } } }
+  const save = ({ store }: TestDevice, data: JsonRecord, text: string) =>
+    store.canvas.saveCanvasDocument(id, {
+      windows: [
+        { id: 'script', data },
+        { id: 'note', data: { text } },
+      ],
+    })
+  save(home, held, 'start')
+  await home.sync()
+  await studio.sync()
+  const readScript = () => toRecord(toRecord(toList(home.store.canvas.getCanvasDocument(id)?.windows)[0]).data)
+
+  for (const title of [undefined, 'edited here too']) {
+    save(studio, { promptCompositionStatus: 'idle' }, `edited ${title}`)
+    await studio.sync()
+    if (title) save(home, { ...held, title }, 'edited undefined')
+    await home.sync()
+    expect(readScript()).toEqual({ ...held, ...(title && { title }) })
+    await studio.sync()
+  }
+})
+
 test('what two devices have named alike or made for the same place stands in the way of neither', async () => {
   const { home, studio, id, worldId, sceneId } = await shareProject()
   const gate = home.store.worlds.createScene(worldId, { name: 'Gate' })

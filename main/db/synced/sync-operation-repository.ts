@@ -277,6 +277,18 @@ export class SyncOperationRepository {
       .run({ workspaceId, entityType, entityId, serverRevision, payload: JSON.stringify(payload) })
   }
 
+  /** Something that is as the cloud has it, but was last synchronised by a version that kept no snapshots. */
+  findUnchangedWithoutSnapshot(workspaceId: string): (Entity & { serverRevision: number }) | undefined {
+    return this.#db
+      .prepare<[string], Entity & { serverRevision: number }>(
+        `SELECT workspace_id AS workspaceId, entity_type AS entityType, entity_id AS entityId, server_revision AS serverRevision
+        FROM workspace_entity_sync_state WHERE workspace_id = ? AND dirty = 0 AND server_revision IS NOT NULL
+          AND (workspace_id, entity_type, entity_id) NOT IN (SELECT workspace_id, entity_type, entity_id FROM synced_snapshots)
+        LIMIT 1`,
+      )
+      .get(workspaceId)
+  }
+
   /** What this device and the cloud last had in common. Undefined when that is not known. */
   getCommonSnapshot({ workspaceId, entityType, entityId }: Entity): JsonRecord | undefined {
     const text = this.#db

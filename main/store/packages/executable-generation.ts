@@ -80,7 +80,8 @@ function withRunsOf(value: unknown, stored: unknown): unknown {
   // What a failed run has paid for may still be fetched.
   const isOpen = (field: string) => isOneOf(ACTIVE, stored[field]) || (stored[field] === 'failed' && value[field] === 'failed')
   const open = hasEndedThere ? [] : STATUS_FIELDS.filter(isOpen)
-  const own = open.length > 0 ? [...open, ...RUN_FIELDS, ...JOB_FIELDS].filter((field) => field in stored) : []
+  // A job also holds answers that are paid for and still to be stored, while nothing runs.
+  const own = [...open, ...(open.length > 0 ? RUN_FIELDS : []), ...JOB_FIELDS].filter((field) => field in stored)
   return Object.fromEntries([...fields, ...own.map((field) => [field, stored[field]])])
 }
 

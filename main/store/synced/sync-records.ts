@@ -55,6 +55,26 @@ export class SyncRecords {
   }
 
   /**
+   * For one project or world at a time, since a large one takes a while. False when there is none left. Without what both had in
+   * common, an outdated copy that is edited would win over newer work from elsewhere.
+   */
+  rememberNextUnchangedSnapshot(workspaceId: string): boolean {
+    const { syncOperations } = this.#core.repositories
+    const entity = syncOperations.findUnchangedWithoutSnapshot(workspaceId)
+    if (entity) syncOperations.rememberSnapshot(entity, entity.serverRevision, this.#findSnapshot(entity))
+    return entity !== undefined
+  }
+
+  /** Empty for what is deleted or damaged, so that it isn't read again each time. */
+  #findSnapshot({ entityType, entityId }: { entityType: string; entityId: string }): JsonRecord {
+    try {
+      return this.readSnapshot(entityType, entityId)
+    } catch {
+      return {}
+    }
+  }
+
+  /**
    * A change is queued without its snapshot, which would cost every save more than the save itself. It gets it here, once, so
    * that each attempt sends the same under the same key. Fails for a project whose canvas can't be read.
    */
