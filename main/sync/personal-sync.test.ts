@@ -122,6 +122,35 @@ test('a device that an older version last synchronised does not bring back what 
   }
 })
 
+test('an episode that one device deleted and the other went on with stays with all its shots', async () => {
+  const { home, studio, episodeId, shotId } = await shareProject()
+  const other = home.store.production.createShot(episodeId, { index: 1, prompt: 'Waves' }).id
+  const dropped = home.store.production.createShot(episodeId, { index: 2, prompt: 'Dropped' }).id
+  await home.sync()
+  await studio.sync()
+  const showId = home.store.production.getEpisode(episodeId)!.episode.showId!
+  const show = home.store.production.getShow(showId)!
+
+  for (const [deleting, editing, text] of [
+    [home, studio, 'Gulls land'],
+    [studio, home, 'Gulls sleep'],
+  ] as const) {
+    const { production } = deleting.store
+    if (deleting === home) production.deleteShot(dropped)
+    if (deleting === home) production.deleteEpisode(episodeId)
+    else production.deleteShow(showId)
+    editing.store.production.updateShot(shotId, { prompt: text })
+    for (const device of [home, studio, home]) await device.sync()
+    for (const { store } of [home, studio]) {
+      expect(store.production.getEpisode(episodeId)?.shots).toMatchObject([
+        { id: shotId, prompt: text },
+        { id: other, prompt: 'Waves' },
+      ])
+      expect(store.production.getShow(showId)?.status).toBe(show.status)
+    }
+  }
+})
+
 test('a paid answer that is still to be stored stays when the edits of another device arrive', async () => {
   const { home, studio, id } = await shareProject()
   const held = { promptCompositionStatus: 'idle', promptCompositionTasks: { shot: { runId: 'run', saveFailed: true } } }

@@ -1,6 +1,7 @@
 import { mergeJsonRecord } from '#schema/canvas/merge-json-value'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { reviveProduction } from './revive-production'
 import { settleSnapshot } from './settle-snapshot'
 
 /** What tells the entries of a list apart that have no id of their own. */
@@ -48,7 +49,10 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
     const continuedOwners = new Set(owners.flatMap((owner) => findContinued(part, owner)))
     return list.filter((entry) => !continued.has(entry.id) && !fields.some((field) => continuedOwners.has(entry[field])))
   })
-  const united = mapLists(mergeJsonRecord(common, sides[1], sides[2]), (list, name, part, all) => {
+  const keptNodes = new Set(findContinued('canvas', 'windows'))
+  const left = reviveProduction(sides[0], sides[1], sides[2], keptNodes)
+  const right = reviveProduction(sides[0], sides[2], sides[1], keptNodes)
+  const united = mapLists(mergeJsonRecord(common, left, right), (list, name, part, all) => {
     const [fields, owners] = OWNERS[name] ?? [[], []]
     const ids = new Set(owners.flatMap((owner) => toList(all[owner])).map((owner) => toRecord(owner).id))
     const found = find(part, name)
