@@ -1,5 +1,9 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
+import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { LocalStore } from '../store'
 import { addTestBlob, recordChanges } from '../store/test-store'
@@ -119,6 +123,35 @@ test('a device that an older version last synchronised does not bring back what 
       'a day of work',
       'edited',
     ])
+  }
+})
+
+test('of two texts or storyboards that were written apart for one node one stays whole, and undo has the other', async () => {
+  const { home, studio, id } = await shareProject()
+  const shots = (...texts: string[]) =>
+    texts.map((visualDescription, index) => ({ id: `${visualDescription} ${index}`, index, visualDescription }))
+  const write = ({ store }: TestDevice, text: string, generatedAt?: string, ...texts: string[]) => {
+    const script = { title: text, characters: [], scenes: [], props: [], shots: shots(...texts) }
+    const nodes = { 'text-editor': { text }, 'image-generation': { prompt: text }, script: generatedAt ? { generatedAt, script } : {} }
+    const windows = Object.entries(nodes).map(([type, data]) => createSampleWindow({ id: type, type, data }))
+    store.canvas.saveCanvasDocument(id, { ...createEmptyDocument('solo'), id: 'canvas', windows })
+  }
+  write(home, 'start')
+  await home.sync()
+  await studio.sync()
+  write(home, 'home', '2026-01-01', 'Gulls', 'Waves', 'Fog')
+  write(studio, 'studio', '2026-01-02', 'Rain')
+  for (const device of [home, studio, home]) await device.sync()
+
+  for (const { store } of [home, studio]) {
+    const document = readCanvasDocument(store.canvas.getCanvasDocument(id), 'solo')!
+    const read = ({ windows }: typeof document) =>
+      windows.map(
+        ({ data }) => data.text ?? data.prompt ?? toList(toRecord(data.script).shots).map((shot) => toRecord(shot).visualDescription),
+      )
+    expect(read(document)).toEqual(['studio', 'studio', ['Rain']])
+    const undone = listAgentReplacements(document).map(({ before }, index) => read(before)[index])
+    expect(undone).toEqual(['home', 'home', ['Gulls', 'Waves', 'Fog']])
   }
 })
 

@@ -1,6 +1,7 @@
 import { mergeJsonRecord } from '#schema/canvas/merge-json-value'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { keepReplacedWork, withOneStoryboard } from './keep-replaced-work'
 import { reviveProduction } from './revive-production'
 import { settleSnapshot } from './settle-snapshot'
 
@@ -50,7 +51,7 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
     return list.filter((entry) => !continued.has(entry.id) && !fields.some((field) => continuedOwners.has(entry[field])))
   })
   const keptNodes = new Set(findContinued('canvas', 'windows'))
-  const left = reviveProduction(sides[0], sides[1], sides[2], keptNodes)
+  const left = withOneStoryboard(sides[0], reviveProduction(sides[0], sides[1], sides[2], keptNodes), sides[2])
   const right = reviveProduction(sides[0], sides[2], sides[1], keptNodes)
   const united = mapLists(mergeJsonRecord(common, left, right), (list, name, part, all) => {
     const [fields, owners] = OWNERS[name] ?? [[], []]
@@ -61,7 +62,7 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
       .map((entry) => ({ ...entry, ...raiseRevision(found.map((entries) => entries.get(entry.id)?.revision)) }))
   })
   const stored = mapLists(united, (list, name) => (KEYS[name] ? list.map(({ id: _id, ...entry }) => entry) : list))
-  return settleSnapshot(stored, ours)
+  return settleSnapshot(keepReplacedWork(sides[0], [theirs, ours], stored), ours)
 }
 
 /** What both have changed is neither of the two revisions. */
