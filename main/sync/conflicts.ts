@@ -61,7 +61,7 @@ export async function automaticallyResolveConflict(run: SyncRun, operation: Sync
   return store.writeTogether(() => {
     const isJoined = findProduction(run, remote) === 'remote'
     if (isJoined) store.pulled.applyPulledProduction(remote)
-    store.sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
+    keepLocal(run, remote)
     return isJoined
   })
 }
@@ -139,6 +139,14 @@ export function takeRemote({ store, queue }: SyncRun, remote: PulledSyncEntity):
   })
 }
 
+/** What was decided against must not come back when another device is faster with its next push. */
+function keepLocal({ store }: SyncRun, remote: PulledSyncEntity): void {
+  store.writeTogether(() => {
+    store.sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
+    store.pulled.rememberPulledSnapshot(remote)
+  })
+}
+
 /** As the user chose, provided that both sides are still what they were shown. */
 export async function resolveConflict(run: SyncRun, conflict: PersonalSyncConflict, resolution: SyncResolution): Promise<void> {
   const { sync, pulled } = run.store
@@ -156,7 +164,7 @@ export async function resolveConflict(run: SyncRun, conflict: PersonalSyncConfli
     markConflict(run, run.queue.getConflicted(remote.workspaceId, remote.entityType, remote.entityId) ?? operation, remote)
     throw new Error('SYNC_CONFLICT_STALE')
   }
-  if (resolution === 'local_wins') return sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
+  if (resolution === 'local_wins') return keepLocal(run, remote)
   await downloadMissingAssets(run, remote.payload)
   requireOperation()
   takeRemote(run, remote)

@@ -22,7 +22,10 @@ export async function executeWorldSync(run: SyncRun, { preview: confirmed, resol
   if (needsChoice && !resolution) return { status: 'conflict', worldId, preview }
   if (!preview.localChanged && !preview.remoteChanged) return { status: 'synced', worldId }
   if (direction === 'pull') return pull(run, remote)
-  if (remote && preview.remoteChanged) run.store.sync.resolveWorldSyncLocalWins(worldId, remote.serverRevision)
+  if (remote && preview.remoteChanged) {
+    run.store.sync.resolveWorldSyncLocalWins(worldId, remote.serverRevision)
+    run.store.pulled.rememberPulledSnapshot(remote)
+  }
   return push(run, requestedWorldId, worldId)
 }
 

@@ -77,6 +77,18 @@ for (const { resolution, name } of choices) {
   }
 }
 
+test('what the user decided against does not come back with the next edit of the other device', async () => {
+  const { home, studio, id, nameAt } = await disagree()
+  await studio.service.executeWorldSync({ preview: await studio.service.previewWorldPush(id) })
+  await studio.service.resolveConflict(studio.store.sync.listPersonalSyncConflicts()[0]!, 'local_wins')
+  home.store.worlds.createCharacter(id, { name: 'Lan' })
+  for (const device of [home, studio, home]) await device.sync()
+  for (const device of [home, studio]) {
+    expect(nameAt(device)).toBe('Mine')
+    expect(device.store.worlds.getWorld(id)).toMatchObject({ sharedAssets: [], characters: [{ name: 'Lan' }] })
+  }
+})
+
 test("taking the cloud's side gives up nothing when the download fails, nor what is edited during it", async () => {
   const { cloud, during, studio, id, nameAt } = await disagree()
   const takeTheirs = async () =>
