@@ -7,13 +7,22 @@ import { isRecord, type JsonRecord, readString, toList, toRecord } from '#schema
 
 type Nodes = ReadonlyMap<unknown, JsonRecord>
 
-/** Two storyboards that were written apart for one node are no two halves of one: that of `ours` counts as a whole. */
-export function withOneStoryboard(base: JsonRecord, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
+const MEDIA = ['imageBlobHash', 'videoBlobHash', 'audioBlobHash']
+
+/**
+ * Two storyboards or clips that were made apart for one node are no two halves of one: that of `ours` counts as a whole. The other
+ * clip stays in the history of the device that made it.
+ */
+export function withOneResult(base: JsonRecord, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
   const [known, own] = [indexNodes(base), indexNodes(ours)]
   return mapNodes(theirs, (data, id) => {
-    const [before, after] = [known.get(id)?.generatedAt, own.get(id)]
-    const isWrittenApart = after?.script && data.script && new Set([before, data.generatedAt, after.generatedAt]).size === 3
-    return isWrittenApart ? { ...data, script: after.script } : data
+    const after = own.get(id)
+    if (!after) return data
+    const isMadeApart = (field: string) =>
+      Boolean(data[field] && after[field]) && new Set([known.get(id)?.[field], data[field], after[field]]).size === 3
+    // How long a clip is and how it is cut belong to its file.
+    if (MEDIA.some(isMadeApart)) return after
+    return data.script && after.script && isMadeApart('generatedAt') ? { ...data, script: after.script } : data
   })
 }
 

@@ -155,6 +155,19 @@ test('of two texts or storyboards that were written apart for one node one stays
   }
 })
 
+test('of two clips that were made apart for one node one stays with its own length', async () => {
+  const { home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, data: JsonRecord) => store.canvas.saveCanvasDocument(id, { windows: [{ id: 'clip', data }] })
+  save(home, { videoResultDurationSeconds: 5 })
+  await home.sync()
+  await studio.sync()
+  const own = { videoBlobHash: addTestBlob(studio.store, 'short'), videoResultDurationSeconds: 5 }
+  save(home, { videoBlobHash: addTestBlob(home.store, 'long'), videoResultDurationSeconds: 10 })
+  save(studio, own)
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) expect(store.canvas.getCanvasDocument(id)?.windows).toEqual([{ id: 'clip', data: own }])
+})
+
 test('an episode that one device deleted and the other went on with stays with all its shots', async () => {
   const { home, studio, episodeId, shotId } = await shareProject()
   const other = home.store.production.createShot(episodeId, { index: 1, prompt: 'Waves' }).id

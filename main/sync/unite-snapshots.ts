@@ -1,7 +1,7 @@
 import { mergeJsonRecord } from '#schema/canvas/merge-json-value'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
-import { keepReplacedWork, withOneStoryboard } from './keep-replaced-work'
+import { keepReplacedWork, withOneResult } from './keep-replaced-work'
 import { reviveProduction } from './revive-production'
 import { settleSnapshot } from './settle-snapshot'
 
@@ -51,7 +51,7 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
     return list.filter((entry) => !continued.has(entry.id) && !fields.some((field) => continuedOwners.has(entry[field])))
   })
   const keptNodes = new Set(findContinued('canvas', 'windows'))
-  const left = withOneStoryboard(sides[0], reviveProduction(sides[0], sides[1], sides[2], keptNodes), sides[2])
+  const left = withOneResult(sides[0], reviveProduction(sides[0], sides[1], sides[2], keptNodes), sides[2])
   const right = reviveProduction(sides[0], sides[2], sides[1], keptNodes)
   const united = mapLists(mergeJsonRecord(common, left, right), (list, name, part, all) => {
     const [fields, owners] = OWNERS[name] ?? [[], []]
