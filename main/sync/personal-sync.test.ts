@@ -155,17 +155,26 @@ test('of two texts or storyboards that were written apart for one node one stays
   }
 })
 
-test('of two clips that were made apart for one node one stays with its own length', async () => {
+test('of two clips that were made apart for one node one stays with its own length, and the other in the history', async () => {
   const { home, studio, id } = await shareProject()
-  const save = ({ store }: TestDevice, data: JsonRecord) => store.canvas.saveCanvasDocument(id, { windows: [{ id: 'clip', data }] })
+  const save = ({ store }: TestDevice, data: JsonRecord) =>
+    store.canvas.saveCanvasDocument(id, { windows: [{ id: 'clip', type: 'video-generation', data }] })
   save(home, { videoResultDurationSeconds: 5 })
   await home.sync()
   await studio.sync()
   const own = { videoBlobHash: addTestBlob(studio.store, 'short'), videoResultDurationSeconds: 5 }
-  save(home, { videoBlobHash: addTestBlob(home.store, 'long'), videoResultDurationSeconds: 10 })
+  const other = { videoBlobHash: addTestBlob(home.store, 'long'), videoResultDurationSeconds: 10 }
+  save(home, other)
   save(studio, own)
   for (const device of [home, studio, home]) await device.sync()
-  for (const { store } of [home, studio]) expect(store.canvas.getCanvasDocument(id)?.windows).toEqual([{ id: 'clip', data: own }])
+  for (const { store } of [home, studio]) expect(store.canvas.getCanvasDocument(id)?.windows).toMatchObject([{ id: 'clip', data: own }])
+  const history = home.store.mediaVersions.listCanvasMediaVersions(id, 'clip')
+  expect(history.map(({ blobHash, isCurrent }) => [blobHash, isCurrent])).toEqual(
+    expect.arrayContaining([
+      [own.videoBlobHash, true],
+      [other.videoBlobHash, false],
+    ]),
+  )
 })
 
 test('an episode that one device deleted and the other went on with stays with all its shots', async () => {

@@ -124,6 +124,25 @@ export class CanvasMediaVersions {
     if (document) this.seedCanvasMediaVersionsFromDocument(projectId, document, (id) => id === windowId)
   }
 
+  /** For a canvas that another device has changed: what its nodes have shown here until now may have been paid for. */
+  keepReplacedMedia(projectId: string, before: JsonRecord, after: JsonRecord): void {
+    const project = this.#core.requireProject(projectId)
+    const earlier = new Map(listShownCanvasMedia(project, before).map((media) => [media.windowId, media]))
+    for (const media of listShownCanvasMedia(project, after)) {
+      const { windowId, blobHash } = media
+      const replaced = earlier.get(windowId)
+      if (!replaced || replaced.blobHash === blobHash) continue
+      for (const shown of [replaced, media]) {
+        const versions = this.#versions.list(projectId, windowId)
+        const known = versions.find((version) => version.blobHash === shown.blobHash)
+        // A run has one place in the history, which another file of the same run would take.
+        const generationRunId = versions.some((version) => version.generationRunId === shown.generationRunId) ? null : shown.generationRunId
+        if (known) this.#versions.activate({ projectId, windowId, versionId: known.id })
+        else if (this.#core.blobReferences.canAccessBlob(shown.blobHash)) this.#store({ ...shown, generationRunId })
+      }
+    }
+  }
+
   /** A document may name any blob: only media that the account can read already counts. */
   seedCanvasMediaVersionsFromDocument(projectId: string, document: JsonRecord, isWanted = (_windowId: string) => true): void {
     const shown = listShownCanvasMedia(this.#core.requireProject(projectId), document).filter(

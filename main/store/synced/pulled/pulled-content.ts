@@ -5,6 +5,7 @@ import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
 import { RepairQueries } from '../../../db'
 import { storeBlobFile } from '../../blobs/blob-files'
 import type { AssetFacts, BlobStore } from '../../blobs/blob-store'
+import type { CanvasMediaVersions } from '../../canvas/canvas-media-versions'
 import { withOwnGenerationOnly, withoutExecutableGeneration } from '../../packages/executable-generation'
 import type { StoreCore } from '../../store-core'
 import { replaceWorldUnderRuns } from '../../worlds/world-bundles'
@@ -32,10 +33,12 @@ const PROJECT_SCOPES = ['projects', 'canvas', 'shows', 'episodes', 'shots', 'dra
 export class PulledContent {
   readonly #core: StoreCore
   readonly #blobs: BlobStore
+  readonly #mediaVersions: CanvasMediaVersions
 
-  constructor(core: StoreCore, blobs: BlobStore) {
+  constructor(core: StoreCore, blobs: BlobStore, mediaVersions: CanvasMediaVersions) {
     this.#core = core
     this.#blobs = blobs
+    this.#mediaVersions = mediaVersions
   }
 
   /** All or nothing, and untold until `emitPulledSyncBatchChanges`. False when an open conflict holds the entity. */
@@ -129,6 +132,7 @@ export class PulledContent {
     pulledRows.reviveProject(entityId)
     const stored = this.#readCanvas(entityId)
     if (!stored || !isRecord(payload.canvas)) canvasDocuments.delete(entityId)
+    if (stored && isRecord(payload.canvas)) this.#mediaVersions.keepReplacedMedia(entityId, stored, payload.canvas)
     if (isRecord(payload.canvas)) canvasDocuments.save(entityId, withOwnGenerationOnly(payload.canvas, stored))
     replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload)
   }
