@@ -86,7 +86,8 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
     await window.fill('<title>Starting</title>')
     await givenUp
     expect(await window.evaluate('document.title')).toBe('Starting')
-    await Promise.all([own.close(), slow.close()])
+    slow.close()
+    await own.close()
   })
 
   test('a page that hangs is reported, and can be loaded anew', async () => {
