@@ -41,7 +41,7 @@ test('each asset and each shot is paid for once at the price that was shown, thr
   await dialogButton(studio.page, 'Generate videos').click()
   await studio.page.getByRole('checkbox', { name: `Deselect clip ${count}` }).click()
   const firstPrice = await confirmBatch(studio.page, count - 1)
-  await expect.poll(spent, WAITING).toBeGreaterThan(0)
+  await expect.poll(spent, WAITING).toBe(firstPrice)
   await button(studio.page, 'Undo').click()
   await button(studio.page, 'Redo').click()
   await expect.poll(async () => (await readCanvas(studio.page)).groups.at(-1)?.windowIds).toHaveLength(count - 1)
