@@ -343,7 +343,9 @@ export class CanvasSession {
   }
 
   #change(change: Partial<CanvasSessionState>): void {
-    this.#state = { ...this.#state, ...change }
+    const state = { ...this.#state, ...change }
+    if (isEqual(state, this.#state)) return
+    this.#state = state
     for (const listener of this.#listeners) listener()
   }
 }

@@ -49,6 +49,7 @@ export class CanvasHistoryManager {
   readonly #mergeWindowMs: number
   #undo: HistoryEntry[] = []
   #redo: HistoryEntry[] = []
+  #state: CanvasHistoryState = { canUndo: false, canRedo: false, undoCount: 0, redoCount: 0, undoScreens: [], redoScreens: [] }
 
   constructor({ maxEntries = 200, maxBytes = 64 * 1024 * 1024, mergeWindowMs = 1000 }: CanvasHistoryLimits = {}) {
     this.#maxEntries = Math.max(1, maxEntries)
@@ -56,8 +57,9 @@ export class CanvasHistoryManager {
     this.#mergeWindowMs = Math.max(0, mergeWindowMs)
   }
 
+  /** The very object as long as it says the same: most edits are no steps, and buttons are drawn anew with each other object. */
   getState(): CanvasHistoryState {
-    return {
+    const state = {
       canUndo: this.#undo.length > 0,
       canRedo: this.#redo.length > 0,
       undoCount: this.#undo.length,
@@ -65,6 +67,8 @@ export class CanvasHistoryManager {
       undoScreens: listScreens(this.#undo),
       redoScreens: listScreens(this.#redo),
     }
+    if (!isEqual(state, this.#state)) this.#state = state
+    return this.#state
   }
 
   clear(): void {
