@@ -1,9 +1,8 @@
-import { replacePrompt } from '#schema/canvas/replaced-prompt'
-import { replaceStory } from '#schema/canvas/replaced-story'
-import { keepReplacedStoryboard } from '#schema/canvas/replaced-storyboard'
+import { recordAgentWork, withoutAgentWork } from '#schema/canvas/agent-work'
 import { isEqual } from '#schema/is-equal'
 import { type GeneratedScriptShot, isGeneratedScript, mapShotTexts } from '#schema/production/generated-script'
-import { isRecord, type JsonRecord, readString, toList, toRecord } from '#schema/record-reading'
+import { setFields } from '#schema/production/set-fields'
+import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 
 type Nodes = ReadonlyMap<unknown, JsonRecord>
 
@@ -33,7 +32,7 @@ export function keepReplacedWork(base: JsonRecord, sides: readonly JsonRecord[],
   return mapNodes(united, (data, id, type) => {
     const before = known.get(id) ?? {}
     const replaced = versions.map((nodes) => nodes.get(id)).find((version) => version && isReplaced(type, before, version, data))
-    return replaced ? { ...data, ...keepReplaced(type, replaced, data) } : data
+    return replaced ? setFields({ ...data, ...recordAgentWork(toText(type), withoutAgentWork(replaced), data) }) : data
   })
 }
 
@@ -44,15 +43,6 @@ function isReplaced(type: unknown, before: JsonRecord, version: JsonRecord, afte
   if (type !== 'script' || isEqual(version.script, after.script)) return false
   const [from, to] = [readTexts(before), readTexts(after)]
   return [...readTexts(version)].some(([key, text]) => isLost(from.get(key), text, to.get(key)))
-}
-
-function keepReplaced(type: unknown, replaced: JsonRecord, { text, prompt, script }: JsonRecord): JsonRecord {
-  if (type === 'text-editor') return { ...replaceStory({ text: readString(replaced, 'text') }, typeof text === 'string' ? text : '') }
-  if (type === 'image-generation')
-    return { ...replacePrompt({ prompt: readString(replaced, 'prompt') }, typeof prompt === 'string' ? prompt : '') }
-  if (!isGeneratedScript(replaced.script) || !isGeneratedScript(script)) return {}
-  const kept = keepReplacedStoryboard({ script: replaced.script }, script)
-  return kept.replacedStoryboard ? { ...kept } : {}
 }
 
 /** What the shots of a storyboard say, by shot and field. */

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { recordAgentWork } from '#schema/canvas/agent-work'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { CANVAS_CORRECTION, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { type CompositionData, keepReplacedFilm } from '#schema/canvas/composition/composition-record'
-import { keepReplacedStage } from '#schema/production/director-stage/replaced-stage'
+import type { JsonRecord } from '#schema/record-reading'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { getProjectHistorySession } from '#interface-rules/canvas/project-history'
 import { createSampleClip } from '#schema/canvas/composition/sample-clip'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSeededRandom, SampleEditor } from '#schema/canvas/sample-edits'
@@ -254,52 +256,51 @@ test('what others store appears beside the edits that are not stored yet, and ne
   expect(shown()?.windows).toContain(street)
 })
 
-test('what an agent does to a film is one undo step of the user, also when the canvas was closed', async () => {
-  const cut: CompositionData = { clips: [createSampleClip('mine', { trimStart: 2 })], clipOrderMode: 'manual' }
-  const filmWith = (data: CompositionData) => createSampleDocument([createSampleWindow({ id: 'film', type: 'composition', data })])
-  const ofAgent = (before: CompositionData, clipId: string): CompositionData => ({
-    ...{ ...before, clips: [createSampleClip(clipId)] },
-    ...keepReplacedFilm(before),
-  })
-  const edits = [ofAgent(cut, 'theirs')]
-  edits.push(ofAgent(edits[0]!, 'theirs again'))
+const script = (visualDescription: string) => ({ script: createSampleScript([createSampleShot({ index: 1, visualDescription })]) })
+const film = (clipId: string) => ({ clips: [createSampleClip(clipId, { trimStart: 2 })], clipOrderMode: 'manual' })
+const stage = (name: string) => ({ objects: [{ id: name, kind: 'actor', name }], cameras: [] })
+const AGENT_EDITS: [type: string, mine: object, theirs: object, theirsAgain: object][] = [
+  ['composition', film('mine'), film('theirs'), film('theirs again')],
+  ['director-stage', stage('mine'), stage('theirs'), { objects: [], cameras: [] }],
+  ['script', script('Mine'), script('Theirs'), script('Theirs again')],
+  ['text-editor', { text: 'Mine' }, { text: 'Theirs' }, { text: 'Theirs again' }],
+  ['image-generation', { prompt: 'Mine' }, { prompt: 'Theirs' }, { prompt: 'Theirs again' }],
+]
 
-  const store = new TestCanvasStore(filmWith(cut))
+test.each(AGENT_EDITS)('what an agent does to a %s is one undo step of the user', async (type, mine, theirs, theirsAgain) => {
+  const { edits, documentWith } = editAsAgent(type, mine, theirs, theirsAgain)
+  const store = new TestCanvasStore(documentWith(mine))
   const { session } = openCanvas(store)
-  const read = () => session.document.windows[0]?.data
+  const read = () => copy(session.document.windows[0]?.data)
   await session.load()
   for (const data of edits) {
-    store.write(filmWith(data))
+    store.write(documentWith(data))
     await vi.advanceTimersByTimeAsync(10)
   }
-  expect([read(), session.getState().history.undoCount]).toMatchObject([{ clips: [{ id: 'theirs again' }] }, 1])
+  expect([read(), session.getState().history.undoCount]).toMatchObject([theirsAgain, 1])
   session.undo()
-  expect(read()).toEqual(cut)
+  expect(read()).toEqual(mine)
   session.redo()
-  expect(read()).toMatchObject({ clips: [{ id: 'theirs again' }] })
-
-  projectId += ' that was closed'
-  const reopened = openCanvas(new TestCanvasStore(filmWith(edits[1]!)))
-  await reopened.session.load()
-  reopened.session.undo('film')
-  expect(reopened.session.document.windows[0]?.data).toEqual(cut)
+  expect(read()).toMatchObject(theirsAgain)
 })
 
-test('a stage that an agent has set anew goes back to how the user had set it', async () => {
-  const actor = (id: string) => ({ id, kind: 'actor', name: id })
-  const own = { objects: [actor('mine')], cameras: [] }
-  const stageWith = (data: object) => createSampleDocument([createSampleWindow({ id: 'stage', type: 'director-stage', data: { ...data } })])
-  const store = new TestCanvasStore(stageWith(own))
-  const { session } = openCanvas(store)
-  await session.load()
-  const first = { objects: [actor('theirs')], cameras: [], ...keepReplacedStage(own) }
-  for (const data of [first, { ...first, objects: [], ...keepReplacedStage(first) }]) {
-    store.write(stageWith(data))
-    await vi.advanceTimersByTimeAsync(10)
+test('what an agent replaced while the project was closed can be undone when it is opened, and not for ever', async () => {
+  const [type, mine, theirs, theirsAgain] = AGENT_EDITS[4]!
+  const { edits, documentWith } = editAsAgent(type, mine, theirs, theirsAgain)
+  const counts = []
+  for (const data of [edits[0]!, edits[0]!, edits[1]!, edits[1]!]) {
+    const { session, close } = openCanvas(new TestCanvasStore(documentWith(data)))
+    await session.load()
+    const { undoCount } = session.getState().history
+    counts.push(undoCount)
+    session.undo()
+    expect(session.document.windows[0]?.data).toMatchObject(undoCount > 0 ? mine : copy(data))
+    await session.flush()
+    close()
+    // As a new start of the program does.
+    getProjectHistorySession(projectId).manager.clear()
   }
-  expect(session.document.windows[0]?.data.objects).toEqual([])
-  session.undo('stage')
-  expect(session.document.windows[0]?.data).toEqual(own)
+  expect(counts).toEqual([1, 0, 1, 0])
 })
 
 test('a failed save is told, tried again with growing pauses, and still knows what it goes back to', async () => {
@@ -440,6 +441,13 @@ test('a window with edits that can’t be saved stays open once', async () => {
   await session.flush()
   expect(close()).toBe(true)
 })
+
+/** A node of that type as an agent leaves it after its first and its second change. */
+function editAsAgent(type: string, mine: object, ...changes: object[]) {
+  let data: JsonRecord = { ...mine }
+  const edits = changes.map((change) => (data = { ...data, ...change, ...recordAgentWork(type, data, { ...change }) }))
+  return { edits, documentWith: (shown: object) => createSampleDocument([createSampleWindow({ id: 'node', type, data: { ...shown } })]) }
+}
 
 /** Nodes, connections and groups, and inside the nodes the notes that every change of their data leaves. */
 function listEntities({ windows, connections, groups }: CanvasDocument): Set<string> {

@@ -16,6 +16,7 @@ import { getProjectHistorySession, type ProjectHistorySession } from '#interface
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
 import type { CanvasAdapter } from './canvas-adapter'
 import { CanvasSaver } from './canvas-saver'
+import { takeNewReplacements } from './offered-replacements'
 import { isProjectGone, isSaveRefused } from './save-refusal'
 import { touchDocument } from './touch-document'
 import { registerUpdatePreparationHandler } from './update-preparation'
@@ -267,11 +268,12 @@ export class CanvasSession {
     this.#recordReplacements(known)
   }
 
-  /** What an agent did to a film or a stage is an undo step of the user's, also when it was done while the canvas was closed. */
+  /** Where an agent has replaced the user's work, that is an undo step of the user's, also when it was done while the canvas was closed. */
   #recordReplacements(known?: CanvasDocument): void {
     const { document } = this.#snapshot
     const { manager } = this.#history
-    const replacements = document === known ? [] : listAgentReplacements(document, known)
+    const found = document === known ? [] : listAgentReplacements(document, known)
+    const replacements = known ? found : takeNewReplacements(this.#projectId, found)
     for (const { windowId, id, kind, before } of replacements)
       manager.record(before, document, replacingCanvasCommit(kind, { transactionId: id, screen: windowId }))
     if (replacements.length > 0) this.#change({ history: manager.getState() })

@@ -1,4 +1,5 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
+import { NO_AGENT_WORK } from '#schema/canvas/agent-work'
 import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { createCompositionClipEditPatch } from '#schema/canvas/composition/clip-edit-patch'
 import { type CompositionClip, getCompositionDuration, readCompositionClips, sameClips } from '#schema/canvas/composition/composition-clip'
@@ -51,7 +52,7 @@ export const compositionWorkflow = perEditor((editor) => {
   function record(windowId: string, patch: CompositionData): boolean {
     return editor.updateWindowData(
       windowId,
-      { ...patch, replacedFilm: undefined },
+      { ...patch, ...NO_AGENT_WORK },
       recordedCanvasHistoryCommit('composition.edit', { screen: windowId }),
     )
   }

@@ -1,6 +1,7 @@
 import { type Dispatch, type SetStateAction, useLayoutEffect, useMemo, useState } from 'react'
 import { createStore, useStore } from 'zustand'
 import { useLatest } from '#canvas/use-latest'
+import { listExchangedWork } from '#interface-rules/canvas/agent-replacements'
 import type { CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { useCanvasAdapter, useCanvasDocumentPersistence } from '../canvas-document'
 import type { ProjectViewProps } from '../library/interface-parts'
@@ -55,8 +56,8 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
         saveDocument: (...change) => latest.current.saveDocument(...change),
         flushPersistence: () => latest.current.flushPersistence(),
         updateViewport: (viewport) => latest.current.updateViewport(viewport),
-        undo: () => latest.current.undo(),
-        redo: () => latest.current.redo(),
+        undo: () => showExchangedWork(() => latest.current.undo()),
+        redo: () => showExchangedWork(() => latest.current.redo()),
         undoOnScreen: (windowId) => latest.current.undoOnScreen(windowId),
         redoOnScreen: (windowId) => latest.current.redoOnScreen(windowId),
         retryLoad: () => latest.current.retryLoad(),
@@ -68,6 +69,13 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
     ),
   )
   return editor
+
+  /** What an agent did may lie out of sight, and the user never saw it happen. */
+  function showExchangedWork(step: () => void) {
+    const before = documentRef.current
+    step()
+    editor.revealWindows(listExchangedWork(before, documentRef.current))
+  }
 }
 
 /** Where the persistence puts the document: for actions at once, for components as state. */

@@ -1,4 +1,4 @@
-import { withoutReplacedWork } from '#schema/canvas/replaced-work'
+import { withoutAgentWork } from '#schema/canvas/agent-work'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 
 export interface ProjectionOptions {
@@ -70,7 +70,7 @@ export function countNodes(nodes: readonly JsonRecord[]): Record<string, number>
   return Object.fromEntries(counts)
 }
 
-const showNode = (node: JsonRecord) => ({ ...node, data: withoutReplacedWork(toRecord(node.data)) })
+export const showNode = <Node extends { data?: unknown }>(node: Node) => ({ ...node, data: withoutAgentWork(toRecord(node.data)) })
 
 function summarizeNode({ id, type, title, data }: JsonRecord) {
   const { worldId, entityId, shotId } = toRecord(data)

@@ -1,3 +1,4 @@
+import { recordAgentWork } from '#schema/canvas/agent-work'
 import type { CanvasConnection, CanvasDocument, CanvasNodeType, CanvasWindow } from '#schema/canvas/canvas-document'
 import { EPISODE_SOURCE, episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
@@ -8,7 +9,6 @@ import {
   worldAssetNodeSize,
 } from '#schema/canvas/node-sizes'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
-import { replaceStory } from '#schema/canvas/replaced-story'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import { setFields } from '#schema/production/set-fields'
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
@@ -76,7 +76,8 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   const isRenamed = script?.title && script.title !== script.data.script?.title
   return [
     node(ids.story, 'text-editor', 0, 1, title, {
-      ...replaceStory(shown, text),
+      text,
+      ...recordAgentWork('text-editor', shown, { text }),
       ...{ lastGivenStory, worldId: bundle?.world.id, semanticRole: 'story' },
       ...marks,
     }),

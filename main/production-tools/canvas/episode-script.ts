@@ -1,5 +1,5 @@
+import { recordAgentWork } from '#schema/canvas/agent-work'
 import { mergeJsonValue } from '#schema/canvas/merge-json-value'
-import { keepReplacedStoryboard, type ReplaceableStoryboard } from '#schema/canvas/replaced-storyboard'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import type { ScriptData, WorldAssetData } from '#schema/canvas/node-data'
 import { normalizeVideoDurationSeconds } from '#schema/generation/video-models'
@@ -73,10 +73,7 @@ export function assetsOfShot(assets: readonly EpisodeAsset[], { characterIds, sc
  * Once it is laid out, the storyboard is the user's: of a shot that an agent has changed it takes over what was changed, and all
  * else stays as it is. Only the assets follow the World.
  */
-export function buildEpisodeScript(
-  contents: EpisodeContents,
-  stored: ScriptData & ReplaceableStoryboard & { episodeShotsSignature?: unknown },
-) {
+export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData & { episodeShotsSignature?: unknown }) {
   const { episode, shots, bundle, assets } = contents
   const episodeShotsSignature = hashStableValue(shots.map(({ shot, policy }) => [shot.id, policy]))
   const laidOut = stored.script?.shots ?? []
@@ -107,7 +104,7 @@ export function buildEpisodeScript(
     scenes: listAssets('scene'),
     props: listAssets('prop'),
   }
-  return { script, episodeShotsSignature, ...keepReplacedStoryboard(stored, script) }
+  return { script, episodeShotsSignature, ...recordAgentWork('script', stored, { script }) }
 }
 
 function carryAgentChanges(script: GeneratedScript, { shots, assets }: EpisodeContents, hasOtherAssets: boolean): GeneratedScript {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { replacePrompt } from '#schema/canvas/replaced-prompt'
+import { recordAgentWork } from '#schema/canvas/agent-work'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { cutText, type JsonRecord, readString, toRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
@@ -41,10 +41,12 @@ export function ensureMcpImageCanvasWindow(
   const node = findImageNode(canvas, windowId) ?? { ...placeNewWindow(canvas.document, 'image-generation'), id: windowId }
   const source = request.generationSource ?? {}
   const assetTarget = toRecord(source.worldAssetTarget)
+  // The panel composes the prompt anew for each picture, but an asset's sheet only tools can write.
+  const prompt = (source.worldAssetTarget ? undefined : readString(source, 'originalPrompt')) ?? request.prompt
   const aspectRatioId = request.aspectRatio ?? readString(node.data, 'aspectRatioId') ?? '16:9'
   queueOnNode(store, canvas, { ...node, title: node.title || createImageTitle(request) }, taskId, {
-    // The panel composes the prompt anew for each picture, but an asset's sheet only tools can write.
-    ...replacePrompt(node.data, (source.worldAssetTarget ? undefined : readString(source, 'originalPrompt')) ?? request.prompt),
+    prompt,
+    ...recordAgentWork(node.type, node.data, { prompt }),
     worldId: source.worldId,
     aspectRatioId,
     generationAspectRatioId: aspectRatioId,

@@ -281,6 +281,18 @@ test("a take for a shot of the interface's storyboard lands on its own node, and
   expect(canvas().windows).toHaveLength(2)
 })
 
+test("the user's stage that an agent sets anew is kept for undo, through the agent's other changes", async () => {
+  const { store, call, createFilm } = await openTestTools()
+  const { projectId, canvas } = await createFilm()
+  const objects = ['Mara', 'Ann'].map((name) => ({ id: name, kind: 'actor', name, transform: { position: [0, 0, 0] } }))
+  store.canvas.saveCanvasDocument(projectId, { windows: [{ id: 'stage', type: 'director-stage', x: 0, y: 0, data: { objects } }] })
+  let expectedRevision = store.canvas.getCanvasDocumentRevision(projectId)
+  for (const edit of [{ objects: objects.slice(1) }, { title: 'Pier' }, { objects: [] }])
+    expectedRevision = (await call('update_director_stage', { projectId, windowId: 'stage', expectedRevision, ...edit })).revision
+  expect(listAgentReplacements(canvas()).map(({ before }) => before.windows[0]?.data.objects)).toEqual([objects])
+  expect((await call('get_director_stage', { projectId })).stages[0].data).not.toHaveProperty('agentWork')
+})
+
 test('captures of a stage are out of date once an agent has changed what they show', async () => {
   const { call } = await openTestTools()
   const { id: projectId } = await call('create_project', { name: 'Dawn' })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
+import { recordAgentWork, withoutAgentWork } from '#schema/canvas/agent-work'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { COMPOSITION_AUDIO_ROLES, MAX_TRANSITION_DURATION_SECONDS, readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import {
@@ -8,7 +9,6 @@ import {
   type CompositionData,
   type CompositionExportRecord,
   isAgentExportId,
-  keepReplacedFilm,
   updateCompositionExportHistory,
 } from '#schema/canvas/composition/composition-record'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
@@ -108,13 +108,13 @@ export const compositionTools = {
       })
       const start: CompositionData = { ...node.data, ...setFields({ aspectRatioId: aspectRatio, exportPresetId }) }
       const prepared = prepareComposition(start, compactMainTrackClipsInSequence(edited), document.windows)
-      const film = { ...prepared.data, ...keepReplacedFilm(node.data) }
+      const film = { ...prepared.data, ...recordAgentWork(node.type, node.data, prepared.data) }
       const next = withWindow(document, patchWindow({ ...node, title: title ?? node.title, data: {} }, film))
       const settled = settleAgentEdit(document, connectSources(next, node.id, edited))
       const revision = saveCanvas(store, canvas, settled)
       const shown = findWindow(settled, node.id)!
       noteSeenNodes(store, projectId, revision, [shown])
-      const { replacedFilm: _replaced, ...data }: CompositionData = shown.data
+      const data: CompositionData = withoutAgentWork(shown.data)
       return { windowId: node.id, data, blocker: prepareComposition(data, undefined, settled.windows).blocker, revision }
     },
   }),

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
+import { recordAgentWork } from '#schema/canvas/agent-work'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
 import { createInitialDirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
@@ -11,11 +12,10 @@ import {
   DIRECTOR_STAGE_POSE_PRESETS,
   DIRECTOR_STAGE_PRIMITIVE_PRESETS,
 } from '#schema/production/director-stage/director-stage-presets'
-import { keepReplacedStage } from '#schema/production/director-stage/replaced-stage'
 import { setFields } from '#schema/production/set-fields'
 import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { freezeLocalOperationAccess } from '../../media'
-import { listWholeNodes, MAX_WHOLE_NODES, readCanvasProjection } from '../canvas/canvas-projection'
+import { listWholeNodes, MAX_WHOLE_NODES, readCanvasProjection, showNode } from '../canvas/canvas-projection'
 import { createMediaWindow, findWindow, patchWindow, placeNewWindow, requireCanvas, saveCanvas, withWindow } from '../canvas/project-canvas'
 import { noteSeenNodes } from '../canvas/seen-nodes'
 import { assetKind, expectedRevision, id, videoAspectRatio } from '../input-fragments'
@@ -77,7 +77,7 @@ export const stageTools = {
       const { document, revision } = requireCanvas(localStore, projectId)
       const stages = windowId ? [requireStage(document, windowId)] : document.windows.filter(isStage)
       noteSeenNodes(localStore, projectId, revision, stages)
-      return { revision, stages }
+      return { revision, stages: stages.map(showNode) }
     },
   }),
   update_director_stage: defineTool({
@@ -111,8 +111,10 @@ export const stageTools = {
       const updated = normalizeDirectorStageData({ ...stored, stage, objects, cameras, activeCameraId })
       // Captures that are under way, or that the user has yet to send, no longer show the stage.
       const data = lists.objects || lists.cameras || background ? touchDirectorStageCameras(updated) : updated
-      const kept = windowId ? keepReplacedStage(node.data) : {}
-      const edited = patchWindow({ ...node, title: title ?? node.title, data: {} }, { ...data, ...kept })
+      const edited = patchWindow(
+        { ...node, title: title ?? node.title, data: {} },
+        { ...data, ...recordAgentWork(node.type, node.data, { ...data }) },
+      )
       const revision = saveCanvas(store, canvas, withWindow(canvas.document, edited))
       noteSeenNodes(store, projectId, revision, [edited])
       return { windowId: node.id, data, revision }

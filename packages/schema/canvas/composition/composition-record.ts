@@ -1,6 +1,4 @@
 import { isRecord, toList } from '../../record-reading'
-import { setFields } from '../../production/set-fields'
-import { createId } from '../create-id'
 import type { AbsentClip } from './absent-clips'
 import type { CompositionClip } from './composition-clip'
 import type { CompositionExportPresetId } from './export-presets'
@@ -13,8 +11,6 @@ export type CompositionData = {
   clips?: readonly CompositionClip[]
   /** Of deleted nodes, which bring them back. */
   absentClips?: readonly AbsentClip[]
-  /** How the user had cut the film before an agent did. It stays until the user edits the film, so that undo finds it later, too. */
-  replacedFilm?: { id: string; cut: CompositionData }
   /** "automatic": the clips of connected nodes follow the order of connections and shots. */
   clipOrderMode?: 'automatic' | 'manual'
   aspectRatioId?: string
@@ -61,14 +57,6 @@ export const EDITED_COMPOSITION: CompositionData = {
   ...{ resultBlobHash: undefined, resultUrl: undefined, resultDurationSeconds: undefined, resultMimeType: undefined },
   ...{ resultSizeBytes: undefined, composeError: undefined, composedAt: undefined },
   ...{ status: 'idle', activeExportId: undefined },
-}
-
-/** What an agent's edit adds to a film. Of several in a row the user's own cut is kept. */
-export function keepReplacedFilm(before: CompositionData): Pick<CompositionData, 'replacedFilm'> {
-  const { clips, absentClips, clipOrderMode, excludedSourceWindowIds, excludedShotIds, aspectRatioId, exportPresetId } = before
-  if (before.replacedFilm || !clips?.length) return {}
-  const cut = { clips, absentClips, clipOrderMode, excludedSourceWindowIds, excludedShotIds, aspectRatioId, exportPresetId }
-  return { replacedFilm: { id: createId('film'), cut: setFields(cut) } }
 }
 
 /** The user has the film of such a record as a file. Naming the studio's copy, too, would keep it after the film was exported anew. */

@@ -78,7 +78,8 @@ function createCanvas(data: unknown = stage) {
 }
 
 test('captures become linked image nodes in the grid of their cameras', async () => {
-  const canvas = createCanvas()
+  const agentWork = { signature: 'what undo goes back to' }
+  const canvas = createCanvas({ ...stage, agentWork })
   const outputs = await canvas.persist(canvas.capture(undefined, 'cam0', 'cam2'))
   expect(outputs).toMatchObject([
     { windowId: 'image1', cameraId: 'cam0', blobHash: 'sha256:1' },
@@ -86,7 +87,7 @@ test('captures become linked image nodes in the grid of their cameras', async ()
   ])
   expect(canvas.assets.map(({ fileName }) => fileName)).toEqual(['director-stage-Cam-1.png', 'director-stage-camera-2.png'])
   const [stageWindow, first, second] = canvas.document.windows
-  expect(stageWindow?.data).toMatchObject({ captures: [{ cameraId: 'cam0', outputWindowId: 'image1' }, { cameraId: 'cam2' }] })
+  expect(stageWindow?.data).toMatchObject({ agentWork, captures: [{ cameraId: 'cam0', outputWindowId: 'image1' }, { cameraId: 'cam2' }] })
   expect([first, second]).toMatchObject([
     { x: 572, y: 50, zIndex: 8, title: 'Cam 1' },
     { x: 572, y: 422, zIndex: 9, title: '' },

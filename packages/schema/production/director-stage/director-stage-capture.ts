@@ -226,7 +226,8 @@ function placeCaptures(
   }
 
   const captures = [...stage.captures.filter(({ cameraId }) => !entries.has(cameraId)), ...entries.values()]
-  const updatedStage = { ...stageWindow, data: { ...stage, captures }, updatedAt }
+  // What an agent has replaced stays at hand: a picture of the stage is no edit of it.
+  const updatedStage = { ...stageWindow, data: { ...toRecord(stageWindow.data), ...stage, captures }, updatedAt }
   return { windows: windows.map((window) => (window.id === stageWindow.id ? updatedStage : window)), connections, outputs }
 }
 

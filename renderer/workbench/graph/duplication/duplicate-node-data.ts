@@ -1,3 +1,4 @@
+import { withoutAgentWork } from '#schema/canvas/agent-work'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { copyJsonValue } from '#interface-rules/canvas/copy-json-value'
 import { hasGeneratedMediaResult } from '#schema/canvas/media-node'
@@ -15,7 +16,7 @@ import { renameReferences } from './rename-references'
  * somebody else's production, and ids of its own.
  */
 export function duplicateCanvasNodeData({ type, data: source }: Pick<CanvasWindow, 'type' | 'data'>, createId: IdMaker): JsonRecord {
-  const data = copyJsonValue(source)
+  const data = copyJsonValue(withoutAgentWork(source))
   switch (type) {
     case 'text-editor':
       return duplicateTextEditorData(data, createId)
@@ -44,7 +45,7 @@ export function isExternalReference(data: JsonRecord): boolean {
 
 function duplicateTextEditorData(data: JsonRecord, createId: IdMaker): JsonRecord {
   const { extractedAssets } = data
-  const copy = omit(data, ['worldDraft', 'agentStorySignature', 'replacedStory'])
+  const copy = omit(data, ['worldDraft'])
   if (!Array.isArray(extractedAssets)) return copy
   const assets = withNewIds(extractedAssets, 'novel_asset', createId)
   return { ...copy, extractedAssets: assets.map((asset) => (isRecord(asset) ? omit(asset, ['imageWindowId', 'queuedAt']) : asset)) }
@@ -96,7 +97,7 @@ function duplicateScriptData(data: JsonRecord, createId: IdMaker): JsonRecord {
 /** What was cut from the film stays out of the copy, although its videos feed both. */
 function duplicateCompositionData(data: JsonRecord, createId: IdMaker): JsonRecord {
   const copy = omit(data, [
-    ...['activeExportId', 'composeError', 'composedAt', 'sourceGroupIds', 'replacedFilm'],
+    ...['activeExportId', 'composeError', 'composedAt', 'sourceGroupIds'],
     ...['resultBlobHash', 'resultUrl', 'resultDurationSeconds', 'resultMimeType', 'resultSizeBytes'],
   ])
   return { ...copy, clips: withNewIds(toList(data.clips), 'clip', createId), status: 'idle', exportHistory: [] }

@@ -9,11 +9,11 @@ export const RUN_FIELDS = [
   ...['generationExpectedCredits', 'generationRefundableCredits', 'assembledReferences', 'referenceInputOrder'],
 ]
 
-/** What ties an image to a script, to something in the world, or to a draft; another run would change it there. And what undo knows of it. */
+/** What ties an image to a script, to something in the world, or to a draft; another run would change it there. */
 export const IMAGE_BINDINGS = [
   ...['scriptAssetBinding', 'worldAssetBinding', 'draftAssetId', 'draftAssetWorldId', 'savedWorldAsset', 'assetStoreError'],
   ...['storyboardGuideBinding', 'storyboardGuideSelection', 'storyboardGuideSourceMissing'],
-  ...['storyboardGuideSourceVideoWindowId', 'storyboardGuideSourceVideoInputSignature', 'agentPrompt', 'replacedPrompt'],
+  ...['storyboardGuideSourceVideoWindowId', 'storyboardGuideSourceVideoInputSignature'],
 ]
 
 /** What ties a video to its shot and to the shots around it, and what its film was made with. */
@@ -30,7 +30,6 @@ export const VIDEO_BINDINGS = [
 export const SCRIPT_RUN_FIELDS = [
   ...['generationRunId', 'generationStartedAt', 'taskId', 'generationProviderStatus', 'generationPollAttempt', 'error'],
   ...['generationErrorCode', 'generationCancellationMode', 'generationRefundableCredits', 'assetSourceSignature', 'episodeId'],
-  ...['agentTextsSignature', 'replacedStoryboard'],
 ]
 
 /** The work on a script's spreadsheet, its shots and its prompts, with all that each keeps. */

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { hashStableValue } from '#schema/canvas/stable-hash'
+import type { JsonRecord } from '#schema/record-reading'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { listAgentReplacements } from './agent-replacements'
+
+const script = (finalPrompt: string) => createSampleScript([createSampleShot({ index: 1, finalPrompt })])
+
+test.each<[type: string, mine: JsonRecord, theirs: JsonRecord]>([
+  [
+    'composition',
+    { clips: [{ id: 'mine' }], clipOrderMode: 'manual' },
+    {
+      clips: [{ id: 'theirs' }],
+      exportPresetId: 'hd',
+      replacedFilm: { id: 'kept', cut: { clips: [{ id: 'mine' }], clipOrderMode: 'manual' } },
+    },
+  ],
+  [
+    'director-stage',
+    { objects: [{ id: 'mine' }], cameras: [] },
+    { objects: [], cameras: [], replacedStage: { id: 'kept', data: { objects: [{ id: 'mine' }], cameras: [] } } },
+  ],
+  [
+    'text-editor',
+    { text: 'Mine' },
+    { text: 'Theirs', agentStorySignature: hashStableValue('Theirs'), replacedStory: { id: 'kept', text: 'Mine' } },
+  ],
+  ['image-generation', { prompt: 'Mine' }, { prompt: 'Theirs', agentPrompt: 'Theirs', replacedPrompt: { id: 'kept', prompt: 'Mine' } }],
+  [
+    'script',
+    { script: script('Mine') },
+    { script: script('Theirs'), agentTextsSignature: 'd008e32f290fa17e', replacedStoryboard: { id: 'kept', script: script('Mine') } },
+  ],
+])('what an earlier version of the program kept of a %s comes back', (type, mine, theirs) => {
+  const [replacement] = listAgentReplacements(createSampleDocument([createSampleWindow({ id: 'node', type, data: theirs })]))
+  expect(replacement).toMatchObject({ id: 'kept', windowId: 'node' })
+  expect(replacement?.before.windows[0]?.data).toEqual(mine)
+})

@@ -1,0 +1,106 @@
+import { isGeneratedScript, mapShotTexts } from '../production/generated-script'
+import { setFields } from '../production/set-fields'
+import { isRecord, type JsonRecord, readString, toList } from '../record-reading'
+import { createId } from './create-id'
+import { hashStableValue } from './stable-hash'
+
+/** What an agent, or another device, keeps in a node whose work it has replaced. */
+interface AgentWork {
+  /** Stands for the work as it was left, which may be a whole chapter. */
+  signature: string
+  /** The node's data as the user had it. It stays until the user goes on with the node, so that undo finds it later, too. */
+  replaced?: { id: string; data: JsonRecord }
+}
+
+/** The fields of a node's data in which people and agents work. Without the first ones there is no work yet. */
+const WORK_FIELDS: Readonly<Record<string, { essential: readonly string[]; others?: readonly string[] }>> = {
+  'text-editor': { essential: ['text'] },
+  'image-generation': { essential: ['prompt'] },
+  script: { essential: ['script'] },
+  'director-stage': { essential: ['objects', 'cameras'], others: ['activeCameraId', 'stage', 'timeline'] },
+  composition: {
+    essential: ['clips'],
+    others: [...['absentClips', 'clipOrderMode', 'excludedSourceWindowIds', 'excludedShotIds'], ...['aspectRatioId', 'exportPresetId']],
+  },
+}
+
+/** In which earlier versions kept the same, for each type of node its own. */
+const EARLIER_FIELDS = [
+  ...['replacedFilm', 'replacedStage', 'replacedStoryboard', 'agentTextsSignature'],
+  ...['replacedStory', 'agentStorySignature', 'replacedPrompt', 'agentPrompt'],
+]
+
+/** The patch with which a node is its user's own again. */
+export const NO_AGENT_WORK: Readonly<Record<string, undefined>> = Object.fromEntries(
+  ['agentWork', ...EARLIER_FIELDS].map((field) => [field, undefined]),
+)
+
+/** A node's data as others see it: what an agent has replaced is for the undo of its own user. */
+export const withoutAgentWork = (data: JsonRecord): JsonRecord => setFields({ ...data, ...NO_AGENT_WORK })
+
+/** What an agent's change adds to a node's data. Of several in a row the user's own work is kept. */
+export function recordAgentWork(type: string, before: JsonRecord, after: JsonRecord): JsonRecord {
+  const known = readAgentWork(type, before)
+  const signature = signWork(type, after)
+  // Work that stays is still the user's when the agent comes back.
+  if (signWork(type, before) === signature) return known ? { ...NO_AGENT_WORK, agentWork: known } : {}
+  const isUsers = hasWork(type, before) && !isLeftByAgent(type, before, known)
+  const replaced = isUsers ? { id: createId('replaced'), data: pickWork(type, before) } : known?.replaced
+  return { ...NO_AGENT_WORK, agentWork: setFields({ signature, replaced }) }
+}
+
+/** Tells apart what agents have done to the node at different times. Nothing where the user has lost no work to them. */
+export function findReplacedWork(type: string, data: JsonRecord): string | undefined {
+  const { replaced, signature } = readAgentWork(type, data) ?? {}
+  return replaced && `${replaced.id} ${signature}`
+}
+
+/** The data with what an agent has replaced back in its place; nothing once the user has gone on with the agent's work. */
+export function restoreReplacedWork(type: string, data: JsonRecord): { id: string; data: JsonRecord } | undefined {
+  const work = readAgentWork(type, data)
+  if (!work?.replaced || !isLeftByAgent(type, data, work)) return undefined
+  const { id, data: own } = work.replaced
+  const cleared = Object.fromEntries(listFields(type).map((field) => [field, undefined]))
+  return { id, data: setFields({ ...withoutAgentWork(data), ...cleared, ...own }) }
+}
+
+function readAgentWork(type: string, data: JsonRecord): AgentWork | undefined {
+  const { agentWork } = data
+  if (isRecord(agentWork)) return agentWork as unknown as AgentWork
+  const stored = [data.replacedFilm, data.replacedStage, data.replacedStoryboard, data.replacedStory, data.replacedPrompt].find(isRecord)
+  const signature = readString(data, 'agentTextsSignature', 'agentStorySignature')
+  const { agentPrompt } = data
+  if (!stored && !signature && agentPrompt === undefined) return undefined
+  // Of films and stages there was no signature, since each edit of the user's took the record away.
+  const known = signature ?? (agentPrompt === undefined ? signWork(type, data) : hashStableValue(agentPrompt))
+  if (!stored) return { signature: known }
+  const { id, data: whole, cut, ...fields } = stored
+  return { signature: known, replaced: { id: String(id), data: [whole, cut].find(isRecord) ?? fields } }
+}
+
+/** The clips of a film follow their nodes by themselves. There the cutting room takes the record away when the user edits. */
+const isLeftByAgent = (type: string, data: JsonRecord, work: AgentWork | undefined) =>
+  work !== undefined && (type === 'composition' || work.signature === signWork(type, data))
+
+/** Of a storyboard only what its shots say: their pictures and states change while nobody works on it. */
+function signWork(type: string, data: JsonRecord): string {
+  if (type === 'script' && isGeneratedScript(data.script)) {
+    return hashStableValue(data.script.shots.map((shot) => [shot.id, mapShotTexts((field) => shot[field] || undefined), shot.finalPrompt]))
+  }
+  const [field, ...others] = listFields(type)
+  return hashStableValue(others.length === 0 && field ? data[field] : pickWork(type, data))
+}
+
+function hasWork(type: string, data: JsonRecord): boolean {
+  return (WORK_FIELDS[type]?.essential ?? []).some((field) => {
+    const value = data[field]
+    return typeof value === 'string' ? value.trim() !== '' : isRecord(value) || toList(value).length > 0
+  })
+}
+
+const listFields = (type: string): readonly string[] => {
+  const { essential, others = [] } = WORK_FIELDS[type] ?? { essential: [] }
+  return [...essential, ...others]
+}
+
+const pickWork = (type: string, data: JsonRecord) => setFields(Object.fromEntries(listFields(type).map((field) => [field, data[field]])))
