@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { isRecord } from '#schema/record-reading'
+import { useBeforeLeaving } from '../foundation/use-before-leaving'
 import type { EditSubject } from './edited-node'
 import type { MaskStroke } from './mask/mask-strokes'
 
@@ -11,24 +12,39 @@ interface EditDraft {
 
 const STORAGE_KEY = 'tovan-studio-image-edit-drafts:v1'
 const MOST = 10
+const PAUSE_MS = 500
 
 /**
- * What was written and painted for an edit of this picture, until the picture is another one. A stray press of Escape, an order that is
- * refused and a session that ends all take the dialog away, and painting an area anew takes minutes.
+ * What was written and painted for an edit of this picture, until the picture is another one or a copy of it is made. A stray press of
+ * Escape, an order that is refused and a session that ends all take the dialog away, and painting an area anew takes minutes.
  */
 export function useEditDraft(operation: string, { windowId, blobHash }: EditSubject) {
   const key = [operation, windowId, blobHash].join(' ')
   const [draft, setDraft] = useState<EditDraft>(() => readDrafts().find((kept) => kept.key === key) ?? { key, prompt: '', strokes: [] })
+  const unstored = useRef<EditDraft>(undefined)
+  useEffect(() => {
+    const timer = setTimeout(() => storeDraft(unstored), PAUSE_MS)
+    return () => clearTimeout(timer)
+  }, [draft])
+  useEffect(() => () => storeDraft(unstored), [])
+  useBeforeLeaving(() => {
+    storeDraft(unstored)
+    return false
+  })
   function edit(patch: Partial<EditDraft>) {
-    const next = { ...draft, ...patch }
-    setDraft(next)
-    const others = readDrafts().filter((kept) => kept.key !== key)
-    store(next.prompt || next.strokes.length > 0 ? [...others, next].slice(-MOST) : others)
+    unstored.current = { ...draft, ...patch }
+    setDraft(unstored.current)
   }
-  return { ...draft, edit }
+  return { ...draft, edit, forget: () => edit({ prompt: '', strokes: [] }) }
 }
 
-function store(drafts: EditDraft[]) {
+/** All drafts are one text, which would be too long to write for each letter. */
+function storeDraft(unstored: RefObject<EditDraft | undefined>) {
+  const draft = unstored.current
+  if (!draft) return
+  unstored.current = undefined
+  const others = readDrafts().filter(({ key }) => key !== draft.key)
+  const drafts = draft.prompt || draft.strokes.length > 0 ? [...others, draft].slice(-MOST) : others
   try {
     localStorage.setItem(STORAGE_KEY, JSON.stringify(drafts))
   } catch {

@@ -89,8 +89,8 @@ test('an erase on a gradient is ordered once, with a mask as wide as the brush',
   expect(await readPixel(maskBlobHash, 800 + radius + 4, 400)).toEqual(WHITE)
 })
 
-test('a painted area and its words are still there when the dialog was closed by mistake', async () => {
-  await renderEditing(gradient)
+test('a painted area and its words are still there when the dialog was closed by mistake, and gone once a copy is made', async () => {
+  const { editor } = await renderEditing(gradient)
   const words = page.getByRole('dialog').getByRole('textbox')
   const comeBack = async (edit: string) => {
     await userEvent.keyboard('{Escape}')
@@ -110,6 +110,12 @@ test('a painted area and its words are still there when the dialog was closed by
   await words.fill('more sky')
   await comeBack('Extend')
   await expect.element(words).toHaveValue('more sky')
+  // The copy has them now.
+  await button('Save as a copy').click()
+  await untilClosed()
+  editor.set({ selectedWindowId: 'image' })
+  await openEdit('Extend')
+  await expect.element(words).toHaveValue('')
 })
 
 test('a photo that a tag turns goes to the model upright, and no heavier than a photo', async () => {

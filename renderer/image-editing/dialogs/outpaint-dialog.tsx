@@ -33,7 +33,7 @@ export function ImageOutpaintDialog({ subject, onClose }: EditDialogProps) {
   const { source, failed } = useEditSource(subject.blobHash)
   const [chosenRatio, setRatio] = useState<string>()
   const [alignment, setAlignment] = useState<OutpaintAlignment>('center')
-  const { prompt, edit: editDraft } = useEditDraft('outpaint', subject)
+  const { prompt, edit: editDraft, forget } = useEditDraft('outpaint', subject)
   const ratio = chosenRatio ?? (source ? getDefaultOutpaintRatio(source.size) : '16:9')
   const layout = source && getImageOutpaintLayout(source.size, ratio, alignment)
   const size = usePreviewSize('outpaint', layout?.outputSize)
@@ -58,6 +58,7 @@ export function ImageOutpaintDialog({ subject, onClose }: EditDialogProps) {
     } as const
     const order = { subject, sourceSize: source.size, generationMode: offer.mode, mode }
     await commitMaskedEdit(editor, order, edit, await createOutpaintAssets(source.blob, layout))
+    if (mode === 'copy') forget()
   }
 
   return (

@@ -21,7 +21,7 @@ export function ImageMaskEditDialog({ operation, subject, onClose }: EditDialogP
   const editor = useCanvasEditor()
   const { source, failed } = useEditSource(subject.blobHash)
   const size = usePreviewSize('mask', source?.size)
-  const { prompt, strokes, edit: editDraft } = useEditDraft(operation, subject)
+  const { prompt, strokes, edit: editDraft, forget } = useEditDraft(operation, subject)
   const offer = useEditOffer(subject.windowId, operation, CLOUD_IMAGE_EDIT_MODEL_ID)
   const cloudModel = useFixedCloudModel(offer, CLOUD_IMAGE_EDIT_MODEL_ID, 'maskedImageEdit')
   const saving = useSaving(commit, onClose, () => t(`canvas.imageEditor.${operation}.saveFailed`))
@@ -34,6 +34,7 @@ export function ImageMaskEditDialog({ operation, subject, onClose }: EditDialogP
     const edit = { operation, userPrompt, outputWidth: source.size.width, outputHeight: source.size.height }
     const [maskBlob, inputBlob] = await Promise.all([exportMask(strokes, source.size), renderUprightInput(source.blob)])
     await commitMaskedEdit(editor, order, edit, { maskBlob, inputBlob })
+    if (mode === 'copy') forget()
   }
 
   return (
