@@ -22,9 +22,16 @@ test('a panel opens over none of the clips where the window has room beside them
 })
 
 test('it keeps its place while that covers nothing, and makes way for what comes below it', () => {
-  const now = { x: 500, y: 480 }
+  const now = { x: 250, y: 400 }
   expect(findPanelRoom(panel, surroundings, now)).toEqual(now)
-  expect(findPanelRoom(panel, { ...surroundings, others: [...others, { x: 900, y: 500, width: 400, height: 200 }] }, now)).not.toEqual(now)
+  expect(findPanelRoom(panel, { ...surroundings, others: [...others, { x: 500, y: 420, width: 400, height: 200 }] }, now)).not.toEqual(now)
+})
+
+test('it comes to a node that is selected far from it', () => {
+  const far = { x: 1250, y: 600, width: 130, height: 72 }
+  const { x, y } = findPanelRoom(panel, { room, node: far, others: clips, covers: [] }, { x: 76, y: 380 })
+  expect(x + panel.width).toBeGreaterThan(far.x - 100)
+  expect(y + panel.height).toBeGreaterThan(far.y - 100)
 })
 
 test('on a full canvas it covers others rather than its own node', () => {

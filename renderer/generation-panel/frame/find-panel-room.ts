@@ -3,9 +3,9 @@ import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 
 const STEP = 24
 /** A place so many square pixels better is worth moving an open panel. */
-const WORTH_MOVING = 4000
-/** So many more square pixels may be covered to stand a pixel nearer. */
-const NEARNESS = 2
+const WORTH_MOVING = 20_000
+/** So many more square pixels may be covered to stand a pixel nearer. Half a window away nobody sees which node a panel belongs to. */
+const NEARNESS = 100
 /** Between the panel and what stands beside it. */
 const GAP = 8
 
