@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
+import { appToast } from '../../foundation/toasts'
 import type { LocalStore } from '../local-store'
 import type { InterfaceParts } from '../interface-parts'
 import { folderState, renderApp } from '../test-shell'
@@ -80,6 +81,30 @@ test('the open project says that the folder’s drive is full for as long as it 
   await story.fill('It rained.')
   push({ rootPath: '/films', status: 'ready' })
   await expect.element(notice).not.toBeInTheDocument()
+})
+
+test('a notice of a full drive that was put aside comes back when the user scans again, and not with each try of the studio’s', async () => {
+  const full = { rootPath: '/films', status: 'error', message: '[WORKSPACE_STORAGE_FULL] write' } as const
+  const again = vi.fn<LocalStore['rescanLocalWorkspaceFolder']>(async () => {
+    push({ ...full, status: 'scanning' })
+    return folderState(full)
+  })
+  const { push } = await renderWithFolder({ rootPath: '/films' }, { rescanLocalWorkspaceFolder: again })
+  push(full)
+  const notice = page.getByText('The drive of “/films” is full.')
+  await expect.element(notice).toBeVisible()
+  appToast.dismiss('workspace-folder-obstacle')
+  await expect.element(notice).not.toBeInTheDocument()
+  push({ ...full, status: 'scanning' })
+  await expect.element(story).toBeVisible()
+  push(full)
+  await story.fill('It rained.')
+  appToast.info('Later')
+  await expect.element(page.getByText('Later')).toBeVisible()
+  expect(notice.query()).toBeNull()
+  push({ ...full, message: '[WORKSPACE_READ_ONLY] write' })
+  await page.getByRole('button', { name: 'Scan again' }).click()
+  await expect.element(notice).toBeVisible()
 })
 
 test('of two versions the chosen one is kept, after a second look', async () => {

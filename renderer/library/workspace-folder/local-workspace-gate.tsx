@@ -5,7 +5,7 @@ import { Button, FrameProgress, Spinner } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
-import '../appear-late.css'
+import { AppearLate } from '../appear-late'
 import { localWorkspaceErrorMessage } from './local-workspace-error-message'
 import { useLocalWorkspaceFolder } from './workspace-folder-context'
 import { WorkspaceSelectedDirectory } from './workspace-selected-directory'
@@ -69,22 +69,24 @@ function InitializationCover({ progress }: { progress: WorkspaceInitializationPr
   const counted = progress?.total && progress.completed !== null ? { completed: progress.completed, total: progress.total } : null
   return (
     <div role="status" className="absolute inset-0 z-(--z-rail) grid place-items-center bg-background">
-      <div className="appear-late grid w-80 justify-items-center gap-4">
-        <Spinner size={24} className="text-fg-secondary" />
-        <div className="text-center">
-          <p className="text-lg font-semibold tracking-title">{t('projects.workspaceFolder.initializingTitle')}</p>
-          <p className="mt-1 text-fg-secondary">{description}</p>
+      <AppearLate>
+        <div className="appear-late grid w-80 justify-items-center gap-4">
+          <Spinner size={24} className="text-fg-secondary" />
+          <div className="text-center">
+            <p className="text-lg font-semibold tracking-title">{t('projects.workspaceFolder.initializingTitle')}</p>
+            <p className="mt-1 text-fg-secondary">{description}</p>
+          </div>
+          <FrameProgress label={description} value={percent / 100} />
+          <div className="flex w-full justify-between gap-4 text-xs text-fg-muted tabular-nums">
+            <p>
+              {counted
+                ? interpolateMessage(t('projects.workspaceFolder.initializationCount'), counted)
+                : t(slow ? 'projects.workspaceFolder.initializationSlow' : 'projects.workspaceFolder.initializationWorking')}
+            </p>
+            <span>{percent}%</span>
+          </div>
         </div>
-        <FrameProgress label={description} value={percent / 100} />
-        <div className="flex w-full justify-between gap-4 text-xs text-fg-muted tabular-nums">
-          <p>
-            {counted
-              ? interpolateMessage(t('projects.workspaceFolder.initializationCount'), counted)
-              : t(slow ? 'projects.workspaceFolder.initializationSlow' : 'projects.workspaceFolder.initializationWorking')}
-          </p>
-          <span>{percent}%</span>
-        </div>
-      </div>
+      </AppearLate>
     </div>
   )
 }

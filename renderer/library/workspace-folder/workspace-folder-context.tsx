@@ -1,4 +1,14 @@
-import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react'
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { CanStorePosters } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
@@ -40,13 +50,24 @@ export function LocalWorkspaceFolderProvider({ children }: { children: ReactNode
 
   const obstacle = state?.status === 'error' ? findFolderObstacle(state.message) : undefined
   const hasFollowed = state?.status === 'ready'
+  /** The folder is tried again every few seconds, and a notice that was put aside would come back each time. */
+  const toldObstacle = useRef<typeof obstacle>(undefined)
+  useEffect(() => {
+    // The user wants to know what comes of it.
+    if (busy) toldObstacle.current = undefined
+  }, [busy])
   const tellObstacle = useEffectEvent((key: NonNullable<typeof obstacle>) => {
+    if (toldObstacle.current === key) return
+    toldObstacle.current = key
     const text = interpolateMessage(t(`projects.workspaceFolder.${key}`), { folder: state?.rootPath ?? '' })
     appToast.error(text, { id: OBSTACLE_ID, duration: Number.POSITIVE_INFINITY, action })
   })
   useEffect(() => {
     if (obstacle) tellObstacle(obstacle)
-    else if (hasFollowed) appToast.dismiss(OBSTACLE_ID)
+    else if (hasFollowed) {
+      toldObstacle.current = undefined
+      appToast.dismiss(OBSTACLE_ID)
+    }
   }, [obstacle, hasFollowed])
 
   const folder = useMemo(() => ({ state, initialized, busy, ...session.actions }), [state, initialized, busy, session])
