@@ -98,6 +98,13 @@ test('nothing is written to the empty folder that a drive leaves', async () => {
   expect([service.getState().status, readdirSync(root)]).toEqual(['unavailable', []])
 })
 
+test('a paid result arrives although somebody has deleted the hidden folder for it', async () => {
+  const { store, service, root, path, save } = await openTestFolder()
+  rmSync(join(root, '.tovan'), { recursive: true })
+  await save(imageNode('Hero', await generate(store, 'paid')))
+  expect([service.getState().status, readFileSync(path('Hero.png'), 'utf8')]).toEqual(['ready', 'paid'])
+})
+
 test('a folder whose drive is plugged in again opens by itself, and gets what the studio has', async () => {
   const { store, service, root, path, nodes, save } = await openTestFolder()
   await save(textNode('Story', 'Rain'))

@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { existsSync, mkdirSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { workspaceMarkerName, workspaceMediaRoot } from '../formats'
 import type { FolderContext } from './folder-context'
@@ -70,8 +70,22 @@ function assertMediaWritable(context: FolderContext): void {
   noticeMissingRoot(context)
   const { rootPath, status } = context.state
   const mediaRoot = rootPath && workspaceMediaRoot(rootPath)
-  const isMounted = mediaRoot && resolve(context.store.workspaces.getAssetStorageRoot()) === mediaRoot && existsSync(mediaRoot)
+  const isMounted = mediaRoot && resolve(context.store.workspaces.getAssetStorageRoot()) === mediaRoot && provideMediaRoot(rootPath)
   if (!isMounted || !context.isSameAccount || status === 'unavailable' || context.stopping) refuse(context)
+}
+
+/** Somebody who tidied up may have deleted it, and what is being paid for must arrive all the same. */
+function provideMediaRoot(rootPath: string): boolean {
+  const mediaRoot = workspaceMediaRoot(rootPath)
+  if (existsSync(mediaRoot)) return true
+  // The folder around it is never made: it may have gone with its drive.
+  if (!existsSync(join(rootPath, workspaceMarkerName))) return false
+  try {
+    for (const folder of [dirname(mediaRoot), mediaRoot]) if (!existsSync(folder)) mkdirSync(folder)
+    return true
+  } catch {
+    return false
+  }
 }
 
 function noticeMissingRoot(context: FolderContext): void {
