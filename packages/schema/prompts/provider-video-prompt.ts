@@ -15,6 +15,7 @@ import {
   type ReferenceMarkerStyle,
   rewriteVideoPromptReferenceMentions,
   type VideoPromptReference,
+  withoutBindingLine,
 } from './video-reference-bindings'
 import { composeVoiceCast, composeVoiceDialogueLocks, isVoiceReference } from './voice-locks'
 
@@ -52,7 +53,7 @@ export function composeProviderVideoPrompt(input: ProviderVideoPromptInput): str
   const override = normalizeMultiline(input.providerPromptOverride)
   if (override !== '') return composeOverride(override, input, language, limit)
 
-  const prompt = rewriteVideoPromptReferenceMentions(input.prompt, references, markerStyle)
+  const prompt = rewriteVideoPromptReferenceMentions(withoutBindingLine(input.prompt), references, markerStyle)
   const hasVoice = references.some(isVoiceReference)
   // Told to speak with a sample that isn't there, a model may leave its lines out.
   const instructions = joinInstructions(input.providerInstructions, (text) => hasVoice || !/VOICE CAST LOCK|@Audio/.test(text))
@@ -74,7 +75,7 @@ export function composeProviderVideoPrompt(input: ProviderVideoPromptInput): str
 /** The pieces from which the cloud service builds the text itself. */
 export function composeCloudVideoPromptSections({ prompt, locale, references, durationSeconds }: CloudVideoPromptInput): PromptSection[] {
   const language = locale ?? promptLanguage(prompt)
-  const rewritten = rewriteVideoPromptReferenceMentions(prompt, references)
+  const rewritten = rewriteVideoPromptReferenceMentions(withoutBindingLine(prompt), references)
   const seconds = roundClipSeconds(durationSeconds)
   const duration = seconds === undefined ? '' : formatTimelineTime(seconds)
   const request =

@@ -23,7 +23,7 @@ const timelineRangePattern = new RegExp(
 const pointTimePattern = new RegExp(`${NUMBER}${BLANKS}(?:s|秒)`, 'giu')
 
 const SILENCE: readonly string[] = Object.values(VIDEO_TIMELINE_SILENCE)
-const ATTRIBUTED_SPEECH = /(?:^|[;,，；\s])[@＠]?[^\s:：;,，；@＠"“”「」『』'‘’]{1,80}\s*(?:[(（][^)）]{1,40}[)）]\s*)?[:：]\s*["“「『'‘]/u
+const ATTRIBUTED_SPEECH = /(?:^|[;,，；\s])[@＠]?[^\s:：;,，；@＠"“”「」『』'‘’]{1,80}\s*(?:[(（][^)）]{1,120}[)）]\s*)?[:：]\s*["“「『'‘]/u
 
 /** Every known section and every time range on a line of its own; a World style is left out. */
 export function normalizeVideoPromptLayout(value: unknown): string {

@@ -172,6 +172,15 @@ export function indexVideoReferences<R extends VideoPromptReference>(
   })
 }
 
+/** Opens the line that ties assets to a prompt which doesn't name them. */
+export const BINDING_LINE_LABELS = { zh: '资产绑定', en: 'Bound references' }
+const BINDING_LINE = new RegExp(`^(?:${Object.values(BINDING_LINE_LABELS).join('|')}): [^\\n]+\\.(?:\\n|$)`, 'gmu')
+
+/** The block of bindings says what each upload is. A bare list of them tells a generator nothing more. */
+export function withoutBindingLine(prompt: string): string {
+  return prompt.replace(BINDING_LINE, '').trimEnd()
+}
+
 /** Puts each reference's marker in the place of its mentions. */
 export function rewriteVideoPromptReferenceMentions(
   prompt: string,

@@ -58,3 +58,22 @@ test.each([
   const lines = composeProviderVideoPrompt({ prompt, references: [{ mediaKind: 'audio', speakerName: 'Mara' }] }).split('\n')
   expect(lines.at(-1)?.startsWith(told ?? 'Keep the numbered')).toBe(true)
 })
+
+test('who is only heard is told apart from who is seen, and a story is told with closed lips', () => {
+  const cast = ['Amos', 'Tarn Control', 'Wren'].flatMap((name) => [
+    { sourceKind: 'character_sheet', referenceName: name, mentionText: `@${name}` },
+    { mediaKind: 'audio', speakerName: name } as const,
+  ])
+  const compose = (speech: string) => {
+    const prompt = `[0-9s] Opening\nFrame: @Amos stands at the radio.\nSpeech: ${speech}\nBound references: @Tarn Control, @Wren.`
+    return composeProviderVideoPrompt({ prompt, references: cast })
+  }
+  const calls = compose('Tarn Control (off-screen, on the radio, rough with tears and half drowned by the storm): "Amos!"')
+  expect(calls).toContain(
+    'Character "Tarn Control" (visual reference @Image2) uses only the voice timbre from @Audio2; use that voice for every written',
+  )
+  expect(calls).toMatch(/\nOnly heard in this clip, never seen: @Image2\.$/u)
+  expect(calls).not.toContain('Bound references')
+  expect(compose('Amos (narration, dry): "I kept the light."')).toMatch(/\nNarration and inner monologue .* lips to them\.$/u)
+  expect(compose('Amos (with inner calm): "I kept the light."')).toMatch(/follows the shot\.$/u)
+})

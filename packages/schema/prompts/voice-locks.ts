@@ -1,4 +1,5 @@
 import { NARRATOR_LABELS } from '../production/voices/dialogue'
+import type { TextLanguage } from '../text-language'
 import { cleanPromptText, escapePattern, joinPresent, promptLanguage } from './prompt-text'
 import { findQuotedPassages } from './quoted-passages'
 import { extractDialogueFromVideoPrompt } from './video-prompt-layout'
@@ -14,6 +15,8 @@ import {
 export interface AttributedDialogueLine {
   /** As the prompt writes the name. */
   speakerName: string
+  /** How the line is spoken, such as "off-screen, hoarse". */
+  note: string
   text: string
 }
 
@@ -36,6 +39,17 @@ const SELF_NARRATOR = {
   zh: '旁白由其中自称“我”的人在画外讲述，不使用其他角色的声音；画面中没有人开口说旁白。',
   en: "The narration is told off screen by whoever says “I” in it, never with another character's voice; nobody in the picture speaks it.",
 }
+/** A picture that is sent only for its person's voice would else bring the person into the room. */
+const ONLY_HEARD = {
+  zh: (markers: string) => `${markers}只闻其声，始终不出现在画面中。`,
+  en: (markers: string) => `Only heard in this clip, never seen: ${markers}.`,
+}
+const CLOSED_LIPS = {
+  zh: '旁白和内心独白由画外的声音说出，画面中没有人对口型。',
+  en: 'Narration and inner monologue are heard over the picture; nobody in it moves their lips to them.',
+}
+const WITHOUT_LIPS = /旁白|独白|\bnarration\b|\binner (?:monologue|narration|voice)\b|voice-?\s?over/iu
+const OUT_OF_FRAME = new RegExp(`画外|画面外|off-?\\s?screen|${WITHOUT_LIPS.source}`, 'iu')
 const FIRST_PERSON = /我|\b(?:I|my|me)\b/u
 const NARRATED_LINE = new RegExp(
   `(?:^|[:：”"」』])[^\\S\\n]*(?:${NARRATOR_LABELS.join('|')})\\s*(?:[(（][^()（）]*[)）])?\\s*[:：]\\s*["“「『]([^"”」』\\n]+)`,
@@ -52,10 +66,34 @@ export function composeVoiceCast(
   const speakers = references.filter(isVoiceReference).map(readSpeaker)
   const isCast = speakers.some((speaker) => NARRATOR_LABELS.includes(speaker.toLowerCase()))
   const narrator = narrated.some((words) => FIRST_PERSON.test(words)) ? SELF_NARRATOR : NARRATOR
+  const language = promptLanguage(prompt)
   return joinPresent(
-    [composeVoiceDialogueLocks(prompt, references, markerStyle), narrated.length > 0 && !isCast ? narrator[promptLanguage(prompt)] : ''],
+    [
+      composeVoiceDialogueLocks(prompt, references, markerStyle),
+      ...describeUnseenSpeech(prompt, references, markerStyle, language),
+      narrated.length > 0 && !isCast ? narrator[language] : '',
+    ],
     '\n',
   )
+}
+
+function describeUnseenSpeech(
+  prompt: string,
+  references: readonly VideoPromptReference[],
+  markerStyle: ReferenceMarkerStyle,
+  language: TextLanguage,
+): string[] {
+  const cast = readCast(references, markerStyle).filter(({ speaker }) => speaker !== '')
+  const lines = extractAttributedDialogueLinesFromVideoPrompt(prompt, listCastNames(cast))
+  const unseen = cast.flatMap(({ speaker, visual }) => {
+    const notes = lines.filter(({ speakerName }) => speakerName === speaker).map(({ note }) => note)
+    const isShown = visual === undefined || new RegExp(`${visual}(?!\\d)`, 'u').test(prompt)
+    return notes.length > 0 && !isShown && notes.every((note) => OUT_OF_FRAME.test(note)) ? visual : []
+  })
+  return [
+    unseen.length > 0 ? ONLY_HEARD[language](unseen.join(language === 'zh' ? '、' : ', ')) : '',
+    lines.some(({ note }) => WITHOUT_LIPS.test(note)) ? CLOSED_LIPS[language] : '',
+  ]
 }
 
 /**
@@ -67,27 +105,44 @@ export function composeVoiceDialogueLocks(
   references: readonly VideoPromptReference[],
   markerStyle: ReferenceMarkerStyle = 'compact',
 ): string {
-  const indexed = indexVideoReferences(references, markerStyle)
-  const voices = indexed.filter(({ reference }) => isVoiceReference(reference))
-  const speakers = voices.map(({ reference }) => readSpeaker(reference))
-  if (speakers.every((speaker) => speaker === '')) return ''
+  const cast = readCast(references, markerStyle)
+  if (cast.every(({ speaker }) => speaker === '')) return ''
 
   const language = promptLanguage(prompt)
-  const characters = indexed.filter(({ reference }) => isCharacterImage(reference))
-  const visuals = voices.map(({ reference }, position) => findVisualReference(characters, reference, speakers[position] ?? '')?.marker)
-  // A speaker who was mentioned stands in the prompt as the marker of the picture.
-  const names = [...speakers, ...visuals.filter((marker) => marker !== undefined)]
-  const speaking = new Set(extractAttributedDialogueLinesFromVideoPrompt(prompt, names).map(({ speakerName }) => speakerName))
+  const lines = extractAttributedDialogueLinesFromVideoPrompt(prompt, listCastNames(cast))
+  const speaking = new Set(lines.map(({ speakerName }) => speakerName))
   // An entry has the number of its voice slot, so a sample without a speaker leaves a gap.
-  const entries = voices.flatMap((voice, position) => {
-    const speaker = speakers[position]
+  const entries = cast.flatMap(({ voice, speaker, visual }, position) => {
     if (!speaker) return []
-    const visual = visuals[position]
     const hasLines = speaking.has(speaker) || (visual !== undefined && speaking.has(visual))
     const compose = language === 'zh' ? composeChineseEntry : composeEnglishEntry
     return `${position + 1}. ${compose(speaker, voice, visual, hasLines)}`
   })
   return [HEADING[language], ...entries, CLOSING[language]].join('\n')
+}
+
+interface CastMember {
+  voice: IndexedVideoReference
+  /** Empty when the sample names nobody. */
+  speaker: string
+  /** The marker of the speaker's picture. */
+  visual: string | undefined
+}
+
+function readCast(references: readonly VideoPromptReference[], markerStyle: ReferenceMarkerStyle): CastMember[] {
+  const indexed = indexVideoReferences(references, markerStyle)
+  const characters = indexed.filter(({ reference }) => isCharacterImage(reference))
+  return indexed
+    .filter(({ reference }) => isVoiceReference(reference))
+    .map((voice) => {
+      const speaker = readSpeaker(voice.reference)
+      return { voice, speaker, visual: findVisualReference(characters, voice.reference, speaker)?.marker }
+    })
+}
+
+/** A speaker who was mentioned stands in the prompt as the marker of the picture. */
+function listCastNames(cast: readonly CastMember[]): string[] {
+  return cast.flatMap(({ speaker, visual }) => [speaker, visual ?? ''])
 }
 
 /** The quoted lines that the prompt gives to one of the speakers, in order. */
@@ -99,7 +154,7 @@ export function extractAttributedDialogueLinesFromVideoPrompt(prompt: string, sp
   return tags.flatMap((tag, position) => {
     const segment = text.slice(tag.index + tag[0].length, tags[position + 1]?.index)
     const line = findQuotedPassages(segment).find((passage) => passage.text !== '')
-    return line ? [{ speakerName: cleanPromptText(tag[1]), text: line.text.trim() }] : []
+    return line ? [{ speakerName: cleanPromptText(tag[1]), note: cleanPromptText(tag[2]), text: line.text.trim() }] : []
   })
 }
 
@@ -111,7 +166,7 @@ export function isVoiceReference({ mediaKind, referenceRole }: VideoPromptRefere
 function createSpeakerTagPattern(names: readonly string[]): RegExp {
   // "Lin" is not the end of "Merlin"; Chinese puts nothing between words.
   const alternatives = names.map((name) => `${/^\w/u.test(name) ? '(?<!\\w)' : ''}${escapePattern(name)}`)
-  return new RegExp(`@?(${alternatives.join('|')})\\s*(?:[(（][^)）]{0,40}[)）]\\s*)?(?:(?:says?|说[道到]?)\\s*)?[:：]`, 'giu')
+  return new RegExp(`@?(${alternatives.join('|')})\\s*(?:[(（]([^)）]{0,120})[)）]\\s*)?(?:(?:says?|说[道到]?)\\s*)?[:：]`, 'giu')
 }
 
 function readSpeaker({ speakerName, referenceName, label }: VideoPromptReference): string {

@@ -3,7 +3,7 @@ import {
   inferScriptSpeechMode,
   resolveScriptSpeechMode,
   type ScriptSpeechMode,
-  speechModeUsesCharacterVoice,
+  speechModeHasGeneratedVoice,
 } from '../production/voices/speech-mode'
 import { toText } from '../record-reading'
 import { findAssetNameOccurrences, normalizeMentionText } from '../prompts/asset-name-search'
@@ -57,10 +57,8 @@ export function resolveScriptDialogueSpeakers(
   speech: string | undefined,
   speechMode: ScriptSpeechMode = inferScriptSpeechMode(speech),
 ): ScriptSpeakerResolution {
+  if (!speechModeHasGeneratedVoice(speechMode)) return { speakingCharacters: [], unresolvedSpeakerLabels: [], narrationLabels: [] }
   const labels = extractDialogueSpeakerLabels(speech)
-  if (!speechModeUsesCharacterVoice(speechMode)) {
-    return { speakingCharacters: [], unresolvedSpeakerLabels: [], narrationLabels: speechMode === 'narration' ? labels : [] }
-  }
   const candidates = buildCharacterSpeakerCandidates(script.characters)
   if (labels.length === 0) {
     const names = Array.from(foldDialogue(speech).matchAll(NAME_BEFORE_QUOTE), ([, name = '']) => name)
@@ -69,6 +67,8 @@ export function resolveScriptDialogueSpeakers(
   const speakers = new Map<string, SpeakingCharacter>()
   const unresolved = new Set<string>()
   const narration = new Set<string>()
+  // Whoever tells the story may be nobody in it. A character who does has the same voice as in the scenes.
+  const withoutVoice = speechMode === 'narration' ? narration : unresolved
   for (const label of labels) {
     const key = normalizeSpeakerLabel(label)
     if (key === '') continue
@@ -80,7 +80,7 @@ export function resolveScriptDialogueSpeakers(
     const narrator = named.size === 0 && narratorSpeakerLabelKeys.has(key) && findScriptNarratorCharacter(script.characters)
     const [character] = narrator ? [narrator] : named.size === 1 ? named : []
     const entityId = character && (character.promotedEntityId ?? character.worldMatch?.entityId)
-    if (!character || !entityId) unresolved.add(character?.name || label)
+    if (!character || !entityId) withoutVoice.add(character?.name || label)
     else if (!speakers.has(entityId)) speakers.set(entityId, { entityId, name: character.name, scriptAssetId: character.id })
   }
   return { speakingCharacters: [...speakers.values()], unresolvedSpeakerLabels: [...unresolved], narrationLabels: [...narration] }

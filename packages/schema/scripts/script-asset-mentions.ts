@@ -9,6 +9,7 @@ import { promptLanguage } from '../prompts/prompt-text'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prompt'
 import { readVideoPromptTimelineBlocks } from '../prompts/timed-video-prompt'
 import { parseVideoPromptSection } from '../prompts/video-prompt-layout'
+import { BINDING_LINE_LABELS } from '../prompts/video-reference-bindings'
 import {
   type AssetNameRange,
   findNonOverlappingAssetNames,
@@ -328,7 +329,7 @@ function addBindingLine(prompt: string, labels: readonly string[]): string {
   const { lead, blocks } = readVideoPromptTimelineBlocks(prompt)
   const timed = blocks.length > 0 && lead === ''
   const english = timed ? promptLanguage(prompt) === 'en' : ENGLISH_SECTION.test(prompt)
-  const line = `${english ? 'Bound references' : '资产绑定'}: ${labels.map((label) => `@${label}`).join(', ')}.`
+  const line = `${BINDING_LINE_LABELS[english ? 'en' : 'zh']}: ${labels.map((label) => `@${label}`).join(', ')}.`
   return timed ? `${prompt}\n${line}` : `${line}\n${prompt}`
 }
 

@@ -144,6 +144,23 @@ test("a clip whose order counted a character's former picture, too, isn't made a
   expect(new Set(outdated)).toEqual(new Set([false]))
 })
 
+test('a clip that a character narrates, made before the narrator had their own voice there, is not made again for that', () => {
+  const speech = { dialogueOrNarration: 'Mara (narration): "He came back."', speechMode: 'narration' } as const
+  const canvas = editWindows(
+    editShots(openFinished(), (shots) => shots.map((shot) => ({ ...shot, ...speech }))),
+    ({ type }) => (type === 'video-generation' ? { promptContext: speech } : undefined),
+  )
+  const outdated = listVideos(canvas.document as CanvasDocument).flatMap((video) => {
+    const next = planVideoOrder(video, canvas)!
+    const isOf = (kind: string) => (reference: VideoOrder['references'][number]) => reference.entityId === MARA && reference.kind === kind
+    if (!next.references.some(isOf('audio'))) return []
+    const silent = { ...next, references: next.references.filter((reference) => !isOf('audio')(reference)) }
+    const others = { ...next, references: next.references.map((one) => (isOf('audio')(one) ? { ...one, media: sampleHash('e') } : one)) }
+    return [silent, others].map((generatedOrder) => isOutdatedVideo({ ...video, data: { ...video.data, generatedOrder } }, canvas))
+  })
+  expect(outdated.slice(0, 2)).toEqual([false, true])
+})
+
 test.each<{ name: string; data: VideoGenerationData; isOutdated: boolean }>([
   { name: 'that was current', data: { inputSignature: 'a', generatedInputSignature: 'a' }, isOutdated: false },
   { name: 'that was out of date', data: { inputSignature: 'a|media:b', generatedInputSignature: 'a' }, isOutdated: true },

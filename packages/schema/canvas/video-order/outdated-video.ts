@@ -1,5 +1,6 @@
 import { nameSpeakersOnce } from '../../prompts/script-shot-timeline'
 import { type JsonRecord, toRecord, toText } from '../../record-reading'
+import { resolveScriptDialogueSpeakers } from '../../scripts/dialogue-speakers'
 import type { CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
 import {
@@ -28,7 +29,8 @@ export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: 
   if (known?.sources.length === sources.length && known.sources.every((source, index) => source === sources[index])) return known.isOutdated
   const next = planVideoOrder(node, surroundings)
   const knowsWorld = world !== null || toText(node.data.worldId) === ''
-  const isOutdated = next !== undefined && ![made, withoutNamesakes(made)].some((order) => asksForSameVideo(order, next, knowsWorld))
+  const isSame = (order: VideoOrder) => next !== undefined && asksForSameVideo(order, next, knowsWorld)
+  const isOutdated = next !== undefined && ![made, withoutNamesakes(made), withNarrators(made, next, node, document)].some(isSame)
   judged.set(node.data, { sources, isOutdated })
   return isOutdated
 }
@@ -38,6 +40,21 @@ function withoutNamesakes({ references, ...order }: VideoOrder): VideoOrder {
   const isAsset = ({ entityId, kind, name }: VideoOrder['references'][number]) => entityId !== undefined && kind === 'image' && name
   const assets = new Set(references.filter(isAsset).map(({ name }) => name))
   return { ...order, references: references.filter(({ entityId, kind, name }) => entityId || kind !== 'image' || !assets.has(name)) }
+}
+
+/** Earlier versions sent nothing of a character who tells the story. */
+function withNarrators(made: VideoOrder, next: VideoOrder, { data }: CanvasNode<'video-generation'>, document: CanvasGraph): VideoOrder {
+  const { script, shot } = findVideoSourceShot(data, document) ?? {}
+  const narrated = (shot?.timelineSegments?.length ? shot.timelineSegments : [shot]).filter((part) => part?.speechMode === 'narration')
+  const narrators = narrated.flatMap((part) =>
+    script ? resolveScriptDialogueSpeakers(script, part?.dialogueOrNarration, 'narration').speakingCharacters : [],
+  )
+  const isKnown = (entityId: string) => made.references.some((reference) => reference.kind === 'audio' && reference.entityId === entityId)
+  const added = next.references.filter(({ media, entityId }) => {
+    const isNarrators = narrators.some((narrator) => narrator.entityId === entityId && !isKnown(narrator.entityId))
+    return isNarrators && !made.references.some((reference) => reference.media === media)
+  })
+  return { ...made, references: [...made.references, ...added] }
 }
 
 /** By node data, the answer and what it was told from: every visible card asks with each change of the document. */

@@ -16,6 +16,11 @@ for (const { text, expected } of masked) {
 const speakers = [
   { name: 'nobody in a quote alone', text: '“李四：快走。”', expected: [] },
   { name: 'a speaker without the note', text: '张三（低声）：“李四：快走。”', expected: ['张三'] },
+  {
+    name: 'a speaker with a long note',
+    text: 'Mrs. Finch (off-screen, on the radio, rough with tears): "Hang the boat."',
+    expected: ['Mrs. Finch'],
+  },
   { name: 'only the first speaker of a running line', text: '张三：走。李四：好', expected: ['张三'] },
   { name: 'no later speaker with speech but no mark', text: '张三：走; 李四：好', expected: ['张三'] },
   { name: 'a later speaker with a note', text: '张三：走; 李四（笑）：好', expected: ['张三', '李四'] },
