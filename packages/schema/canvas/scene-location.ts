@@ -9,8 +9,12 @@ export function isSceneAssetCompatibleWithLocation(location: string | null | und
   const place = normalizeForMatch(firstLocationClause(location ?? '') ?? location ?? '')
   const scene = normalizeForMatch(stripCollisionSuffix(sceneName))
   if (place === '' || scene === '' || place === scene) return true
+  // "外婆家的老屋厨房" is "老屋的厨房": in front of a place stands only whose it is, or where.
+  if (withoutPossessives(place).endsWith(withoutPossessives(scene))) return true
   return place.startsWith(scene) && !containsDistinctSceneArea(place.slice(scene.length))
 }
+
+const withoutPossessives = (name: string) => name.replaceAll('的', '')
 
 function containsDistinctSceneArea(text: string): boolean {
   const folded = text.toLowerCase()
