@@ -5,6 +5,7 @@ import { buttonVariants } from '../controls/button'
 import { Spinner } from '../controls/spinner'
 import { useI18n } from '../texts/i18n'
 import './toaster.css'
+import { useNoticeTop } from './use-notice-top'
 
 const ICONS: ToasterProps['icons'] = {
   success: <CircleCheck className="text-success" />,
@@ -14,20 +15,18 @@ const ICONS: ToasterProps['icons'] = {
   loading: <Spinner />,
 }
 
-/** Below a workspace's header and the bar of the selected node, where the next step often is. */
-const OFFSET = { top: 120 }
-
 const STYLE = { '--width': '420px', zIndex: 'var(--z-toast)' } as CSSProperties
 
 /** The one place on the page where notices appear. */
 export function Toaster({ icons, toastOptions, style, ...props }: ToasterProps) {
   const { t } = useI18n()
+  const offset = { top: useNoticeTop() }
   return (
     <Host
       theme="dark"
       position="top-center"
-      offset={OFFSET}
-      mobileOffset={OFFSET}
+      offset={offset}
+      mobileOffset={offset}
       className="toaster"
       customAriaLabel={t('common.notifications')}
       {...props}

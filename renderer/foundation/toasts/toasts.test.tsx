@@ -1,5 +1,6 @@
 import { toast } from 'sonner'
 import { afterEach, expect, test, vi } from 'vitest'
+import { type Locator, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Dialog, DialogContent, DialogTitle } from '../overlays'
 import { I18nProvider } from '../texts/i18n'
@@ -60,4 +61,30 @@ test('the button of a notice works over an open dialog and leaves it open', asyn
   expect(undo).toHaveBeenCalledOnce()
   await expect.element(screen.getByText('Deleted')).not.toBeInTheDocument()
   await expect.element(screen.getByRole('dialog', { name: 'Export project' })).toBeVisible()
+})
+
+test.each([
+  { name: 'above a dialog that leaves it room', height: 640 },
+  { name: 'below the title of a higher one', height: 740 },
+])('a notice covers no title: $name', async ({ height }) => {
+  await page.viewport(1200, 900)
+  const screen = await render(
+    <I18nProvider>
+      <Toaster />
+      <Dialog defaultOpen>
+        <DialogContent aria-describedby={undefined} className="content-start" style={{ height }}>
+          <DialogTitle>Export project</DialogTitle>
+        </DialogContent>
+      </Dialog>
+    </I18nProvider>,
+  )
+  appToast.info('Exporting', { description: 'This takes a minute' })
+  const boxOf = (locator: Locator) => locator.element().getBoundingClientRect()
+  await expect.element(screen.getByRole('listitem')).toBeVisible()
+  await expect
+    .poll(() => {
+      const [title, notice] = [boxOf(screen.getByText('Export project')), boxOf(screen.getByRole('listitem'))]
+      return notice.bottom <= title.top || notice.top >= title.bottom
+    })
+    .toBe(true)
 })
