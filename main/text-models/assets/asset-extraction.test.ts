@@ -24,6 +24,13 @@ test('one person under two names is one asset, but two forms of a person stay tw
   expect(candidates[0]).toMatchObject({ aliases, priority: 10, confidence: 0.7, evidence: '林夏在码头等船。' })
 })
 
+test('whoever speaks from a thing has another name than the thing', async () => {
+  const { candidates } = await extract([
+    [person('Tarn Control', { aliases: ['The radio', 'the harbour office'] }), prop('radio', { aliases: ['set'] })],
+  ])
+  expect(candidates.map(({ aliases }) => aliases)).toEqual([['the harbour office'], ['set']])
+})
+
 test("a long name is kept, and not replaced by one that the asset's texts mention", async () => {
   const name = "The lighthouse keeper's kitchen above the old harbour"
   const evidence = 'A boy named Tom Reed ran in.'

@@ -24,9 +24,19 @@ export function mergeNovelAssetCandidates(
   primary: readonly NovelAssetCandidate[],
   supplement: readonly NovelAssetCandidate[],
 ): NovelAssetCandidate[] {
-  const merged = mergeSameEntityNovelAssetCandidates([...primary, ...supplement])
+  const merged = dropBorrowedAliases(mergeSameEntityNovelAssetCandidates([...primary, ...supplement]))
   if (merged.length <= limit) return merged
   return merged.sort((left, right) => right.priority - left.priority || right.confidence - left.confidence).slice(0, limit)
+}
+
+/** Whoever speaks from "the radio" isn't the radio: the thing itself, or the place, keeps its name. */
+function dropBorrowedAliases(candidates: readonly NovelAssetCandidate[]): NovelAssetCandidate[] {
+  const keyOf = (name: string) => comparisonKey(name.replace(/^(?:the|an?)\s+/iu, ''))
+  const owners = new Map(candidates.map(({ name, kind }) => [keyOf(name), kind]))
+  return candidates.map((candidate) => ({
+    ...candidate,
+    aliases: candidate.aliases.filter((alias) => (owners.get(keyOf(alias)) ?? candidate.kind) === candidate.kind),
+  }))
 }
 
 export function replaceNovelAssetCandidates(

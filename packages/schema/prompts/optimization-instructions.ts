@@ -13,7 +13,7 @@ Keep all quoted dialogue word for word. Never add a character, event, prop, loca
 Return valid JSON with exactly one string field named prompt.
 
 HOW TO WRITE FOR A VIDEO MODEL
-- Layout: the prompt begins with its first time range, and each range opens a line of its own. With editorial_cuts, an opening or transition word follows the range, then one line for each label of requiredFieldsPerCut, in that order and with exactly those labels. With single_camera_pacing, each range holds one phase of the same continuous take, without cuts or field labels.
+- Layout: the prompt begins with its first time range, and each range opens a line of its own. With editorial_cuts, the first range is followed by 开场 or Opening, because the film's edit joins the clips, and each later one by its transition; then comes one line for each label of requiredFieldsPerCut, in that order and with exactly those labels. With single_camera_pacing, each range holds one phase of the same continuous take, without cuts or field labels.
 - A range inside a field is written in parentheses with an en dash, such as (0–1s), and never at the start of a line.
 - Write what the lens sees: who does what, with which part of the body, toward what, and what it visibly causes. Replace feelings and intentions with a look, a breath, a grip, a shift of weight. Give a short phase one action.
 - Each cut has one camera setup and at most one camera move, with a start, a path and speed, an end, and a focus, separated by semicolons. A camera that does not move is locked; say so in all four parts.

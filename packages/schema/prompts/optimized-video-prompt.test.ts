@@ -57,6 +57,10 @@ test.each([
   expect(second).toContain(mended)
 })
 
+test.each(['Dissolve in', 'Cut', 'Fade from black.'])('a clip doesn’t begin with "%s"', (word) => {
+  expect(prepareOptimizedVideoPrompt(answer(FIELDS).replace('Opening', word), shot)).toBe(answer(FIELDS))
+})
+
 test('an empty answer fails', () => expect(() => prepareOptimizedVideoPrompt(' ', shot)).toThrow('[VIDEO_PROMPT_TIMELINE_INCOMPLETE]'))
 
 const prepare = (source: GeneratedScriptShot, sourceScriptShotId = source.id) =>

@@ -1,6 +1,6 @@
 import type { GeneratedScriptShot } from '../production/generated-script'
 import type { TextLanguage } from '../text-language'
-import { joinPresent } from './prompt-text'
+import { joinPresent, promptLanguage } from './prompt-text'
 import { composeVisibleGeneratedScriptShotPromptFromFields } from './script-shot-prompt'
 import { reconcileVideoPromptSourceTimeline } from './source-timeline'
 import {
@@ -45,7 +45,7 @@ const headingPattern = new RegExp(`${blockMarkerPattern.source}[ \\t]*`, blockMa
  * is taken from the unit's own fields instead of refusing it.
  */
 export function prepareOptimizedVideoPrompt(answer: string, sourceShot?: GeneratedScriptShot): string {
-  const written = normalizeVideoPromptLayout(answer)
+  const written = openWithoutTransition(normalizeVideoPromptLayout(answer))
   const isOneShot = (sourceShot?.timelineSegments?.length ?? 0) < 2
   const prompt = isOneShot ? endWithClip(written, sourceShot?.durationSeconds) : written
   const shot = sourceShot && reconcileVideoPromptSourceTimeline(sourceShot)
@@ -70,6 +70,19 @@ export function prepareOptimizedVideoPrompt(answer: string, sourceShot?: Generat
   const remainingIssues = validateVideoPromptTimeline(recovered, shot)
   console.info(JSON.stringify({ event: 'video_prompt_timeline_recovered', shotId: shot.id, cutCount, issues, remainingIssues }))
   return recovered
+}
+
+const TRANSITION =
+  /^(?:(?:hard |smash |match )?cut|dissolve|fade|whip[- ]pan)(?: in| to| from black| transition)*\.?$|^(?:从黑场|由黑场)?(?:硬切|切|叠化|淡|渐变|渐显|甩镜|匹配剪辑)(?:转场|进入|入|至|到)?。?$/iu
+
+/** The film's edit joins the clips. Within the first one's first second there is nothing yet to dissolve from. */
+function openWithoutTransition(prompt: string): string {
+  const [heading] = prompt.matchAll(headingPattern)
+  if (!heading) return prompt
+  const start = heading.index + heading[0].length
+  const [word = ''] = prompt.slice(start).split('\n', 1)
+  if (!TRANSITION.test(word.trim())) return prompt
+  return `${prompt.slice(0, start)}${promptLanguage(prompt) === 'zh' ? '开场' : 'Opening'}${prompt.slice(start + word.length)}`
 }
 
 /** What a prompt times beyond the end of its clip wouldn't be seen, and a range that ends too early leaves the rest to chance. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DirectorPlan } from '../production/director-plan'
+import type { GeneratedScriptShot } from '../production/generated-script'
 import { createSampleAsset } from './sample-assets'
 import { createSampleScript, createSampleShot } from './sample-scripts'
 import { mentionWhatCutsShow } from './cut-mentions'
@@ -14,7 +15,7 @@ const characters = [
 const scenes = [createSampleAsset({ id: 'hut', kind: 'scene', name: "Corin's hut" })]
 const props = [createSampleAsset({ id: 'basket', kind: 'prop', name: 'basket' })]
 
-function compose(prompt: string, needs: readonly string[][], plan: Partial<DirectorPlan> = {}) {
+function compose(prompt: string, needs: readonly string[][], plan: Partial<DirectorPlan> = {}, row: Partial<GeneratedScriptShot> = {}) {
   const rows = needs.map((requiredAssetNames, position) =>
     createSampleShot({
       index: position + 1,
@@ -22,6 +23,7 @@ function compose(prompt: string, needs: readonly string[][], plan: Partial<Direc
       visualDescription: 'Corin waits.',
       requiredAssetNames,
       directorPlan: plan,
+      ...row,
     }),
   )
   const unit = mergeGeneratedScriptShots(rows)?.shot
@@ -63,4 +65,20 @@ test('what a prompt leaves out is told as the storyboard has it, in the cut that
   const ledger = { firstFrameState: 'Corin frame left; rope in both hands; Mother Hobb frame right, standing; basket on her back' }
   expect(compose(prompt, needs, ledger)).toContain('@Mother Hobb calls. Mother Hobb: @basket on her back.')
   expect(compose(prompt, needs)).toContain('Bound references: @basket.')
+})
+
+test('who is only heard in a cut is nowhere in its picture', () => {
+  const prompt = '[0-4s] Opening\nFrame: Corin waits.\nSpeech: Mother Hobb (off-screen, on the telephone): "Corin?"'
+  const plan = { blocking: 'Corin waits, Mother Hobb stands by the door.' }
+  const heard = { speechMode: 'offscreen_dialogue', dialogueOrNarration: 'Mother Hobb (off-screen, on the telephone): "Corin?"' } as const
+  const needs = [['Corin', 'Mother Hobb'], ['Corin']]
+  const whole = `${prompt}\n[4-8s] Cut\nFrame: Corin smiles.\nSpeech: No dialogue or narration.`
+  expect(compose(whole, needs, plan, heard)).not.toContain('stands by the door')
+  expect(compose(whole, needs, plan)).toContain('@Mother Hobb stands by the door.')
+})
+
+test('what only the row itself tells of is told in its words', () => {
+  const prompt = '[0-4s] Opening\nFrame: Corin waits.\nSpeech: No dialogue or narration.\n[4-8s] Cut\nFrame: Corin smiles.'
+  const row = { visualDescription: 'Corin looks up, a basket on his knees.' }
+  expect(compose(prompt, [['Corin', 'basket'], ['Corin']], {}, row)).toContain('@Corin waits. A @basket on his knees.')
 })

@@ -6,6 +6,7 @@ import type {
   GeneratedScriptShot,
   GeneratedScriptTimelineSegment,
 } from '../production/generated-script'
+import { extractDialogueSpeakerLabels } from '../production/voices/dialogue'
 import { findNonOverlappingAssetNames, isInsideQuotedText, normalizeMentionText } from '../prompts/asset-name-search'
 import { promptLanguage } from '../prompts/prompt-text'
 import { blockMarkerPattern, readVideoPromptTimelineFields, type VideoTimelineFieldKey } from '../prompts/timed-video-prompt'
@@ -48,9 +49,9 @@ export function mentionWhatCutsShow(
     const asset = assets.get(scriptAssetId)
     return asset ? [{ asset, label: label.trim() }] : []
   })
-  const shownIn = segments.map(({ requiredAssetNames }) => {
-    const ids = new Set(resolveRequiredAssetIds(requiredAssetNames, candidates, narratorId))
-    return mentioned.filter(({ asset }) => ids.has(asset.id))
+  const shownIn = segments.map((segment) => {
+    const ids = new Set(resolveRequiredAssetIds(segment.requiredAssetNames, candidates, narratorId))
+    return mentioned.filter((one) => ids.has(one.asset.id) && isSeen(one, segment))
   })
 
   const personOf = identifyPersons(script.characters)
@@ -106,6 +107,14 @@ function isNamed(text: string, { asset, label }: Mentioned): boolean {
   return findNonOverlappingAssetNames(text, [label, ...listMentionableNames(asset)]).length > 0
 }
 
+/** A cut needs also those who are only heard in it, on the telephone or telling the story. */
+function isSeen({ asset }: Mentioned, { speechMode, speakerName, dialogueOrNarration, visualDescription }: GeneratedScriptTimelineSegment) {
+  if (speechMode !== 'offscreen_dialogue' && speechMode !== 'narration') return true
+  const speakers = [speakerName ?? '', ...extractDialogueSpeakerLabels(dialogueOrNarration)].map(normalizeMentionText)
+  const isSpeaker = listMentionableNames(asset).some((name) => speakers.includes(normalizeMentionText(name)))
+  return !isSpeaker || findNonOverlappingAssetNames(visualDescription ?? '', [asset.name]).length > 0
+}
+
 /** What the storyboard says of the asset in this cut, in the fewest words. */
 function findPlannedClause(
   one: Mentioned,
@@ -115,7 +124,11 @@ function findPlannedClause(
   const row = script.editorialShots?.find(({ id }) => id === segment?.sourceShotId)
   const plan = segment?.directorPlan ?? (row && resolveGeneratedScriptShotDirectorPlan(row))
   const told = [plan?.propContinuity, plan?.blocking, plan?.composition, plan?.openingFrame].flatMap(splitClauses)
-  return told.find((clause) => isNamed(clause, one)) ?? findState(one, splitClauses(plan?.firstFrameState), script)
+  return (
+    told.find((clause) => isNamed(clause, one)) ??
+    findState(one, splitClauses(plan?.firstFrameState), script) ??
+    splitClauses(segment?.visualDescription).find((clause) => isNamed(clause, one))
+  )
 }
 
 /** The ledger of states names a person once, and then what that person holds and wears: "Pim frame left; brown coat on". */
