@@ -187,3 +187,12 @@ for (const spokenContent of ['Wait.', 'Mara (whispering): "Wait."', 'Mara (whisp
     })
   })
 }
+
+test('a planner reads sizes in the storyboard’s language, and they stay the same sizes', () => {
+  const source = createSampleScript([createSampleShot({ index: 1, shotSize: '远景' }), createSampleShot({ index: 2 })])
+  const { sourceText } = createScriptShotGroupingRequest({ script: source, locale: 'en' })
+  const [, shotSize] = /^shotSize: (.+)$/mu.exec(sourceText) ?? []
+  expect(shotSize).toBe('Wide shot')
+  const plan = readScriptShotGroupingPlan({ groups: [{ segments: [{ sourceShotIndex: 1, shotSize }, { sourceShotIndex: 2 }] }] })
+  expect(materializeScriptShotGrouping(source, plan)?.shots[0]?.timelineSegments?.[0]?.shotSize).toBe('远景')
+})

@@ -1,5 +1,6 @@
 import { normalizeShotGenerationContract } from '../production/shots/shot-generation-contract'
 import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
+import { nameShotSize } from '../production/shots/shot-size'
 import type { TextLanguage } from '../text-language'
 import {
   normalizeSegmentDuration,
@@ -49,7 +50,7 @@ export function createScriptShotGroupingRequest({
   const shots = listRows(script)
   return {
     prompt: createScriptShotGroupingPrompt(locale, shots.length, sumEditorialSeconds(shots), resolveGroupingLimits(capabilities)),
-    sourceText: renderScriptShotGroupingSource(script),
+    sourceText: renderScriptShotGroupingSource(script, locale),
     locale,
     shotPlanningMode: 'auto',
     responseMode: 'script_shot_grouping',
@@ -59,8 +60,10 @@ export function createScriptShotGroupingRequest({
 }
 
 /** The storyboard as the planning model reads it. */
-function renderScriptShotGroupingSource(script: GeneratedScript): string {
-  return listRows(script).map(renderShot).join('\n\n')
+function renderScriptShotGroupingSource(script: GeneratedScript, locale: TextLanguage): string {
+  return listRows(script)
+    .map((shot) => renderShot(shot, locale))
+    .join('\n\n')
 }
 
 /** A plan that leaves every row on its own, for when no model gave a usable one. */
@@ -190,7 +193,7 @@ function sumEditorialSeconds(shots: readonly GeneratedScriptShot[]): number {
   return shots.reduce((total, shot) => total + resolveGeneratedScriptEditorialDurationSeconds(shot), 0)
 }
 
-function renderShot(shot: GeneratedScriptShot): string {
+function renderShot(shot: GeneratedScriptShot, locale: TextLanguage): string {
   const cells = shot.spreadsheetSource?.cells.map(({ columnIndex, header, value, mappedField }) => ({
     columnIndex,
     header,
@@ -201,7 +204,7 @@ function renderShot(shot: GeneratedScriptShot): string {
   const fields = {
     durationSeconds: resolveGeneratedScriptEditorialDurationSeconds(shot),
     providerSourceDurationSeconds: shot.durationSeconds,
-    shotSize: shot.shotSize,
+    shotSize: nameShotSize(shot.shotSize, locale),
     cameraAngle: shot.directorPlan?.cameraAngle,
     cameraMotion: shot.cameraMotion,
     lightingMood: shot.lightingMood,

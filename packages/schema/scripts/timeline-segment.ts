@@ -47,7 +47,7 @@ export function createTimelineSegment(
     viewpointCharacterName: toText(annotation?.viewpointCharacterName) || undefined,
     visualMode: annotation?.visualMode ?? 'main',
     visualDescription: toText(shot.visualDescription),
-    shotSize: toText(annotation?.shotSize) || normalizeShotSizeValue(toText(shot.shotSize)),
+    shotSize: normalizeShotSizeValue(toText(annotation?.shotSize) || toText(shot.shotSize)),
     cameraAngle,
     cameraMotion: toText(annotation?.cameraMotion) || shot.cameraMotion,
     directorPlan: { ...plan, cameraAngle },
