@@ -1,8 +1,11 @@
 import { findDuplicateName } from '#schema/entity-names'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
+import { extractDialogueSpeakerLabels } from '#schema/production/voices/dialogue'
+import { normalizeMentionText } from '#schema/prompts/asset-name-search'
 import type { JsonRecord } from '#schema/record-reading'
 import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
 import type { WorldBundle } from '#schema/records/world'
+import { listAssetNames } from '#schema/scripts/mention-candidates'
 import { describeScriptAsset } from '../materialization/script-asset'
 import { getAllScriptAssets, patchScriptAssets } from '../script-state/script-assets'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
@@ -22,7 +25,7 @@ export interface IdentityPreparation {
 export async function prepareScriptAssetIdentitiesInWorld({ script, worldBundle, ...store }: IdentityPreparation) {
   let bundle = worldBundle
   const prepared = new Map<string, GeneratedScriptAsset>()
-  for (const asset of getAllScriptAssets(script)) {
+  for (const asset of listSpeakersFirst(script)) {
     const namesake = findNamesake(asset, bundle)
     let entityId = findAssetEntityId(asset, bundle)
     if (!entityId) {
@@ -33,6 +36,16 @@ export async function prepareScriptAssetIdentitiesInWorld({ script, worldBundle,
     prepared.set(asset.id, linkPreparedAsset(asset, bundle, entityId, reason))
   }
   return { script: patchScriptAssets(script, (asset) => prepared.get(asset.id) ?? asset), worldBundle: bundle }
+}
+
+/** Each takes a voice that nobody has yet. A goat that only bleats leaves the fitting one to the grandmother. */
+function listSpeakersFirst(script: GeneratedScript): GeneratedScriptAsset[] {
+  const labels = script.shots.flatMap(({ dialogueOrNarration }) => extractDialogueSpeakerLabels(dialogueOrNarration))
+  const speakers = new Set(labels.map(normalizeMentionText))
+  const speaks = (asset: GeneratedScriptAsset) =>
+    asset.kind === 'character' && listAssetNames(asset).some((name) => speakers.has(normalizeMentionText(name)))
+  const assets = getAllScriptAssets(script)
+  return [...assets.filter(speaks), ...assets.filter((asset) => !speaks(asset))]
 }
 
 const findNamesake = (asset: GeneratedScriptAsset, bundle: WorldBundle) =>

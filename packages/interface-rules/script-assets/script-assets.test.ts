@@ -181,6 +181,23 @@ test('an identity is the namesake of the same kind, or else a new entity that ma
   expect(script.props).toMatchObject([{ promotedEntityId: 'new', name: 'Ann 2', generationStatus: 'idle' }])
 })
 
+test('who speaks chooses a voice before a goat that only bleats', async () => {
+  const names: string[] = []
+  const script = scriptOf(createSampleAsset({ id: 'goat', name: 'Duchess' }), createSampleAsset({ id: 'gran', name: 'Mrs. Finch' }))
+  const shots = [createSampleShot({ index: 1, dialogueOrNarration: 'Mrs. Finch (hard): "Then give me the oars."' })]
+  const prepared = await prepareScriptAssetIdentitiesInWorld({
+    script: { ...script, shots },
+    worldBundle: sampleWorld({}),
+    generationSource: () => ({}),
+    async materializeGeneratedWorldAsset({ name }) {
+      names.push(name)
+      return { kind: 'character', entityId: name, assetId: null, imageVersionId: null, created: true, world: sampleWorld({}) }
+    },
+  })
+  expect(names).toEqual(['Mrs. Finch', 'Duchess'])
+  expect(prepared.script.characters.map(({ id }) => id)).toEqual(['goat', 'gran'])
+})
+
 test("a regenerated asset keeps its predecessor's id, node and entity, and a proposal outside the scope is dropped", () => {
   const previous = scriptOf(linked('ann', { name: 'Ann', proposedName: 'Annie', worldAssetWindowId: 'node' }))
   const assets = [
