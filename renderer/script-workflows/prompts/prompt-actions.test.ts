@@ -72,6 +72,20 @@ test('twelve answers that arrive together are all stored, also when the user has
   expect(requests.map(({ billingBatch }) => billingBatch?.itemCount)).toEqual(Array(12).fill(12))
 })
 
+test('answers that come while another is being stored are stored together, without the one whose shot has changed', async () => {
+  const { editor, store, actions, answer, edit, read, sent } = openScript(shotsOf(12))
+  const composed = actions.composeAllScriptPromptsById('script')
+  await sent(12)
+  edit({ lightingMood: '暖黄' })
+  await editor.flushPersistence()
+  editor.isClosed = true
+  const { revision } = store
+  answer('林夏推门。')
+  await composed
+  expect(read(store.document).script!.shots.map(({ finalPromptStatus }) => finalPromptStatus)).toEqual(['stale', ...Array(11).fill('ready')])
+  expect(store.revision - revision).toBeLessThan(4)
+})
+
 test('a script that changes while its composition begins is composed as it is then', async () => {
   const { actions, requests, answer, edit, shot } = openScript(shotsOf(2))
   const composed = actions.composeAllScriptPromptsById('script')

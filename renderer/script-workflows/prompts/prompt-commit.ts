@@ -4,7 +4,7 @@ import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
 import { setFields } from '#schema/production/set-fields'
-import { toList, toRecord } from '#schema/record-reading'
+import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { withScriptPromptTasks } from '#interface-rules/script-prompts/index'
 import { updateStoredProjectCanvasDocumentById } from '../../library/projects/stored-canvas-documents'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
@@ -12,8 +12,16 @@ import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 /** Computes a script node's new data from the stored data, or nothing. It may be asked several times. */
 export type ScriptPromptUpdate = (data: ScriptData) => ScriptData | undefined
 
-/** By project. Answers that arrive together would otherwise use up each other's attempts to save. */
-const lastCommits = new Map<string, Promise<unknown>>()
+interface WaitingUpdate {
+  editor: CanvasEditor
+  windowId: string
+  update: ScriptPromptUpdate
+  resolve: (isChanged: boolean) => void
+  reject: (error: unknown) => void
+}
+
+/** By project, what has come while the updates before it are being stored. */
+const waiting = new Map<string, WaitingUpdate[]>()
 
 /**
  * Changes a script node in the store first, and only then in the open canvas: an answer can arrive long after the user has
@@ -21,35 +29,78 @@ const lastCommits = new Map<string, Promise<unknown>>()
  */
 export function persistScriptPromptUpdate(editor: CanvasEditor, windowId: string, update: ScriptPromptUpdate): Promise<boolean> {
   const projectId = editor.get().project.id
-  const commit = (lastCommits.get(projectId) ?? Promise.resolve()).then(() => commitUpdate(editor, windowId, update))
-  lastCommits.set(
-    projectId,
-    commit.catch(() => {}),
-  )
-  return commit
+  return new Promise((resolve, reject) => {
+    const others = waiting.get(projectId)
+    const updates = others ?? []
+    updates.push({ editor, windowId, update, resolve, reject })
+    waiting.set(projectId, updates)
+    if (!others) void storeWaiting(projectId)
+  })
 }
 
-async function commitUpdate(editor: CanvasEditor, windowId: string, update: ScriptPromptUpdate): Promise<boolean> {
+/** All that wait go together. One by one, the prompts of a long storyboard would be stored for minutes after they were written. */
+async function storeWaiting(projectId: string): Promise<void> {
+  for (let due = waiting.get(projectId); due && due.length > 0; due = waiting.get(projectId)) {
+    waiting.set(projectId, [])
+    await storeTogether(due)
+  }
+  waiting.delete(projectId)
+}
+
+async function storeTogether(updates: readonly WaitingUpdate[]): Promise<void> {
+  let applied: ReturnType<typeof applyUpdates> | undefined
+  let failure: { error: unknown } | undefined
+  try {
+    await commitUpdate(updates.find(({ editor }) => editor.isOpen())?.editor ?? updates[0]!.editor, (document) => {
+      applied = applyUpdates(document, updates)
+      return applied.document
+    })
+  } catch (error) {
+    failure = { error }
+  }
+  for (const waited of updates) {
+    const refusal = applied?.refusals.get(waited) ?? failure
+    if (refusal) waited.reject(refusal.error)
+    else waited.resolve(applied?.changing.has(waited) ?? false)
+  }
+}
+
+/** Null in place of the document when there is nothing to change. */
+function applyUpdates(document: JsonRecord, updates: readonly WaitingUpdate[]) {
+  const changing = new Set<WaitingUpdate>()
+  const refusals = new Map<WaitingUpdate, { error: unknown }>()
+  const updatedAt = new Date().toISOString()
+  const windows = toList(document.windows).map((window) => {
+    const node = toRecord(window)
+    const own = node.type === 'script' ? updates.filter(({ windowId }) => windowId === node.id) : []
+    let data: ScriptData = toRecord(node.data)
+    for (const waited of own) {
+      try {
+        const next = waited.update(data)
+        if (!next) continue
+        data = next
+        changing.add(waited)
+      } catch (error) {
+        // Its shot has changed meanwhile, say, which is no matter of the others.
+        refusals.set(waited, { error })
+      }
+    }
+    return own.some((waited) => changing.has(waited)) ? { ...node, data: setFields(data), updatedAt } : window
+  })
+  return { document: changing.size > 0 ? { ...document, updatedAt, windows } : null, changing, refusals }
+}
+
+async function commitUpdate(editor: CanvasEditor, update: (document: JsonRecord) => JsonRecord | null): Promise<void> {
   const { project, mode } = editor.get()
   if (editor.isOpen()) await editor.flushPersistence()
   let updated: unknown
   const stored = await updateStoredProjectCanvasDocumentById(project.id, (document) => {
-    updated = undefined
-    const windows = toList(document.windows).map(toRecord)
-    const node = windows.find(({ id, type }) => id === windowId && type === 'script')
-    const data = node && update(toRecord(node.data))
-    if (!data) return null
-    updated = document
-    const updatedAt = new Date().toISOString()
-    return {
-      ...document,
-      updatedAt,
-      windows: windows.map((window) => (window === node ? { ...node, data: setFields(data), updatedAt } : window)),
-    }
+    const next = update(document)
+    updated = next && document
+    return next
   })
   if (!stored) throw new Error('Script prompt could not be saved because its project is unavailable.')
-  if (!updated) return false
-  if (!editor.isOpen()) return true
+  if (!updated || !editor.isOpen()) return
 
   // The base is the very document that was changed, so that the merge brings in this change and no other.
   const merged = mergeCanvasDocuments(readCanvasDocument(updated, mode), editor.documentRef.current, readCanvasDocument(stored, mode))
@@ -57,7 +108,6 @@ async function commitUpdate(editor: CanvasEditor, windowId: string, update: Scri
   await editor
     .flushPersistence()
     .catch((error) => console.warn('[script-prompt] result committed; follow-up canvas save remains pending', error))
-  return true
 }
 
 /** A merge goes field by field, and can leave a summary that disagrees with its tasks. */
