@@ -25,7 +25,8 @@ import { registerUpdatePreparationHandler } from './update-preparation'
 export interface CanvasView {
   /** What it shows until the canvas is loaded. */
   readonly document: CanvasDocument
-  show(snapshot: CanvasSnapshot): void
+  /** What `canWait` is drawn a moment later, together with all that has come by then. */
+  show(snapshot: CanvasSnapshot, options?: { canWait: boolean }): void
   readProjectName(): string
   /** Brings what depends on other nodes or on the world in step with them. The same document when nothing changes. */
   synchronize(document: CanvasDocument, before: CanvasDocument): CanvasDocument
@@ -163,7 +164,8 @@ export class CanvasSession {
     })
     this.#history.manager.record(base, document, commit)
     this.#change({ history: this.#history.manager.getState() })
-    this.#commit(document, { changesContent: updateProjectModifiedAt && hasCanvasProjectContentChanged(base, document) })
+    const changesContent = updateProjectModifiedAt && hasCanvasProjectContentChanged(base, document)
+    this.#commit(document, { changesContent }, { canWait: commit.kind === 'generation.progress' })
     return true
   }
 
@@ -246,9 +248,9 @@ export class CanvasSession {
     if (isEdited || isRepaired) this.#saver.schedule({ changesContent: isEdited })
   }
 
-  #commit(document: CanvasDocument, change: Parameters<CanvasSaver['schedule']>[0]): void {
+  #commit(document: CanvasDocument, change: Parameters<CanvasSaver['schedule']>[0], drawing?: { canWait: boolean }): void {
     this.#start()
-    this.#show({ ...this.#snapshot, document })
+    this.#show({ ...this.#snapshot, document }, drawing)
     // Edits of the placeholder are carried over when the canvas is loaded.
     if (this.#state.status !== 'ready') return
     this.#adapter.stage?.(document)
@@ -279,10 +281,10 @@ export class CanvasSession {
     if (replacements.length > 0) this.#change({ history: manager.getState() })
   }
 
-  #show(snapshot: CanvasSnapshot): void {
+  #show(snapshot: CanvasSnapshot, drawing?: { canWait: boolean }): void {
     if (snapshot === this.#snapshot) return
     this.#snapshot = snapshot
-    if (this.#isShown) this.#view?.show(snapshot)
+    if (this.#isShown) this.#view?.show(snapshot, drawing)
   }
 
   #canWrite(): boolean {

@@ -2,7 +2,7 @@ import { StrictMode, useRef, useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { WorldBundle } from '#schema/records/world'
@@ -22,6 +22,7 @@ const worldAssetRules = { resolveWorldAssetWindows, resolveWorldAssetCanonicalDa
 const noStates = new Map()
 const noDrafts: never[] = []
 const tellWorld = vi.fn()
+const drawnTitles = new Set<string>()
 
 /** A workbench that lists the titles of its nodes. */
 function Canvas({ projectId, name, world = null }: { projectId: string; name: string; world?: WorldBundle | null }) {
@@ -40,6 +41,15 @@ function Canvas({ projectId, name, world = null }: { projectId: string; name: st
     const windows = [...current.windows, createSampleWindow({ id: title })]
     canvas.saveDocument({ ...current, windows }, recordedCanvasHistoryCommit('node.add'))
   }
+  async function report() {
+    for (let count = 1; count <= 20; count++) {
+      const { current } = documentRef
+      const windows = current.windows.map((window) => ({ ...window, title: `Report ${count} arrived` }))
+      canvas.saveDocument({ ...current, windows }, ignoredCanvasHistoryCommit('generation.progress'))
+      await new Promise((resolve) => setTimeout(resolve))
+    }
+  }
+  for (const { title } of document.windows) drawnTitles.add(title)
   const clear = () => canvas.saveDocument({ ...documentRef.current, windows: [] }, recordedCanvasHistoryCommit('node.delete'))
   if (canvas.status === 'failed') return <CanvasLoadFailure error={canvas.loadError} onRetry={canvas.retryLoad} />
   return (
@@ -56,6 +66,9 @@ function Canvas({ projectId, name, world = null }: { projectId: string; name: st
       </button>
       <button type="button" onClick={canvas.undo}>
         Undo
+      </button>
+      <button type="button" onClick={() => void report()}>
+        Report
       </button>
     </>
   )
@@ -104,6 +117,16 @@ test('a world asset whose node comes back by undo is shown as it is by then', as
   await screen.rerender(page('Rainy Night', worldWith('Lin')))
   await screen.getByText('Undo').click()
   await expect.element(screen.getByText('Lin')).toBeVisible()
+})
+
+test('what generations report is drawn together, not one by one', async () => {
+  const store = new TestCanvasStore(createSampleDocument([createSampleWindow({ id: 'Lamp' })]))
+  const screen = await openCanvas(store, 'reporting').screen
+  await expect.element(screen.getByText('Lamp')).toBeVisible()
+  drawnTitles.clear()
+  await screen.getByText('Report').click()
+  await expect.element(screen.getByText('Report 20 arrived')).toBeVisible()
+  expect(drawnTitles.size).toBeLessThan(15)
 })
 
 test('the user reads that changes are not saved, and that they are again', async () => {

@@ -1,4 +1,4 @@
-import { type Dispatch, type RefObject, type SetStateAction, useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
+import { type Dispatch, type RefObject, type SetStateAction, useEffect, useEffectEvent, useMemo, useRef, useSyncExternalStore } from 'react'
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import type { CanvasDocument, CanvasViewport } from '#schema/canvas/canvas-document'
 import type { CanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
@@ -49,6 +49,9 @@ export interface CanvasDocumentPersistence {
   redoOnScreen: (windowId: string) => void
 }
 
+/** Were each report of a batch drawn by itself, a busy machine would have no time left for what the user does. */
+const DRAWING_PAUSE_MS = 250
+
 /** Loads the canvas of the open project, and takes every change of it to the screen, the undo history and the store. */
 export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPersistence {
   const { adapter, project, currentUser, document, documentRef, setSnapshot, onProjectTouched } = inputs
@@ -60,9 +63,16 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
   const session = useMemo(() => openCanvasSession(project.id, adapter), [project.id, adapter])
   const { status, loadError, history } = useSyncExternalStore(session.subscribe, session.getState)
 
-  const show = useEffectEvent(({ document: shown, presence }: CanvasSnapshot) => {
+  const waitingDrawing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const show = useEffectEvent(({ document: shown, presence }: CanvasSnapshot, { canWait } = { canWait: false }) => {
     documentRef.current = shown
-    setSnapshot({ document: shown, presence: presence.length > 0 ? presence : [currentUser] })
+    function draw() {
+      clearTimeout(waitingDrawing.current)
+      waitingDrawing.current = undefined
+      setSnapshot({ document: documentRef.current, presence: presence.length > 0 ? presence : [currentUser] })
+    }
+    if (canWait) waitingDrawing.current ??= setTimeout(draw, DRAWING_PAUSE_MS)
+    else draw()
   })
   const normalize = useEffectEvent((stored: CanvasDocument) => normalizeWorkbenchDocument(stored, { runningExportIds }))
   const readProjectName = useEffectEvent(() => project.name)
@@ -90,7 +100,7 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
     () =>
       session.attach({
         document: documentRef.current,
-        show: (snapshot) => show(snapshot),
+        show: (...drawing) => show(...drawing),
         synchronize: settleCanvasDocument,
         normalize: (stored) => normalize(stored),
         readProjectName: () => readProjectName(),

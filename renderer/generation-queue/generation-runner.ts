@@ -1,3 +1,4 @@
+import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import {
   awaitsOutcome,
   createProgressPatch,
@@ -30,6 +31,8 @@ export const MAX_CONCURRENT_GENERATIONS = { image: 4, video: 4 }
 const purchasedRunKeys = new Set<string>()
 
 const generationRunner = perEditor(createGenerationRunner)
+
+const PROGRESS = ignoredCanvasHistoryCommit('generation.progress')
 
 /** Executes what is queued on the canvas. A run that has begun goes on to its end, also when the project is left. */
 export function followGenerationQueue(editor: CanvasEditor): () => void {
@@ -141,7 +144,7 @@ function createGenerationRunner(editor: CanvasEditor) {
     const run = event.windowId ? findMediaRun(editor.documentRef.current, event.windowId) : undefined
     if (run?.kind !== kind || run.runId !== (event.runId ?? run.runId) || !awaitsOutcome(run) || isRunOfMainProcess(run)) return
     const patch = createProgressPatch(run, event)
-    const isWritten = patch !== undefined && patchRun(editor, run, patch)
+    const isWritten = patch !== undefined && patchRun(editor, run, patch, PROGRESS)
     // The task is all that leads to the result after a restart. The canvas tells by itself when saving fails.
     const hasNewTask = isWritten && patch.generationTaskId !== undefined && patch.generationTaskId !== run.state.generationTaskId
     if (hasNewTask) editor.flushPersistence().catch(() => {})

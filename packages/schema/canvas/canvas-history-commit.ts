@@ -70,6 +70,7 @@ export type IgnoredCanvasCommitKind =
   | 'media-version.activate'
   | 'generation.start'
   | 'generation.image-state'
+  | 'generation.progress'
   | 'generation.retry'
   | 'generation.retry-asset-save'
   | 'generation.stop'
