@@ -82,7 +82,10 @@ test('answers that come while another is being stored are stored together, witho
   const { revision } = store
   answer('林夏推门。')
   await composed
-  expect(read(store.document).script!.shots.map(({ finalPromptStatus }) => finalPromptStatus)).toEqual(['stale', ...Array(11).fill('ready')])
+  expect(read(store.document).script!.shots.map(({ finalPromptStatus }) => finalPromptStatus)).toEqual([
+    'stale',
+    ...Array(11).fill('ready'),
+  ])
   expect(store.revision - revision).toBeLessThan(4)
 })
 
