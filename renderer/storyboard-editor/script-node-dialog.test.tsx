@@ -83,6 +83,19 @@ test('a cell commits once, down to segment and row, and only what has changed', 
   expect(readScript().shots[1]).toMatchObject({ visualDescription: 'Picture 2 with @Mara', referencedAssetIds: ['mara'] })
 })
 
+test('Escape clears a selection of assets before it closes the storyboard', async () => {
+  await openStoryboard([{}])
+  await page.getByRole('tab', { name: /Assets/ }).click()
+  await page.getByRole('region', { name: "The script's assets" }).click({ position: { x: 5, y: 5 } })
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await expect.element(page.getByText('1 selected')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByText('1 selected')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})
+
 test('a clip that no longer fits its shot says so', async () => {
   const clip = (at: number, generatedInputSignature: string) =>
     createSampleWindow({

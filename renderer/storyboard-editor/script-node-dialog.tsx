@@ -7,6 +7,7 @@ import { Dialog, DialogTitle, FullscreenDialogContent } from '../foundation/over
 import { useI18n } from '../foundation/texts/i18n'
 import { useScriptAssetPreparationActive } from '../script-workflows/assets/preparation-registry'
 import { assetAudit, ScriptImportEntry, spreadsheetImport } from '../script-workflows/spreadsheet-import'
+import { isCanvasEditableTarget } from '../workbench/clipboard/is-canvas-editable-event'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
 import { ScriptAssetsWorkspace } from './assets/script-assets-workspace'
@@ -48,7 +49,13 @@ export function ScriptNodeDialog({ windowId, workspace }: { windowId: string; wo
 
   return (
     <Dialog open onOpenChange={close}>
-      <FullscreenDialogContent aria-describedby={undefined} onOpenAutoFocus={focusDialog}>
+      <FullscreenDialogContent
+        aria-describedby={undefined}
+        onOpenAutoFocus={focusDialog}
+        closeOnEscape
+        // In a cell it takes back what was typed there.
+        onEscapeKeyDown={(event) => isCanvasEditableTarget(event.target) && event.preventDefault()}
+      >
         <DialogTitle className="sr-only">{title}</DialogTitle>
         <div className="flex h-full flex-col">
           <ScriptDialogHeader {...{ windowId, workspace, title, data, workflow }} />

@@ -6,6 +6,8 @@ import { useFocusReturn } from './use-focus-return'
 export interface ModalContentProps extends ComponentProps<typeof Primitive.Content> {
   /** When false, neither a press outside nor Escape closes the surface. */
   closeOnInteractOutside?: boolean
+  /** For Escape alone. */
+  closeOnEscape?: boolean
   showCloseButton?: boolean
   showOverlay?: boolean
   overlayClassName?: string
@@ -13,17 +15,23 @@ export interface ModalContentProps extends ComponentProps<typeof Primitive.Conte
   portalContainer?: HTMLElement | null | undefined
 }
 
-type PanelProps = ComponentProps<typeof Primitive.Content> & Pick<ModalContentProps, 'closeOnInteractOutside'>
+type PanelProps = ComponentProps<typeof Primitive.Content> & Pick<ModalContentProps, 'closeOnInteractOutside' | 'closeOnEscape'>
 
 /** The panel of a dialog or drawer, with the rules for closing it. What nobody cancels closes it. */
-export function ModalContent({ closeOnInteractOutside = true, onEscapeKeyDown, onInteractOutside, ...props }: PanelProps) {
-  function guardClose<E extends Event>(event: E, callerHandler: ((event: E) => void) | undefined) {
+export function ModalContent({
+  closeOnInteractOutside = true,
+  closeOnEscape = closeOnInteractOutside,
+  onEscapeKeyDown,
+  onInteractOutside,
+  ...props
+}: PanelProps) {
+  function guardClose<E extends Event>(event: E, closes: boolean, callerHandler: ((event: E) => void) | undefined) {
     if (isImageFullscreenOverlayOpen()) {
       event.preventDefault()
       event.stopPropagation()
       return
     }
-    if (!closeOnInteractOutside) event.preventDefault()
+    if (!closes) event.preventDefault()
     callerHandler?.(event)
   }
   const focus = useFocusReturn(props)
@@ -31,10 +39,10 @@ export function ModalContent({ closeOnInteractOutside = true, onEscapeKeyDown, o
     <Primitive.Content
       {...props}
       {...focus}
-      onEscapeKeyDown={(event) => guardClose(event, onEscapeKeyDown)}
+      onEscapeKeyDown={(event) => guardClose(event, closeOnEscape, onEscapeKeyDown)}
       onInteractOutside={(event) => {
         if (isOnNotice(event.detail.originalEvent.target)) event.preventDefault()
-        else guardClose(event, onInteractOutside)
+        else guardClose(event, closeOnInteractOutside, onInteractOutside)
       }}
     />
   )

@@ -127,10 +127,11 @@ export function MarqueeSelectionSurface({
     if (!surface) return
     const remove = addCollectionSurface(surface)
     const listener = (event: globalThis.KeyboardEvent) => takeShortcut(surface, event)
-    document.addEventListener('keydown', listener, { capture: true })
+    // At the window, before a dialog around the surface takes Escape for itself.
+    window.addEventListener('keydown', listener, { capture: true })
     return () => {
       remove()
-      document.removeEventListener('keydown', listener, { capture: true })
+      window.removeEventListener('keydown', listener, { capture: true })
       dragRef.current?.stop()
       dragRef.current = null
     }
@@ -140,7 +141,7 @@ export function MarqueeSelectionSurface({
     if (disabled) endDrag('cancel')
   })
 
-  /** The document's listener has had its turn; an Escape that still comes here had nothing to clear and stops at the surface. */
+  /** The window's listener has had its turn; an Escape that still comes here had nothing to clear and stops at the surface. */
   function stopEscape(event: KeyboardEvent<HTMLDivElement>) {
     if (event.key !== 'Escape' || event.defaultPrevented || disabled || event.nativeEvent.isComposing) return
     if (!ownsShortcut(event.currentTarget, event.target)) return
