@@ -95,10 +95,10 @@ export class CapabilityService {
   async optimizeVideoPrompt(given: VideoPromptOptimizationRequest, beforeSubmission?: () => void | Promise<void>) {
     const request = this.#admitText(given)
     const context = errorContext('prompt', request, { modelId: request.modelId })
-    return this.#promptRuns.run(request, () =>
+    return this.#promptRuns.run(request, (isWanted) =>
       runLimited(context, async () => {
         await beforeSubmission?.()
-        if (request.generationMode === 'cloud') return this.#services.cloud.optimizeVideoPrompt(request)
+        if (request.generationMode === 'cloud') return this.#services.cloud.optimizeVideoPrompt(request, isWanted)
         return tellingOfLostAnswer(() => this.#services.textModel.optimizeVideoPrompt(request))
       }),
     )

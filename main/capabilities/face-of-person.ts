@@ -35,7 +35,7 @@ export async function waitForFaceOfPerson(
     const states = readStates(store, worldId)
     const statusOf = (look: { id: string }) => [states.get(look.id) ?? {}].filter(counts).map(({ status }) => toText(status))[0]
     if (!character || !awaitsFaceOfPerson(characters, character, statusOf)) return
-    await nextChange(store)
+    await nextChange(store, isWanted)
   }
 }
 
@@ -48,11 +48,11 @@ function readStates({ worlds, settings }: FaceStore, worldId: string): Map<strin
   return new Map(states.map(({ entityId, state }) => [entityId, state]))
 }
 
-/** Not only of this World: a run also counts no more once its project was left or deleted. */
-function nextChange(store: FaceStore): Promise<void> {
+/** Not only of this World: a run also counts no more once its project was left or deleted. Whatever ends the wish is told as a change, too. */
+function nextChange(store: FaceStore, isWanted: () => boolean): Promise<void> {
   return new Promise((resolve) => {
     const stop = store.subscribe(({ scope }) => {
-      if (scope !== 'worlds' && scope !== 'projects' && scope !== 'settings') return
+      if (scope !== 'worlds' && scope !== 'projects' && scope !== 'settings' && isWanted()) return
       stop()
       resolve()
     })

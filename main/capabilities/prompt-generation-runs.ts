@@ -8,7 +8,7 @@ import type { LocalStore } from '../store'
 import { GenerationRunRegistry } from './generation-run-registry'
 import { toStoredJson, toTaskInput } from './stored-json'
 
-type Work = () => Promise<VideoPromptOptimizationResult>
+type Work = (isWanted: () => boolean) => Promise<VideoPromptOptimizationResult>
 
 const CONCURRENCY = 4
 
@@ -67,7 +67,7 @@ export class PromptGenerationRuns {
       if (!task || receipt.actorId !== this.#store.getAccessContext().userId) throw new Error(ACCOUNT_CHANGED)
       if (task.status === 'canceled' || task.cancelRequested) throw new Error(CANCELED)
       tasks.markGenerationTaskRunning(taskId)
-      const result = await work()
+      const result = await work(() => isOpen(tasks.getGenerationTask(taskId)))
       if (tasks.settleGenerationTaskForExecution(taskId, receipt, { result: toStoredJson(result) }) !== 'completed')
         throw new Error(CANCELED)
       return result
@@ -90,6 +90,9 @@ export class PromptGenerationRuns {
     else this.#activeCount--
   }
 }
+
+/** After a change of the account the task is out of sight, and still takes its answer. */
+const isOpen = (task: LocalGenerationTask | null) => !task || (task.status === 'running' && !task.cancelRequested)
 
 const promptTaskId = (runId: string) => `prompt_task_${runId}`
 

@@ -96,8 +96,8 @@ export class CloudGenerationProvider {
     return analyzeCloudSpreadsheetColumns(this.#services, request)
   }
 
-  optimizeVideoPrompt(request: VideoPromptOptimizationRequest) {
-    return optimizeCloudVideoPrompt(this.#services, this.#promptBatches, request)
+  optimizeVideoPrompt(request: VideoPromptOptimizationRequest, isWanted?: () => boolean) {
+    return optimizeCloudVideoPrompt(this.#services, this.#promptBatches, request, isWanted)
   }
 
   requestImmediateTaskCheck(taskId: string): boolean {

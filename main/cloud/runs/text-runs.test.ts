@@ -32,6 +32,22 @@ test('a text that could not be followed to its end is fetched by the next order 
   }
 })
 
+test('a prompt that was stopped while it was written answers the next order of the same', async () => {
+  const { ask, cloud, start } = await openTestCloud()
+  const polish = { prompt: 'Gulls rise', generationMode: 'cloud', optimizationMode: 'polish', billingPurpose: 'video_prompt_polish' }
+  let write = () => {}
+  cloud.faults.at('poll', { kind: 'stall', until: new Promise<void>((resolve) => (write = resolve)) })
+  const stopped = ask('optimizeVideoPrompt', { ...polish, runId: 'first' })
+  await expect.poll(() => cloud.requests.at(-1)?.step).toBe('poll')
+  await ask('cancelPromptGenerationRuns', ['first'])
+  write()
+  expect(await stopped).toContain('[PROMPT_GENERATION_CANCELED]')
+  for (const [index, runId] of ['second', 'third'].entries()) {
+    expect(await start().ask('optimizeVideoPrompt', { ...polish, runId })).toMatchObject({ prompt: expect.any(String) })
+    expect(cloud.ledger.charges).toHaveLength(index + 1)
+  }
+})
+
 test('a text whose task has failed is ordered anew, whatever the service calls the failure', async () => {
   const { provider, cloud } = await openTestCloud()
   cloud.tasks.failNextTask('GENERATION_TASK_TIMEOUT', 'The writer took too long.')

@@ -17,7 +17,8 @@ export class UnansweredOrders {
     this.#folder = folder
   }
 
-  async carryOut<Result>(order: object, newKey: string, work: (key: string) => Promise<Result>): Promise<Result> {
+  /** An answer that nobody takes any more is left for the next who gives the same order. */
+  async carryOut<Result>(order: object, newKey: string, work: (key: string) => Promise<Result>, isWanted = () => true): Promise<Result> {
     const path = join(this.#folder, createHash('sha256').update(JSON.stringify(order)).digest('hex'))
     const key = (await readFile(path, 'utf8').catch(tellUnlessMissing)) || newKey
     await mkdir(this.#folder, { recursive: true, mode: 0o700 })
@@ -26,7 +27,7 @@ export class UnansweredOrders {
     const forget = () => rm(path, { force: true }).catch(tellUnlessMissing)
     try {
       const result = await work(key)
-      await forget()
+      if (isWanted()) await forget()
       return result
     } catch (error) {
       if (!mayStillArrive(error)) await forget()
