@@ -39,7 +39,7 @@ export async function prepareScriptAssetIdentitiesInWorld({ script, worldBundle,
 }
 
 /** Each takes a voice that nobody has yet. A goat that only bleats leaves the fitting one to the grandmother. */
-function listSpeakersFirst(script: GeneratedScript): GeneratedScriptAsset[] {
+export function listSpeakersFirst(script: GeneratedScript): GeneratedScriptAsset[] {
   const labels = script.shots.flatMap(({ dialogueOrNarration }) => extractDialogueSpeakerLabels(dialogueOrNarration))
   const speakers = new Set(labels.map(normalizeMentionText))
   const speaks = (asset: GeneratedScriptAsset) =>

@@ -14,7 +14,7 @@ import { createScriptAssetProvenance } from '#interface-rules/materialization/sc
 import { applyPreparedScriptAssetsToCanvas } from '#interface-rules/script-assets/apply-prepared-assets'
 import { createScriptWorldAssetData } from '#interface-rules/script-assets/canonical-snapshot'
 import { patchScriptNode } from '#interface-rules/script-assets/canvas-sync'
-import { createEntityRequest, linkPreparedAsset } from '#interface-rules/script-assets/prepare-identities'
+import { createEntityRequest, linkPreparedAsset, listSpeakersFirst } from '#interface-rules/script-assets/prepare-identities'
 import { reconcileGeneratedScriptWithWorld } from '#interface-rules/script-assets/world-reconciliation'
 import type { ScriptChange } from '#interface-rules/script-generation/dependent-nodes'
 import {
@@ -27,7 +27,7 @@ import { carryUnitPrompts, reconcileGeneratedScriptShotIdentities } from '#inter
 import { type ShotPlanIssue, validateGeneratedScriptShotPlan } from '#interface-rules/script-generation/shot-plan-check'
 import { removeSupersededAssetNodes } from '#interface-rules/script-generation/superseded-nodes'
 import type { ScriptWorldReuseScope } from '#interface-rules/script-generation/world-reuse'
-import { getAllScriptAssets, isScriptSpreadsheetImport, patchScriptAssets } from '#interface-rules/script-state/index'
+import { isScriptSpreadsheetImport, patchScriptAssets } from '#interface-rules/script-state/index'
 import { storeWorldAsset } from '../../asset-editor/materialization/store-world-asset'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -139,7 +139,7 @@ function showUngroupedScript(
 async function createMissingEntities({ windowId, run, worldBundle: first }: AnsweredScriptRun, rows: GeneratedScript) {
   let worldBundle = first
   let script = rows
-  for (const asset of getAllScriptAssets(rows)) {
+  for (const asset of listSpeakersFirst(rows)) {
     if (createScriptWorldAssetData(asset, worldBundle) || !run.read()) continue
     const source = createScriptAssetProvenance('script_asset_preparation', windowId, asset)
     const { world, entityId } = await storeWorldAsset(createEntityRequest(asset, worldBundle.world.id, source))

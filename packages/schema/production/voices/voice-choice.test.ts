@@ -71,7 +71,7 @@ test.each([
   expect(new Set(voices.map((voice) => voice?.tags.includes('mature')))).toEqual(new Set([true]))
 })
 
-test('cruel voices are left to villains', () => {
+test('cruel and furious voices are left to villains', () => {
   const worlds = Array.from({ length: 30 }, (_, position) => `world-${position}`)
   const voicesOf = (language: string, traits: string[]) =>
     worlds.map((worldId) =>
@@ -80,7 +80,7 @@ test('cruel voices are left to villains', () => {
           ?.description,
       ),
     )
-  for (const language of ['en', 'zh']) expect(voicesOf(language, ['calm'])).not.toContainEqual(expect.stringMatching('残酷|冷酷'))
+  for (const language of ['en', 'zh']) expect(voicesOf(language, ['calm'])).not.toContainEqual(expect.stringMatching('残酷|冷酷|激烈|愤怒'))
   expect(voicesOf('en', ['villain', 'authoritative'])).not.toContain('undefined')
 })
 

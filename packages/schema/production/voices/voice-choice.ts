@@ -80,11 +80,11 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   const draw = (from: readonly CatalogueVoice[]) => from[hash % from.length]
   const drawn = draw(finalists)
   // Prompts tell how a voice sounds, and a kind old man would speak "cruel, threatening, condemning".
-  if (!drawn || isWicked || !isCruel(drawn)) return drawn
-  return draw(finalists.filter((voice) => !isCruel(voice))) ?? drawn
+  if (!drawn || isWicked || !isHarsh(drawn)) return drawn
+  return draw(finalists.filter((voice) => !isHarsh(voice))) ?? drawn
 }
 
-const isCruel = ({ description }: CatalogueVoice) => /狠|残酷|冷酷|威胁/u.test(description)
+const isHarsh = ({ description }: CatalogueVoice) => /狠|残酷|冷酷|威胁|愤怒|激烈/u.test(description)
 
 function inferPreferredTags(characterText: string, ageTag?: VoiceAgeTag, direction?: VoiceDirection): Set<VoiceTag> {
   const western = direction?.language === 'en' || (direction?.language !== 'zh' && WESTERN_WORDS.test(characterText))
