@@ -48,7 +48,7 @@ const CLOSED_LIPS = {
   zh: '旁白和内心独白由画外的声音说出，画面中没有人对口型。',
   en: 'Narration and inner monologue are heard over the picture; nobody in it moves their lips to them.',
 }
-const WITHOUT_LIPS = /旁白|独白|\bnarration\b|\binner (?:monologue|narration|voice)\b|voice-?\s?over/iu
+const WITHOUT_LIPS = /旁白|独白|解说|ナレーション|\bnarrat(?:ion|or)\b|\binner (?:monologue|narration|voice)\b|voice-?\s?over/iu
 const OUT_OF_FRAME = new RegExp(`画外|画面外|off-?\\s?screen|${WITHOUT_LIPS.source}`, 'iu')
 const FIRST_PERSON = /我|\b(?:I|my|me)\b/u
 const NARRATED_LINE = new RegExp(

@@ -13,7 +13,7 @@ const characters = [
   createSampleAsset({ id: 'hobb', name: 'Mother Hobb' }),
 ]
 const scenes = [createSampleAsset({ id: 'hut', kind: 'scene', name: "Corin's hut" })]
-const props = [createSampleAsset({ id: 'basket', kind: 'prop', name: 'basket' })]
+const props = ['basket', 'white'].map((name) => createSampleAsset({ id: name, kind: 'prop', name }))
 
 function compose(prompt: string, needs: readonly string[][], plan: Partial<DirectorPlan> = {}, row: Partial<GeneratedScriptShot> = {}) {
   const rows = needs.map((requiredAssetNames, position) =>
@@ -75,6 +75,12 @@ test('who is only heard in a cut is nowhere in its picture', () => {
   const whole = `${prompt}\n[4-8s] Cut\nFrame: Corin smiles.\nSpeech: No dialogue or narration.`
   expect(compose(whole, needs, plan, heard)).not.toContain('stands by the door')
   expect(compose(whole, needs, plan)).toContain('@Mother Hobb stands by the door.')
+})
+
+test('the name of a look doesn’t tell of the thing that is worn', () => {
+  const prompt = '[0-4s] Opening\nFrame: Corin·lord waits.\nSpeech: No dialogue or narration.\n[4-8s] Cut\nFrame: Corin·lord smiles.'
+  const needs = [['Corin·lord', 'white'], ['Corin·lord']]
+  expect(compose(prompt, needs, { propContinuity: 'The white gleams.' })).toContain('waits. The @white gleams.')
 })
 
 test('what only the row itself tells of is told in its words', () => {

@@ -63,7 +63,7 @@ export function mentionWhatCutsShow(
     return certain.reduce((text, form) => mentionForm(text, form, script, personOf), block)
   })
   const pictures = looks.map(listPictureTexts).join('\n')
-  const untold = mentioned.filter((one) => one.asset.kind !== 'scene' && !isNamed(pictures, one))
+  const untold = mentioned.filter((one) => one.asset.kind !== 'scene' && !isNamed(pictures, one, script))
   const told = looks.map((block, position) => {
     const first = untold.filter((one) => shownIn.findIndex((shown) => shown.includes(one)) === position)
     const clauses = first.flatMap((one) => findPlannedClause(one, segments[position], script) ?? [])
@@ -103,8 +103,11 @@ function listPictureTexts(block: string): string[] {
   return PICTURE_FIELDS.flatMap((key) => fields[key] || [])
 }
 
-function isNamed(text: string, { asset, label }: Mentioned): boolean {
-  return findNonOverlappingAssetNames(text, [label, ...listMentionableNames(asset)]).length > 0
+/** By one of its names that isn't a part of another's: who wears "Lin·red coat" doesn't tell of the red coat. */
+function isNamed(text: string, { asset, label }: Mentioned, script: GeneratedScript): boolean {
+  const own = new Set([label, ...listMentionableNames(asset)].map(normalizeMentionText))
+  const known = getScriptAssetCandidates(script).flatMap(listMentionableNames)
+  return findNonOverlappingAssetNames(text, [label, ...known]).some((range) => own.has(normalizeMentionText(range.label)))
 }
 
 /** A cut needs also those who are only heard in it, on the telephone or telling the story. */
@@ -125,16 +128,16 @@ function findPlannedClause(
   const plan = segment?.directorPlan ?? (row && resolveGeneratedScriptShotDirectorPlan(row))
   const told = [plan?.propContinuity, plan?.blocking, plan?.composition, plan?.openingFrame].flatMap(splitClauses)
   return (
-    told.find((clause) => isNamed(clause, one)) ??
+    told.find((clause) => isNamed(clause, one, script)) ??
     findState(one, splitClauses(plan?.firstFrameState), script) ??
-    splitClauses(segment?.visualDescription).find((clause) => isNamed(clause, one))
+    splitClauses(segment?.visualDescription).find((clause) => isNamed(clause, one, script))
   )
 }
 
 /** The ledger of states names a person once, and then what that person holds and wears: "Pim frame left; brown coat on". */
-function findState(one: Mentioned, states: readonly string[], { characters }: GeneratedScript): string | undefined {
-  const position = states.findIndex((state) => isNamed(state, one))
-  const owners = states.slice(0, position + 1).flatMap((state) => characters.find(({ name }) => state.includes(name))?.name ?? [])
+function findState(one: Mentioned, states: readonly string[], script: GeneratedScript): string | undefined {
+  const position = states.findIndex((state) => isNamed(state, one, script))
+  const owners = states.slice(0, position + 1).flatMap((state) => script.characters.find(({ name }) => state.includes(name))?.name ?? [])
   const [state, owner] = [states[position], owners.at(-1)]
   if (!state || !owner) return undefined
   return state.includes(owner) ? state : `${owner}${promptLanguage(state) === 'zh' ? '：' : ': '}${state}`

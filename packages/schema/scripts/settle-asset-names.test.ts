@@ -66,6 +66,18 @@ test('who speaks in a look that the assets call otherwise goes by its name', () 
   expect(script.shots[0]?.dialogueOrNarration).toBe('沈砚·锦衣公子（冷淡）：“沈砚·锦袍？你认错人了。”')
 })
 
+test.each([
+  ['Narrator (dry): "I kept the light."', 'Amos Pell (narrator, dry): "I kept the light."'],
+  ['旁白：“我守着那盏灯。”', 'Amos Pell（旁白）：“我守着那盏灯。”'],
+  ['Narrator: "He kept the light."', 'Narrator: "He kept the light."'],
+])('who tells %s tells it as %s', (dialogueOrNarration, told) => {
+  const cast = [asset('character', 'Amos Pell', '', { aliases: ['I', 'narrator'], promotedEntityId: 'amos' }), asset('character', 'Wren')]
+  const { script } = bind('', cast, [{ ...shotOf('Wren waits.', '', 'pier', 'Wren'), dialogueOrNarration, speechMode: 'narration' }])
+  expect(script.shots[0]?.dialogueOrNarration).toBe(told)
+  const speakers = resolveScriptShotSpeakers(script, script.shots[0]!).speakingCharacters.map(({ entityId }) => entityId)
+  expect(speakers).toEqual(told === dialogueOrNarration ? [] : ['amos'])
+})
+
 test('nobody is called otherwise in words that are spoken without quotation marks', () => {
   const dialogueOrNarration = 'Old fisherman: The old fisherman? That is me.'
   const people = [asset('character', 'bearded old fisherman')]

@@ -1,4 +1,5 @@
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../production/generated-script'
+import { NARRATOR_LABELS } from '../production/voices/dialogue'
 import { findNonOverlappingAssetNames, isInsideQuotedText, normalizeMentionText } from '../prompts/asset-name-search'
 import { toText } from '../record-reading'
 import { identifyPersons, nameInScript, splitFormName } from './character-forms'
@@ -36,6 +37,10 @@ const EMPTY_WORDS = new Set(['the', 'and', 'with', 'after', 'before', 'from', 'h
  * that they mean, so that every later step finds it.
  */
 export function settleAssetNames(script: GeneratedScript, storyText: string): GeneratedScript {
+  return nameNarrator(settleUnknownNames(script, storyText))
+}
+
+function settleUnknownNames(script: GeneratedScript, storyText: string): GeneratedScript {
   const assets = getScriptAssetCandidates(script)
   const unknown = assets.length > 0 ? listUnknownAssetNames(script) : []
   if (unknown.length === 0) return script
@@ -68,20 +73,48 @@ function nameSpeakersAnew(script: GeneratedScript, names: ReadonlyMap<string, re
       .filter(({ end }) => behind?.test(text.slice(end)) ?? true)
       .sort((first, second) => second.start - first.start)
       .reduce((told, { start, end, label }) => told.slice(0, start) + anew.get(normalizeMentionText(label)) + told.slice(end), text)
-  const renameIn = <Speech extends { dialogueOrNarration?: string; speakerName?: string }>(speech: Speech): Speech => ({
+  return mapSpeech(script, (speech) => ({
     ...speech,
     ...(speech.dialogueOrNarration && { dialogueOrNarration: rename(speech.dialogueOrNarration, BEHIND_SPEAKER) }),
     ...(speech.speakerName && { speakerName: rename(speech.speakerName) }),
-  })
-  const renameInShot = (shot: GeneratedScriptShot) => ({
-    ...renameIn(shot),
-    ...(shot.timelineSegments && { timelineSegments: shot.timelineSegments.map(renameIn) }),
+  }))
+}
+
+interface Speech {
+  dialogueOrNarration?: string
+  speakerName?: string
+}
+
+function mapSpeech(script: GeneratedScript, edit: <Told extends Speech>(speech: Told) => Told): GeneratedScript {
+  const editShot = (shot: GeneratedScriptShot) => ({
+    ...edit(shot),
+    ...(shot.timelineSegments && { timelineSegments: shot.timelineSegments.map(edit) }),
   })
   return {
     ...script,
-    shots: script.shots.map(renameInShot),
-    ...(script.editorialShots && { editorialShots: script.editorialShots.map(renameInShot) }),
+    shots: script.shots.map(editShot),
+    ...(script.editorialShots && { editorialShots: script.editorialShots.map(editShot) }),
   }
+}
+
+const NARRATED = new RegExp(`^\\s*(${NARRATOR_LABELS.join('|')})\\s*(?:[(（]([^()（）]*)[)）])?\\s*([:：])(?=\\s*["“「『])`, 'iu')
+const FIRST_PERSON = /我|私|僕|俺|\b(?:I|my|me)\b/u
+
+/** Who tells a story of themselves does so in their own voice, also where a row calls them what any storyteller is called. */
+function nameNarrator(script: GeneratedScript): GeneratedScript {
+  const narrator = findScriptNarratorCharacter(script.characters)
+  const isTold = script.shots.some(({ dialogueOrNarration = '' }) => NARRATED.test(dialogueOrNarration))
+  if (!narrator || !isTold) return script
+  return mapSpeech(script, (speech) => {
+    const { dialogueOrNarration: text = '' } = speech
+    if (!FIRST_PERSON.test(text)) return speech
+    const told = text.replace(NARRATED, (_, label: string, note: string | undefined, colon: string) =>
+      colon === '：'
+        ? `${narrator.name}（${[label, note].filter(Boolean).join('，')}）：`
+        : `${narrator.name} (${[label.toLowerCase(), note].filter(Boolean).join(', ')}):`,
+    )
+    return told === text ? speech : { ...speech, dialogueOrNarration: told, ...(speech.speakerName && { speakerName: narrator.name }) }
+  })
 }
 
 /** What shots need and no asset is called. */
