@@ -3,6 +3,7 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { probeVideoFrameMetadata } from '../main/media/probe-media'
 import { decodeMedia, makeMedia } from '../main/media/test-media'
+import { dropFiles } from './drop-files'
 import { newUserDataFolder, startStudio } from './studio'
 
 const WAITING = { timeout: 60_000 }
@@ -78,11 +79,14 @@ test('clips are cut into a film, and the export shows what the preview showed', 
   choose(makeMedia('damaged.mp4'))
   await button('Upload video').click()
   await page.getByText('That file could not be added').waitFor()
-  for (const file of [makeClip('red', '1920x1080', 24), makeClip('blue', '1080x1920', 30), makeClip('lime', '1280x720', 30)]) {
+  for (const file of [makeClip('red', '1920x1080', 24), makeClip('blue', '1080x1920', 30)]) {
     choose(file)
     await button('Upload video').click()
     await button('Back from the clip').click()
   }
+  await dropFiles(page, [makeMedia('notes.txt'), makeClip('lime', '1280x720', 30)])
+  await page.getByText('notes.txt').waitFor()
+  await button('Back from the clip').click()
   choose(makeMedia('voice.wav', '-f', 'lavfi', '-i', 'sine=f=220:d=2:r=16000,tremolo=f=3:d=1,volume=6'))
   await button('Upload audio').click()
   await button('Back from the clip').click()

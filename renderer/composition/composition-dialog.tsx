@@ -14,6 +14,7 @@ import { CompositionStatusBar, formatCompositionExportBlocker } from './composit
 import { compositionDialog, compositionWorkflow } from './composition-workflow'
 import { CompositionPreviewPlayer } from './preview/composition-preview-player'
 import { CompositionSidePanel } from './side-panel/composition-side-panel'
+import { useMaterialUploads } from './side-panel/use-material-uploads'
 import { CompositionTimeline } from './timeline/composition-timeline'
 import { useTimelineCommands } from './timeline/use-timeline-commands'
 
@@ -42,10 +43,12 @@ export function CompositionDialog({ windowId }: { windowId: string }) {
     redo: () => editor.redoOnScreen(windowId),
   }
   const commands = useTimelineCommands(editing, history, (edited) => workflow.updateCompositionClips(windowId, edited))
+  const uploads = useMaterialUploads(windowId, clock, commands)
   return (
     <Dialog open onOpenChange={() => compositionDialog.set(editor, null)}>
       <FullscreenDialogContent
         aria-describedby={undefined}
+        {...uploads.dropTarget}
         onOpenAutoFocus={(event) => {
           // On a button, Space would press that instead of playing.
           event.preventDefault()
@@ -59,7 +62,7 @@ export function CompositionDialog({ windowId }: { windowId: string }) {
             canResetOrder={data.clipOrderMode === 'manual' && materials.length > 1}
           />
           <div className="grid min-h-0 grid-cols-[clamp(300px,26vw,440px)_minmax(0,1fr)] grid-rows-1">
-            <CompositionSidePanel {...editing} {...{ windowId, data, materials, commands }} title={node?.title ?? ''} />
+            <CompositionSidePanel {...editing} {...{ windowId, data, materials, commands, uploads }} title={node?.title ?? ''} />
             <div className="grid min-h-0 grid-cols-1 grid-rows-[minmax(220px,1fr)_clamp(300px,40vh,460px)]">
               <CompositionPreviewPlayer clips={clips} clock={clock} {...size} />
               <CompositionTimeline {...editing} commands={commands} fps={getCompositionExportPreset(data.exportPresetId).fps} />

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react'
-import { type CompositionClip, type CompositionMediaKind, getClipStart } from '#schema/canvas/composition/composition-clip'
+import { type CompositionClip, getClipStart } from '#schema/canvas/composition/composition-clip'
 import { type CompositionData, readExportHistory } from '#schema/canvas/composition/composition-record'
 import { isTransitionEligible } from '#schema/canvas/composition/main-track'
 import { editClip } from '#timeline/timeline-edits'
@@ -9,8 +9,9 @@ import { compositionWorkflow } from '../composition-workflow'
 import type { ClipEditing, TimelineCommands } from '../timeline/use-timeline-commands'
 import { CompositionClipInspector } from './composition-clip-inspector'
 import { CompositionExportHistory } from './composition-export-history'
-import { createClipOfMaterial, listMaterials, uploadMaterial } from './material-clips'
+import { listMaterials } from './material-clips'
 import { MaterialLibrary } from './material-library'
+import type { MaterialUploads } from './use-material-uploads'
 
 interface CompositionSidePanelProps extends ClipEditing {
   windowId: string
@@ -19,6 +20,7 @@ interface CompositionSidePanelProps extends ClipEditing {
   /** Of the connected videos. */
   materials: readonly CompositionClip[]
   commands: TimelineCommands
+  uploads: MaterialUploads
 }
 
 /** The materials or the exports; while a clip is selected, its inspector. */
@@ -31,34 +33,14 @@ export function CompositionSidePanel({
   selected,
   clock,
   commands,
+  uploads,
   onSelect,
 }: CompositionSidePanelProps) {
   const editor = useCanvasEditor()
   const workflow = compositionWorkflow(editor)
   const [showsExports, setShowsExports] = useState(false)
   const [layout, setLayout] = useState<LibraryViewMode>('cards')
-  const [upload, setUpload] = useState<CompositionMediaKind | 'failed'>()
   const materials = useMemo(() => listMaterials(connected, clips), [connected, clips])
-
-  /** To the clips as they are at this moment: an upload takes its time. */
-  function append(material: CompositionClip) {
-    const current = workflow.readClips(windowId)
-    const clip = createClipOfMaterial(material, current)
-    if (!editor.isOpen() || !commands.commit([...current, clip], clip.id)) return
-    // The clock has yet to learn how long the film is now; the old end of a track lies within the old film.
-    clock.seek(getClipStart(clip))
-  }
-
-  function handleUpload(kind: CompositionMediaKind) {
-    setUpload(kind)
-    uploadMaterial(kind).then(
-      (material) => {
-        if (material) append(material)
-        setUpload(undefined)
-      },
-      () => setUpload('failed'),
-    )
-  }
 
   function handleMaterialSelect(material: CompositionClip) {
     const clip = clips.find(({ blobHash }) => blobHash === material.blobHash)
@@ -91,14 +73,15 @@ export function CompositionSidePanel({
         />
       ) : (
         <MaterialLibrary
-          {...{ materials, layout, upload }}
+          {...{ materials, layout }}
+          upload={uploads.state}
           onLayoutChange={setLayout}
           onShowExports={() => setShowsExports(true)}
-          onUpload={handleUpload}
+          onUpload={uploads.choose}
           onSelect={handleMaterialSelect}
           onAdd={(material) => {
             clock.pause()
-            append(material)
+            uploads.append(material)
           }}
         />
       )}

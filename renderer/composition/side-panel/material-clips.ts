@@ -12,7 +12,7 @@ import { createId } from '#schema/canvas/create-id'
 import { getClosestImportedMediaAspectRatioId } from '#schema/generation/media-aspect-ratios'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import { releaseMediaElement, waitForEvent } from '#timeline/capture-clip-media'
-import { importStoredAssetFile } from '../../library/asset-files/stored-asset-files'
+import { importStoredAssetFile, storeAssetFiles } from '../../library/asset-files/stored-asset-files'
 import { clipUrl } from '../clip-url'
 
 const EXTENSIONS = { video: ['mp4', 'mov', 'm4v', 'webm'], audio: ['mp3', 'wav', 'm4a', 'aac', 'flac', 'ogg'] }
@@ -42,7 +42,23 @@ export function createClipOfMaterial(
 /** Lets the user choose a file, and stores it. Nothing when the user cancels. */
 export async function uploadMaterial(kind: CompositionMediaKind): Promise<CompositionClip | undefined> {
   const asset = await importStoredAssetFile({ kind, extensions: EXTENSIONS[kind] })
-  if (!asset) return undefined
+  return asset ? describeMaterial(kind, asset) : undefined
+}
+
+/** By its name, as in the dialog in which files are chosen. */
+export function readMaterialKind({ name }: File): CompositionMediaKind | undefined {
+  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase()
+  return (['video', 'audio'] as const).find((kind) => EXTENSIONS[kind].includes(extension))
+}
+
+/** Stores a file that the user has dropped. */
+export async function importMaterial(kind: CompositionMediaKind, file: File): Promise<CompositionClip> {
+  const { assets, failed } = await storeAssetFiles([file], { kind, extensions: EXTENSIONS[kind] })
+  if (!assets[0]) throw new Error(failed[0]?.message)
+  return describeMaterial(kind, assets[0])
+}
+
+async function describeMaterial(kind: CompositionMediaKind, asset: StoredAsset): Promise<CompositionClip> {
   const { blobHash, fileName: label } = asset
   // The export takes recordings without a length, and formats, that the browser can't measure.
   const { durationSeconds, width, height }: Measures = await measureMedia(kind, blobHash).catch((error: unknown) => {

@@ -27,6 +27,11 @@ export async function importStoredAssetFiles(
   if (files.length === 0) return null
   const fault = findFault(files)
   if (fault) throw new Error(fault)
+  return storeAssetFiles(files, input)
+}
+
+/** Stores files that the user has chosen or dropped. */
+export function storeAssetFiles(files: File[], input: AssetImport): Promise<ImportedAssets> {
   const store = localStore()
   return store ? importFromPaths(store, files, input) : importFromBrowser(files, input)
 }
