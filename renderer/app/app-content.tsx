@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useI18n } from '../foundation/texts/i18n'
 import { useAuth } from '../library/account/account-context'
 import { syncAnalyticsIdentity } from '../library/analytics/analytics'
-import '../library/appear-late.css'
+import { AppearLate } from '../library/appear-late'
 import { useInterfaceParts } from '../library/interface-parts'
 import { ANONYMOUS, carryWorkspaceView } from './navigation/active-workspace-view'
 import { WorkspaceApp } from './navigation/workspace-app'
@@ -29,9 +29,11 @@ export function AppContent() {
   if (status === 'bootstrapping') {
     return (
       <main className="grid h-full place-content-center">
-        <p role="status" className="appear-late text-fg-secondary">
-          {t('auth.checking')}
-        </p>
+        <AppearLate>
+          <p role="status" className="appear-late text-fg-secondary">
+            {t('auth.checking')}
+          </p>
+        </AppearLate>
       </main>
     )
   }

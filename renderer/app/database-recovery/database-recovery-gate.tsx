@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
-import '../../library/appear-late.css'
+import { AppearLate } from '../../library/appear-late'
 import { DatabaseRecoveryScreen } from './database-recovery-screen'
 import { useDatabaseRecovery } from './use-database-recovery'
 
@@ -20,9 +20,11 @@ export function DatabaseRecoveryGate({ children }: { children: ReactNode }) {
           <Button onClick={recovery.checkAgain}>{t('databaseRecovery.actions.checkAgain')}</Button>
         </>
       ) : (
-        <p role="status" className="appear-late text-fg-secondary">
-          {t('databaseRecovery.checking')}
-        </p>
+        <AppearLate>
+          <p role="status" className="appear-late text-fg-secondary">
+            {t('databaseRecovery.checking')}
+          </p>
+        </AppearLate>
       )}
     </main>
   )

@@ -96,10 +96,11 @@ export function ProjectHome(props: ProjectHomeProps) {
 
   const [surface, setSurface] = useState<HTMLElement | null>(null)
   const itemRects = useRef<(() => readonly MarqueeItemRect[]) | null>(null)
-  // Each list begins at its top, however far the last one was scrolled.
+  // Each list begins at its top, however far the last one was scrolled. The first one is there, and asking would lay out the page.
+  const scrolledSection = useRef(section)
   useLayoutEffect(() => {
-    // Its answer, a promise, is no clean-up.
-    surface?.scrollTo(0, 0)
+    if (scrolledSection.current !== section) surface?.scrollTo(0, 0)
+    scrolledSection.current = section
   }, [surface, section])
 
   function openSelectedOnEnter(event: KeyboardEvent) {

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
-import '../../library/appear-late.css'
+import { AppearLate } from '../../library/appear-late'
 import { RecycleBinIcon } from './recycle-bin-icon'
 import { NO_RECYCLE_BIN } from './recycle-bin-queries'
 import type { RecycleBin } from './use-recycle-bin'
@@ -12,9 +12,11 @@ export function RecycleBinListState({ list }: { list: RecycleBin['list'] }) {
   if (list.isPending) {
     return (
       <Centred>
-        <p role="status" className="appear-late text-fg-secondary">
-          {t('recycleBin.loading')}
-        </p>
+        <AppearLate>
+          <p role="status" className="appear-late text-fg-secondary">
+            {t('recycleBin.loading')}
+          </p>
+        </AppearLate>
       </Centred>
     )
   }

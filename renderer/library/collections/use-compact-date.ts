@@ -1,12 +1,18 @@
-import { useMemo } from 'react'
 import { useI18n } from '../../foundation/texts/i18n'
-import { toIntlLocale } from '../../foundation/texts/locale'
-
-const COMPACT = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
+import type { Locale } from '../../foundation/texts/text-tree'
 
 /** Writes a time as cards and rows show it; nothing for one that can't be read. */
 export function useCompactDate(): (time: string) => string {
   const { locale } = useI18n()
-  const dates = useMemo(() => new Intl.DateTimeFormat(toIntlLocale(locale), COMPACT), [locale])
-  return (time) => (Number.isNaN(Date.parse(time)) ? '' : dates.format(new Date(time)))
+  return (time) => formatCompactDate(new Date(time), locale)
+}
+
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+
+/** Put together by hand: the browser needs as long for its first formatter of dates as for the rest of the home page. */
+export function formatCompactDate(date: Date, locale: Locale): string {
+  if (Number.isNaN(date.getTime())) return ''
+  const [month, day] = [date.getMonth(), date.getDate()]
+  const [hour, minute] = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0'))
+  return `${locale === 'en' ? `${MONTHS[month]} ${day},` : `${month + 1}月${day}日`} ${hour}:${minute}`
 }
