@@ -15,6 +15,7 @@ import { cloudAddressSetting } from './platform/build-settings'
 import type { NativeDialogs } from './platform/dialogs'
 import { NetworkSessions } from './platform/network'
 import type { InterfaceServer } from './platform/page-server/interface-server'
+import { CLOUD_PATH } from './platform/page-server/own-addresses'
 import { SecureStrings, SystemKeychain } from './platform/secure-strings'
 import { openExternal, openPath, showItemInFolder, trashItem } from './platform/system-links'
 import { removeAbandonedFolders } from './platform/temporary-folder'
@@ -24,7 +25,7 @@ import { parseNovelDocument } from './scripts'
 import { agentServices } from './shell/agent-services'
 import { startAssistant } from './shell/assistant-service'
 import { canvasWebpCopies } from './shell/canvas-webp-copies'
-import { CLOUD_PATH, passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
+import { passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
 import { createRecoveryDevelopmentUserDataDirectory } from './shell/development-folders'
 import { restartDevelopmentDesktop } from './shell/development-restart'
 import { DiagnosticLogService, diagnosticsRequests } from './shell/diagnostics'
@@ -74,7 +75,7 @@ export async function startStudio(platform: Platform): Promise<void> {
   const { rootFolder, info, life, logs, dialogs, server, bridge, windows, window, saveHandshake, saveLastEdits } = platform
   const network = new NetworkSessions()
   const proxy = new NetworkProxy({ sessions: network, userDataFolder: info.userDataFolder })
-  server.serve(`${CLOUD_PATH}/`, passCloudRequests({ address: cloudAddressSetting(process.env), fetch: network.default.fetch }))
+  server.serve(CLOUD_PATH, passCloudRequests({ address: cloudAddressSetting(process.env), fetch: network.default.fetch }))
   const providerNetwork = createProviderNetwork(network.default, proxy)
   const secureStrings = new SecureStrings(new SystemKeychain(info.name))
   const productionGuide = new ProductionGuide(join(import.meta.dirname, 'agent-skill/guide.json'))

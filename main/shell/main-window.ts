@@ -116,8 +116,10 @@ export class MainWindow {
   }
 
   async #create(): Promise<AppWindow> {
-    const { bridge, windows } = this.#deps
-    const window = await bridge.openWindow((pageScript) => windows.open({ ...LOOK, pageScript }))
+    const { bridge, windows, interfaceUrl } = this.#deps
+    // Where the data is ready first, the window begins with the interface.
+    const firstPage = () => (this.#state === 'ready' || this.#state === 'database-recovery' ? interfaceUrl : undefined)
+    const window = await bridge.openWindow((pageScript) => windows.open({ ...LOOK, pageScript, firstPage }))
     this.#installDiagnostics(window)
     this.#window = window
     window.on('closed', () => {

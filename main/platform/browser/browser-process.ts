@@ -26,12 +26,17 @@ export interface EmptyWindow {
   height: number
   title: string
   backgroundColor: string
+  /** The address that the window goes on to before it shows anything, if there is one by then. */
+  goesOnTo?: Promise<string | undefined>
 }
 
 export interface BrowserProcessOptions extends BrowserSwitches {
   program: string
-  /** Gives the document an address that a new window can load at once. Without it the document itself is the address. */
-  addressOfEmptyPage?: (html: string) => string
+  /**
+   * Gives the document an address that a new window can load at once, and that ends with the key. Without it the document itself
+   * is the address.
+   */
+  addressOfEmptyPage?: (html: string, key: string, goesOnTo?: Promise<string | undefined>) => string
   /** The browser is on its way. Its first window takes much longer. */
   onStart?: () => void
   onUnaskedPage: (page: UnaskedPage) => void
@@ -157,7 +162,7 @@ export class BrowserProcess {
 
   #attached({ sessionId, targetInfo }: { sessionId: string; targetInfo: { targetId: string; url: string; openerId?: string } }) {
     const page = { targetId: targetInfo.targetId, session: this.connection.session(sessionId) }
-    const key = targetInfo.url.slice(targetInfo.url.indexOf('#') + 1)
+    const key = targetInfo.url.replace(/^.*[?#]/s, '')
     const expected = this.#expectedPages.get(key)
     this.#expectedPages.delete(key)
     if (expected) expected(page)
@@ -165,10 +170,10 @@ export class BrowserProcess {
   }
 }
 
-/** Its key tells the new window's page from others. It stands after "#", which the browser leaves out where it keeps a window's place. */
-function emptyPage({ title, backgroundColor }: EmptyWindow, { addressOfEmptyPage = dataAddress }: BrowserProcessOptions) {
+/** Its key tells the new window's page from others. The browser leaves it out where it keeps a window's place. */
+function emptyPage({ title, backgroundColor, goesOnTo }: EmptyWindow, { addressOfEmptyPage = dataAddress }: BrowserProcessOptions) {
   const key = randomUUID()
-  return { key, url: `${addressOfEmptyPage(`<title>${title}</title><body bgcolor="${backgroundColor}">`)}#${key}` }
+  return { key, url: addressOfEmptyPage(`<title>${title}</title><body bgcolor="${backgroundColor}">`, key, goesOnTo) }
 }
 
-const dataAddress = (html: string) => `data:text/html,${encodeURIComponent(html)}`
+const dataAddress = (html: string, key: string) => `data:text/html,${encodeURIComponent(html)}#${key}`

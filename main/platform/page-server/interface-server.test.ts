@@ -77,11 +77,18 @@ test('only requests that carry the key of a window reach the media', async () =>
   expect((await ask(server.detour(`${INTERFACE_ORIGIN}/`, 'pages')!.url, {})).status).toBe(403)
 })
 
-test('the page that windows begin with is there before they have a key, under its own name alone', async () => {
-  const { pathname } = new URL(server.keepEmptyPage('<title>Empty</title>'))
-  const url = `http://127.0.0.1:${server.port}${pathname}`
-  expect(await ask(url, { host: 'tovan.localhost' })).toEqual({ status: 200, text: '<title>Empty</title>' })
-  expect(await ask(url, { host: `rebound.example:${server.port}` })).toEqual({ status: 403, text: '' })
+test('the program’s own files are there before a window has its key, under their own name alone', async () => {
+  const { pathname } = new URL(server.keepEmptyPage('<title>Empty</title>', 'w0'))
+  const [empty, interfacePage, failure] = [pathname, '/', new URL(server.keepHtml('w1', 'Could not open /home/ann')).pathname].map(
+    (path) => `http://127.0.0.1:${server.port}${path}`,
+  )
+  const own = { host: 'tovan.localhost' }
+  expect(await ask(empty!, own)).toEqual({ status: 200, text: '<title>Empty</title>' })
+  expect(await ask(interfacePage!, own)).toMatchObject({ status: 200 })
+  expect(await ask(failure!, own)).toEqual({ status: 403, text: '' })
+  for (const url of [empty!, interfacePage!]) {
+    expect(await ask(url, { host: `rebound.example:${server.port}` })).toEqual({ status: 403, text: '' })
+  }
 })
 
 test('only the interface, with the key of the socket, opens a socket', async () => {

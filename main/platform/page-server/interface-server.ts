@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type Detour, NO_WINDOWS, type OwnAddresses } from '../windows/page-rules'
-import { ASSET_PATH, CODE_PATH, INTERFACE_ORIGIN, OWN_PATTERNS, ownPath, ownUrl } from './own-addresses'
+import { ASSET_PATH, type CLOUD_PATH, CODE_PATH, INTERFACE_ORIGIN, KEYED_PATTERNS, ownPath, ownUrl } from './own-addresses'
 import type { PageHandler, PageResponse } from './page-handler'
 import { type AcceptUpgrade, type PageServer, refuseUpgrade } from './page-server'
 
@@ -13,14 +13,16 @@ const EMPTY_PAGE_PATH = '/window/empty.html'
 const { host: INTERFACE_HOST } = new URL(INTERFACE_ORIGIN)
 
 /**
- * Serves the interface's page, the stored media and the script bridge on a port of this machine. Windows send their requests
- * here with a key that no page ever sees, so that no other program and no web site gets an answer.
+ * Serves the interface's page, the stored media and the script bridge on a port of this machine. Windows ask for all that belongs
+ * to the user with a key that no page ever sees, so that no other program and no web site gets an answer. The program's own files
+ * are no secret: a browser that knows the interface's host gets them without.
  */
 export class InterfaceServer implements PageServer, OwnAddresses {
-  readonly patterns = OWN_PATTERNS
+  readonly patterns = KEYED_PATTERNS
   readonly #server = createServer((request, response) => void this.#answer(request, response))
   readonly #keys = { everything: newKey(), pages: newKey(), socket: newKey() }
   readonly #html = new Map<string, Buffer>()
+  readonly #firstPages = new Map<string, Promise<string | undefined>>()
   readonly #upgrades = new Map<string, AcceptUpgrade>()
   readonly #services: { prefix: string; handler: PageHandler }[] = []
   readonly #pages: PageHandler
@@ -53,7 +55,7 @@ export class InterfaceServer implements PageServer, OwnAddresses {
   }
 
   /** Answers for the paths of the interface's origin that begin with `prefix`. */
-  serve(prefix: string, handler: PageHandler) {
+  serve(prefix: typeof ASSET_PATH | typeof CLOUD_PATH, handler: PageHandler) {
     this.#services.push({ prefix, handler })
   }
 
@@ -77,8 +79,10 @@ export class InterfaceServer implements PageServer, OwnAddresses {
     return `MAP ${INTERFACE_HOST}:80 127.0.0.1:${this.port}`
   }
 
-  keepEmptyPage(html: string) {
-    return this.#keep(EMPTY_PAGE_PATH, html)
+  keepEmptyPage(html: string, name: string, firstPage?: Promise<string | undefined>) {
+    if (firstPage) this.#firstPages.set(name, firstPage)
+    // The browser leaves out what stands after "?" where it keeps a window's place.
+    return `${this.#keep(EMPTY_PAGE_PATH, html)}?${name}`
   }
 
   keepHtml(windowId: string, html: string) {
@@ -117,18 +121,23 @@ export class InterfaceServer implements PageServer, OwnAddresses {
   async #answer(request: IncomingMessage, response: ServerResponse) {
     const { [KEY_HEADER]: key, ...headers } = request.headers
     const path = request.url!
+    const [file = '', query = ''] = path.split('?')
     const service = this.#services.find(({ prefix }) => path.startsWith(prefix))
-    const isOpen = path === EMPTY_PAGE_PATH
+    const isOpen = headers.host === INTERFACE_HOST && !service && (file === EMPTY_PAGE_PATH || !this.#html.has(file))
     const allowed = isOpen || isKey(key, this.#keys.everything) || (!service && isKey(key, this.#keys.pages))
     // Stored media and the cloud's answers have the interface's origin, but are none of its scripts.
     const wouldRun = service && /script|worker|worklet/.test(String(headers['sec-fetch-dest']))
-    const isAddressed = this.#isAddressed(headers.host) || (headers.host === INTERFACE_HOST && (isOpen || path.startsWith(CODE_PATH)))
-    if (!allowed || wouldRun || !isAddressed) {
+    if (!allowed || wouldRun || !(isOpen || this.#isAddressed(headers.host))) {
       response.writeHead(403).end()
       return
     }
+    const firstPage = file === EMPTY_PAGE_PATH && (await this.#firstPages.get(query))
+    if (firstPage) {
+      response.writeHead(302, { Location: firstPage }).end()
+      return
+    }
     try {
-      const handler = service?.handler ?? this.#pageHandler(path)
+      const handler = service?.handler ?? this.#pageHandler(file)
       const answer = await handler({ url: ownUrl(path), method: request.method!, headers, body: request })
       response.writeHead(answer.status, service ? answer.headers : withoutWindows(answer.headers))
       const body = answer.body instanceof Readable ? answer.body : Readable.from(answer.body ? [answer.body] : [])

@@ -8,12 +8,16 @@ export const INTERFACE_ORIGIN = 'http://tovan.localhost'
  */
 export const ASSET_PATH = '/tovan-asset/'
 
+/** What the interface asks of the cloud service goes through these paths of its own origin. */
+export const CLOUD_PATH = '/cloud/'
+
 const ASSET_SCHEMES = /^tovan(-asset)?:\/\//
 
 /** The interface's scripts, styles and fonts. Their names tell what is in them, so one that has been read never changes. */
 export const CODE_PATH = '/assets/'
 
-export const OWN_PATTERNS = [`${INTERFACE_ORIGIN}/*`, 'tovan://*', 'tovan-asset://*']
+/** Only for what a service answers does a window need its key: without the detour, the browser takes code straight from its cache. */
+export const KEYED_PATTERNS = ['tovan://*', 'tovan-asset://*', ...[ASSET_PATH, CLOUD_PATH].map((path) => `${INTERFACE_ORIGIN}${path}*`)]
 
 /** Where one of the program's own addresses lies under the interface's origin. Undefined for all others. */
 export function ownPath(url: string): string | undefined {

@@ -8,6 +8,11 @@ export interface AppWindowOptions {
   backgroundColor: string
   /** Runs before the page's own scripts in every document of the window. */
   pageScript?: string
+  /**
+   * Asked once the window can show a page: the address of the interface's page that it begins with, or undefined for an empty one.
+   * `loadUrl` with the same address then waits for that page. No load is as quick.
+   */
+  firstPage?: () => string | undefined
   /** Closes together with this window. */
   parent?: AppWindow
   /** The parent takes no input while this window is open. */

@@ -77,7 +77,7 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
     const asked = once(slow, 'request')
     const own = new InterfaceServer(async () => ({ status: 404, headers: {} }))
     await own.start()
-    own.keepEmptyPage = () => `http://127.0.0.1:${(slow.address() as AddressInfo).port}/`
+    own.keepEmptyPage = (_, name) => `http://127.0.0.1:${(slow.address() as AddressInfo).port}/?${name}`
     const windows = new AppWindows({ profileFolder: join(folder, 'slow'), own, hidden: true })
     studios.push(windows)
     const window = await windows.open(LOOK)
@@ -88,6 +88,22 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
     expect(await window.evaluate('document.title')).toBe('Starting')
     slow.close()
     await own.close()
+  })
+
+  test('a window that begins with a page of the interface loads it once, with the page script, and can reload it', async () => {
+    const pageScript = 'window.bridge = document.readyState'
+    const window = await shared.open({ ...LOOK, pageScript, firstPage: () => HOME })
+    const pages: string[] = []
+    window.on('navigated', ({ url }) => pages.push(url))
+    await window.loadUrl(HOME)
+    expect(await window.evaluate('[document.title, bridge, history.length]')).toEqual(['Page', 'loading', 1])
+    await window.reload()
+    expect(pages).toEqual([HOME, HOME])
+
+    const unlucky = await shared.open({ ...LOOK, firstPage: () => `${HOME}missing.html` })
+    await expect(unlucky.loadUrl(`${HOME}missing.html`)).rejects.toMatchObject({ code: 'load' })
+    const undecided = await shared.open({ ...LOOK, firstPage: () => undefined })
+    await vi.waitFor(async () => expect(await undecided.evaluate('document.title')).toBe('Start'), 10_000)
   })
 
   test('a page that hangs is reported, and can be loaded anew', async () => {

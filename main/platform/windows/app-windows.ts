@@ -66,7 +66,7 @@ export class AppWindows {
       profileFolder,
       switches: [...switches, `--host-resolver-rules=${own.resolverRule}`, `--disk-cache-size=${CACHE_SIZE}`],
       dark: true,
-      addressOfEmptyPage: (html) => own.keepEmptyPage(html),
+      addressOfEmptyPage: (...page) => own.keepEmptyPage(...page),
       onStart: () => this.#events.emit('starting'),
       onExit: (lost) => lost && this.#events.emit('lost'),
       onForeignAddress: (url) => {

@@ -58,6 +58,7 @@ export class BrowserWindow implements AppWindow {
   readonly #stopPulse: () => void
   #url = 'about:blank'
   #wantedUrl = this.#url
+  #firstPage: { url: string; loaded: Promise<void> } | undefined
   #loadError = 'ERR_FAILED'
   #shown = false
   #pageGone = false
@@ -108,7 +109,17 @@ export class BrowserWindow implements AppWindow {
     return result.value
   }
 
+  /** The window is on its way to its first page. */
+  expect(url: string) {
+    const loaded = this.#untilLoaded()
+    loaded.catch(() => {})
+    this.#firstPage = { url, loaded }
+  }
+
   async loadUrl(url: string) {
+    const first = this.#firstPage
+    this.#firstPage = undefined
+    if (first?.url === url) return first.loaded
     const { loaderId, errorText } = await this.page.send<{ loaderId?: string; errorText?: string }>('Page.navigate', { url })
     if (errorText) {
       const errorCode = errorText.replace('net::', '')
@@ -260,7 +271,8 @@ export class BrowserWindow implements AppWindow {
     this.emit('navigated', { url: this.#url })
   }
 
-  #untilLoaded(loaderId: string): Promise<void> {
+  /** Without a loader it is the next page that is waited for. */
+  #untilLoaded(loaderId?: string): Promise<void> {
     return new Promise((resolve, reject) => {
       const settle = (error?: BrowserError) => {
         for (const stop of stops) stop()
@@ -273,7 +285,10 @@ export class BrowserWindow implements AppWindow {
           if (event.name === 'load' && event.loaderId === loaderId) settle()
         }),
         this.page.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => {
-          if (!frame.parentId && frame.loaderId !== loaderId) fail('another one took its place')
+          if (frame.parentId) return
+          loaderId ??= frame.loaderId
+          if (frame.loaderId !== loaderId) fail('another one took its place')
+          else if (frame.unreachableUrl) fail(this.#loadError)
         }),
         this.on('page-gone', ({ reason }) => fail(`its process ended (${reason})`)),
         this.on('closed', () => fail('the window was closed')),

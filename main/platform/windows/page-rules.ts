@@ -26,6 +26,7 @@ export interface Detour {
 
 /** Where the program's own addresses lead. */
 export interface OwnAddresses {
+  /** The addresses that can only be reached by a detour. */
   readonly patterns: string[]
   /** Tells a browser where the interface's own host is. */
   readonly resolverRule: string
@@ -33,9 +34,10 @@ export interface OwnAddresses {
   detour(url: string, access: 'everything' | 'pages'): Detour | undefined
   /**
    * Keeps the document that new windows begin with, and returns the address. The next page of this origin finds a process that
-   * is up. Anybody can read it: the browser asks for it before a window has its key.
+   * is up. Anybody can read it: the browser asks for it before a window has its key. The address ends with the name of the
+   * window, which waits for `firstPage` and goes on to that address when there is one.
    */
-  keepEmptyPage(html: string): string
+  keepEmptyPage(html: string, name: string, firstPage?: Promise<string | undefined>): string
   /** Keeps a document for a window, in place of its last one, and returns the address. */
   keepHtml(windowId: string, html: string): string
 }

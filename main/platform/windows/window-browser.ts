@@ -1,4 +1,10 @@
-import { type BrowserPage, BrowserProcess, type BrowserProcessOptions, type UnaskedPage } from '../browser/browser-process'
+import {
+  type BrowserPage,
+  BrowserProcess,
+  type BrowserProcessOptions,
+  type EmptyWindow,
+  type UnaskedPage,
+} from '../browser/browser-process'
 import type { AppWindowOptions } from './app-window'
 import { BrowserWindow } from './browser-window'
 import { joinToParent } from './child-window'
@@ -25,10 +31,17 @@ export class WindowBrowser {
   /** One at a time: the first window starts the browser that the next one opens in. */
   open(options: AppWindowOptions): Promise<BrowserWindow> {
     const opened = this.#opening.then(async () => {
-      const page = (await this.#openInRunning(options)) ?? (await this.#start(options))
+      let goOn: (address: string | undefined) => void = () => {}
+      const goesOnTo = options.firstPage && new Promise<string | undefined>((resolve) => (goOn = resolve))
+      const look = { ...options, goesOnTo }
+      const page = (await this.#openInRunning(look)) ?? (await this.#start(look))
       const { connection: browser, processId } = this.#process!
       const window = this.#add(new BrowserWindow({ page, browser, processId, look: options, rules: this.#options.rules }))
       await window.ready
+      const firstPage = options.firstPage?.()
+      if (firstPage) window.expect(firstPage)
+      // The caller has the window first, and can answer its page.
+      setImmediate(goOn, firstPage)
       return window
     })
     this.#opening = opened.catch(() => {})
@@ -40,19 +53,19 @@ export class WindowBrowser {
     await this.#process?.close()
   }
 
-  async #openInRunning(options: AppWindowOptions): Promise<BrowserPage | undefined> {
+  async #openInRunning(look: EmptyWindow): Promise<BrowserPage | undefined> {
     if (this.#windows.size === 0) return undefined
-    return this.#process?.openPage(options).catch((error) => {
+    return this.#process?.openPage(look).catch((error) => {
       if (error.code !== 'gone') throw error
       return undefined
     })
   }
 
-  async #start(options: AppWindowOptions): Promise<BrowserPage> {
+  async #start(look: EmptyWindow): Promise<BrowserPage> {
     await this.#process?.close()
     const { browser, page } = await BrowserProcess.start(
       { ...this.#options, onUnaskedPage: (unasked) => this.#judge(unasked), onExit: (lost) => this.#end(lost) },
-      options,
+      look,
     )
     this.#process = browser
     const { permissions, mayDownload } = this.#options.rules

@@ -1,9 +1,7 @@
 import { failureMessage } from '#schema/generation/technical-message'
 import { readCloudAddress } from '../../cloud/cloud-config'
+import { CLOUD_PATH } from '../../platform/page-server/own-addresses'
 import type { PageHandler, PageResponse } from '../../platform/page-server/page-handler'
-
-/** The paths of the interface's origin that begin like this lead to the cloud service. */
-export const CLOUD_PATH = '/cloud'
 
 /** What the interface may ask without an account, and the parameters that go along. */
 const ALLOWED: Readonly<Record<string, string[]>> = {
@@ -28,7 +26,7 @@ export function passCloudRequests({ address, fetch }: Options): PageHandler {
   const service = readCloudAddress(address)
   return async ({ url, method }) => {
     const { pathname, searchParams } = new URL(url)
-    const path = pathname.slice(CLOUD_PATH.length)
+    const path = pathname.slice(CLOUD_PATH.length - 1)
     const parameters = Object.hasOwn(ALLOWED, path) ? ALLOWED[path] : undefined
     if (!parameters || method !== 'GET') return answer(404, failure('NOT_FOUND', 'There is no such cloud request.'))
     if (!service) return answer(404, failure('CLOUD_NOT_CONFIGURED', 'This program knows no cloud service.'))
