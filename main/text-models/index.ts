@@ -1,5 +1,6 @@
 export { textTokenLimitParam } from './client/transports'
 export { UnfinishedOrders } from './client/unfinished-orders'
 export { readSpreadsheetColumnMapping } from './column-mapping'
+export { STORYBOARD_LANGUAGE_RULE } from './storyboard/script-prompt'
 export { GeminiNovelAssetProvider } from './gemini-novel-asset-provider'
 export { lowerTokenBudget } from './client/model-terms'

@@ -18,7 +18,8 @@ const CUT = { type: 'cut' }
 /** One shot for each beat of the story in the prompt, or as many as the prompt demands. */
 export function answerScript(prompt: string) {
   const source = readBetween(prompt, 'Referenced source text:\n', '\n\nGeneration requirements:')
-  const text = source === '(none)' ? readBetween(prompt, 'User instruction:\n', '\n\nReferenced source text:') : source
+  const idea = readBetween(prompt, 'User instruction:\n', '\n\nReferenced source text:').replace(/^Required output language:.*$/mu, '')
+  const text = source === '(none)' ? idea : source
   const rows = readBlocks(text, 'SOURCE_UNIT').map(({ fields }) => `${fields.visualDescription} ${fields.dialogueOrNarration ?? ''}`)
   const story = readStory(rows.length > 0 ? rows.join('\n') : text)
   const asked = /Required output language: (English|Japanese)/u.exec(prompt)?.[1]

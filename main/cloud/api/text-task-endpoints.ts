@@ -1,5 +1,6 @@
 import type { ScriptGenerationRequest, VideoPromptBillingBatch, VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
 import type { JsonRecord } from '#schema/record-reading'
+import { STORYBOARD_LANGUAGE_RULE } from '../../text-models'
 import { apiPath, type CloudGenerationClient } from './cloud-generation-client'
 import { CloudGenerationError, hasStatus } from './cloud-generation-error'
 import { prepareTask, readAnsweredTask, taskPlace } from './task-endpoints'
@@ -86,10 +87,12 @@ export async function refundUnusedVideoPromptBatch(client: CloudGenerationClient
 }
 
 function scriptTaskInput(request: ScriptGenerationRequest & Payer): JsonRecord {
-  const { responseMode } = request
+  const { responseMode, readerLanguage } = request
+  // The service's locales are Chinese and English.
+  const language = readerLanguage && STORYBOARD_LANGUAGE_RULE[readerLanguage]
   return {
     model_id: request.modelId,
-    prompt: request.prompt,
+    prompt: [request.prompt, language].filter(Boolean).join('\n\n'),
     source_text: request.sourceText ?? '',
     locale: request.locale ?? 'zh',
     shot_planning_mode: request.shotPlanningMode,

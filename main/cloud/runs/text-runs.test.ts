@@ -13,6 +13,12 @@ test('a script whose answer was lost is paid once, and can be fetched again by i
   expect(cloud.ledger.charges).toHaveLength(1)
 })
 
+test('who reads Japanese gets a Japanese storyboard of an English story, too', async () => {
+  const { provider } = await openTestCloud()
+  const { script } = await provider.generateScript({ prompt: '', sourceText: STORY, locale: 'en', readerLanguage: 'ja' })
+  expect(script.shots[0]?.lightingMood).toMatch(/[\u3040-\u30ff]/u)
+})
+
 test('a text that could not be followed to its end is fetched by the next order of the same, also after a restart', async () => {
   const { provider, cloud, start } = await openTestCloud()
   const grouping = { prompt: 'Group the shots', sourceText: STORY, locale: 'en', windowId: 'script' } as const

@@ -33,7 +33,7 @@ const PRODUCTION_RULES = [
 const CAMERA_STYLE =
   "The World's cameraStyle tells how camera and action move in this film. Let each shot's own camera and action fields follow it: the clips are made without it."
 
-const LANGUAGE_RULE = {
+export const STORYBOARD_LANGUAGE_RULE = {
   zh: 'Required output language: Chinese. Write every natural-language field in Chinese without mixing languages, and use no English camera, light, or motion terms.',
   en: 'Required output language: English. Write every natural-language field in English without mixing languages.',
   // The program looks into these two fields for words that it knows.
@@ -78,7 +78,9 @@ export function buildScriptPrompt(request: ScriptGenerationRequest): string {
     unit.rule,
     ...PRODUCTION_RULES,
     ...(request.worldContext?.cameraStyle ? [CAMERA_STYLE] : []),
-    LANGUAGE_RULE[request.readerLanguage ?? detectScriptStoryboardLanguage({ locale: request.locale, sourceText, prompt: instruction })],
+    STORYBOARD_LANGUAGE_RULE[
+      request.readerLanguage ?? detectScriptStoryboardLanguage({ locale: request.locale, sourceText, prompt: instruction })
+    ],
     ...CLOSING_RULES,
   ]
   return [
