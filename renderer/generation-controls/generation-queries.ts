@@ -1,4 +1,4 @@
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import type { CloudCapability, GenerationSettings } from '#schema/records/generation-settings'
 
 /** Under "settings", so that a change made anywhere else is read again. */
@@ -11,20 +11,20 @@ export interface QuerySwitch {
   enabled?: boolean
 }
 
-/** Balance, models and prices. The user may come back from paying in another window at any time. */
+/** Balance, models and prices. */
+export const cloudGenerationAccountQuery = queryOptions({
+  queryKey: cloudGenerationAccountQueryKey,
+  queryFn() {
+    const capabilities = window.tovan?.capabilities
+    if (!capabilities) throw new Error('Cloud generation account capability is unavailable.')
+    return capabilities.getCloudGenerationAccount()
+  },
+  staleTime: ACCOUNT_FRESH_MS,
+})
+
+/** The user may come back from paying in another window at any time. */
 export function useCloudGenerationAccountQuery({ enabled = true }: QuerySwitch = {}) {
-  return useQuery({
-    queryKey: cloudGenerationAccountQueryKey,
-    queryFn() {
-      const capabilities = window.tovan?.capabilities
-      if (!capabilities) throw new Error('Cloud generation account capability is unavailable.')
-      return capabilities.getCloudGenerationAccount()
-    },
-    enabled,
-    staleTime: ACCOUNT_FRESH_MS,
-    refetchInterval: ACCOUNT_FRESH_MS,
-    refetchOnWindowFocus: 'always',
-  })
+  return useQuery({ ...cloudGenerationAccountQuery, enabled, refetchInterval: ACCOUNT_FRESH_MS, refetchOnWindowFocus: 'always' })
 }
 
 export function useGenerationSettingsQuery({ enabled = true }: QuerySwitch = {}) {

@@ -5,6 +5,7 @@ export { GlobalGenerationQuickAccess } from './defaults/global-generation-quick-
 export { GlobalGenerationSettingsPanel } from './defaults/global-generation-settings-panel'
 export { isConfiguredFor, localOptionsForProvider, parseLocalModelOptionValue } from './defaults/model-rows'
 export {
+  cloudGenerationAccountQuery,
   cloudGenerationAccountQueryKey,
   generationSettingsQueryKey,
   useCloudGenerationAccountQuery,

@@ -38,6 +38,17 @@ test('a text that could not be followed to its end is fetched by the next order 
   }
 })
 
+test('a script that was taken up after a restart is written anew when it is asked for again', async () => {
+  const { provider, cloud, start } = await openTestCloud()
+  const order = { prompt: 'A short film', sourceText: STORY, locale: 'en', generationDurationCapSeconds: 30 } as const
+  cloud.faults.at('poll', { kind: 'fail', status: 401 })
+  await expect(provider.generateScript({ ...order, runId: 'first' })).rejects.toThrow()
+  await start().provider.generateScript({ ...order, generationDurationCapSeconds: 15, runId: 'first' })
+  expect(cloud.ledger.charges).toHaveLength(1)
+  await provider.generateScript({ ...order, runId: 'second' })
+  expect(cloud.ledger.charges).toHaveLength(2)
+})
+
 test('a prompt that was stopped while it was written answers the next order of the same', async () => {
   const { ask, cloud, start } = await openTestCloud()
   const polish = { prompt: 'Gulls rise', generationMode: 'cloud', optimizationMode: 'polish', billingPurpose: 'video_prompt_polish' }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { UNCONFIRMED_CLOUD_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
@@ -24,14 +24,21 @@ export class UnansweredOrders {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 })
       .then(() => replacePrivateFile(path, key))
       .catch(tellUnlessMissing)
-    const forget = () => rm(path, { force: true }).catch(tellUnlessMissing)
     try {
       const result = await work(key)
-      if (isWanted()) await forget()
+      if (isWanted()) await this.#forget(key)
       return result
     } catch (error) {
-      if (!mayStillArrive(error)) await forget()
+      if (!mayStillArrive(error)) await this.#forget(key)
       throw error
+    }
+  }
+
+  /** A run that is taken up after a restart may have worded its order anew, and has left the first one here. */
+  async #forget(key: string): Promise<void> {
+    for (const name of await readdir(this.#folder).catch(() => [])) {
+      const path = join(this.#folder, name)
+      if ((await readFile(path, 'utf8').catch(tellUnlessMissing)) === key) await rm(path, { force: true }).catch(tellUnlessMissing)
     }
   }
 }

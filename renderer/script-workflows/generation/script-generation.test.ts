@@ -9,6 +9,7 @@ import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { createRainNightScript } from '#schema/scripts/sample-scripts'
 import { createRetainedScriptShotGroupingPlan } from '#schema/scripts/shot-grouping'
 import { sampleWorld } from '#schema/canvas/world-assets/sample-world'
+import { queryClient } from '../../library/query-cache'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { shotGrouping } from '../grouping/shot-grouping'
 import { assetAudit } from '../spreadsheet-import'
@@ -75,6 +76,10 @@ test('a cloud run that is cut off during its grouping goes on with both of its t
   ;(await model.call(0, 'script-task')).resolve(answer)
   await model.call(1, 'grouping-task')
 
+  // The account's models are asked for once more after a restart.
+  const videoModels = [{ name: 'Long', available: true, limits: { maxDurationSeconds: 30 } }]
+  Object.assign(window.tovan!.capabilities, { getCloudGenerationAccount: async () => ({ videoModels }) })
+  onTestFinished(() => queryClient.clear())
   const { data, editor } = before.reopen()
   ;(await model.call(2)).resolve(answer)
   ;(await model.call(3)).resolve(answer)
@@ -83,6 +88,7 @@ test('a cloud run that is cut off during its grouping goes on with both of its t
     ['cloud', 'script-task'],
     ['cloud', 'grouping-task'],
   ])
+  expect(model.calls.slice(2).map(({ request }) => request.generationDurationCapSeconds)).toEqual([30, 30])
   expect(editor.get().historyState.canUndo).toBe(false)
 })
 

@@ -106,6 +106,9 @@ async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
   const { prompt = '', script: existingScript } = data
   const run = guardScriptRun(editor, windowId, 'generationRunId', runId)
   const worldBundle = await readBoundWorld(editor)
+  // The mode that the run began in: the default may have changed, or not be known yet.
+  const writer = describeScriptModel(editor, { ...data, generationModeSelectionSource: 'manual' })
+  const limits = (await readCloudGroupingLimits(writer.generationMode)) ?? SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES
   if (!run.read()) return
 
   const document = editor.documentRef.current
@@ -117,13 +120,11 @@ async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
     previousScript: isSameStory ? existingScript : undefined,
     sourceText: [sourceText, prompt].filter(Boolean).join('\n'),
   })
-  // The mode that the run began in: the default may have changed, or not be known yet.
   const model = {
-    ...describeScriptModel(editor, { ...data, generationModeSelectionSource: 'manual' }),
+    ...writer,
     worldContext: createScopedScriptWorldContext(createNovelAssetExtractionWorldContext(worldBundle), scope),
     windowId,
   }
-  const limits = readCloudGroupingLimits(model.generationMode) ?? SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES
   const request: ScriptGenerationRequest = {
     ...model,
     ...describeScriptPacing(data, worldBundle, limits),

@@ -10,7 +10,7 @@ import {
   type ScriptShotGroupingCapabilities,
 } from '#schema/scripts/shot-grouping-capabilities'
 import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
-import { byokQueryKey, cloudGenerationAccountQueryKey, useCloudGenerationAccountQuery } from '../../generation-controls'
+import { byokQueryKey, cloudGenerationAccountQuery, useCloudGenerationAccountQuery } from '../../generation-controls'
 import { queryClient } from '../../library/query-cache'
 import { useEditorState } from '../../workbench/editor/editor-context'
 
@@ -33,13 +33,14 @@ export function useShotGroupingCapabilities(data: ScriptData | undefined): Scrip
 }
 
 export async function readShotGroupingCapabilities(mode: GenerationMode): Promise<ScriptShotGroupingCapabilities> {
-  return (
-    readCloudGroupingLimits(mode) ?? queryClient.fetchQuery(ownKeyLimitsQuery).catch(() => SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES)
-  )
+  const limits = await readCloudGroupingLimits(mode)
+  return limits ?? queryClient.fetchQuery(ownKeyLimitsQuery).catch(() => SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES)
 }
 
-export function readCloudGroupingLimits(mode: GenerationMode): ScriptShotGroupingCapabilities | undefined {
-  return cloudLimitsOf(mode, queryClient.getQueryData<CloudGenerationAccount>(cloudGenerationAccountQueryKey))
+/** What a restart has cut off goes on before anything else has asked for the account's models. */
+export async function readCloudGroupingLimits(mode: GenerationMode): Promise<ScriptShotGroupingCapabilities | undefined> {
+  if (mode !== 'cloud') return undefined
+  return cloudLimitsOf(mode, await queryClient.ensureQueryData(cloudGenerationAccountQuery).catch(() => undefined))
 }
 
 function cloudLimitsOf(mode: GenerationMode, account: CloudGenerationAccount | undefined) {
