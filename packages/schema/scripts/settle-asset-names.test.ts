@@ -68,6 +68,7 @@ test('who speaks in a look that the assets call otherwise goes by its name', () 
 
 test.each([
   ['Narrator (dry): "I kept the light."', 'Amos Pell (narrator, dry): "I kept the light."'],
+  ['Narrator (narration, dry): "I kept the light."', 'Amos Pell (narration, dry): "I kept the light."'],
   ['旁白：“我守着那盏灯。”', 'Amos Pell（旁白）：“我守着那盏灯。”'],
   ['Narrator: "He kept the light."', 'Narrator: "He kept the light."'],
 ])('who tells %s tells it as %s', (dialogueOrNarration, told) => {

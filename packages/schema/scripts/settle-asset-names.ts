@@ -98,6 +98,7 @@ function mapSpeech(script: GeneratedScript, edit: <Told extends Speech>(speech: 
 }
 
 const NARRATED = new RegExp(`^\\s*(${NARRATOR_LABELS.join('|')})\\s*(?:[(（]([^()（）]*)[)）])?\\s*([:：])(?=\\s*["“「『])`, 'iu')
+const NARRATION = /旁白|解说|ナレーション|narrat/iu
 const FIRST_PERSON = /我|私|僕|俺|\b(?:I|my|me)\b/u
 
 /** Who tells a story of themselves does so in their own voice, also where a row calls them what any storyteller is called. */
@@ -108,11 +109,10 @@ function nameNarrator(script: GeneratedScript): GeneratedScript {
   return mapSpeech(script, (speech) => {
     const { dialogueOrNarration: text = '' } = speech
     if (!FIRST_PERSON.test(text)) return speech
-    const told = text.replace(NARRATED, (_, label: string, note: string | undefined, colon: string) =>
-      colon === '：'
-        ? `${narrator.name}（${[label, note].filter(Boolean).join('，')}）：`
-        : `${narrator.name} (${[label.toLowerCase(), note].filter(Boolean).join(', ')}):`,
-    )
+    const told = text.replace(NARRATED, (_, label: string, note = '', colon: string) => {
+      const notes = [NARRATION.test(note) ? '' : label.toLowerCase(), note].filter(Boolean)
+      return colon === '：' ? `${narrator.name}（${notes.join('，')}）：` : `${narrator.name} (${notes.join(', ')}):`
+    })
     return told === text ? speech : { ...speech, dialogueOrNarration: told, ...(speech.speakerName && { speakerName: narrator.name }) }
   })
 }
