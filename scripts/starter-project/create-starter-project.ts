@@ -1,4 +1,4 @@
-// Draws the starter project and writes it as a package. Run by `scripts/make-starter-project.mjs`.
+// Draws the starter project and writes it as a package in one language. Run by `scripts/make-starter-project.mjs`.
 import { spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -10,73 +10,37 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { WorldAssetKind } from '#schema/records/world'
 import { LocalStore } from '../../main/store'
 import { drawHarbour, drawLighthouse, KEEPER_TAO, LIN_YUE, STORM_LANTERN } from './drawings'
+import { STARTER_TEXTS } from './starter-texts'
 
 const TIME = '2024-06-01T18:00:00.000Z'
 const SIZE = { width: 1280, height: 720 }
 const SECONDS = 5
 const FRAMES_PER_SECOND = 24
 
-const STORY = `Every evening, old Tao lights the lamp above Moon Harbour. Tonight he is late, and the sea is already dark.
-
-Lin Yue hangs her storm lantern on the bow and rows out under the paper lanterns, so that the boats still find their way home.
-
-Watch “The lamp”. Then change something in the prompt of “The boat”, and generate the clip anew.`
+const language = process.argv[2] as keyof typeof STARTER_TEXTS
+const texts = STARTER_TEXTS[language]
 
 const folder = mkdtempSync(join(tmpdir(), 'tovan-starter-'))
 const store = new LocalStore({ userDataFolder: folder })
 try {
   await store.defaultVoices.initializeDefaultVoiceAssets('resources/default-voices')
-  // Everybody gets a copy, and " copy" is added to the names.
-  const world = store.worlds.createWorld({ name: 'Moon Harbour – your' })
-  const project = store.projects.createProjectFromWorld('The Lamp at Moon Harbour – your', world.id)
+  const world = store.worlds.createWorld({ name: texts.world })
+  const project = store.projects.createProjectFromWorld(texts.project, world.id)
 
-  const tao = await addAsset(world.id, 'character', KEEPER_TAO, {
-    name: 'Tao',
-    gender: 'male',
-    description: 'An old lighthouse keeper with a short white beard, a dark blue cap and a dark blue coat. Calm, and never in a hurry.',
-  })
-  const linYue = await addAsset(world.id, 'character', LIN_YUE, {
-    name: 'Lin Yue',
-    gender: 'female',
-    description: 'A young boat builder. Straight black hair with a bun and a golden pin, a red jacket with a cream collar.',
-  })
-  const lighthouse = await addAsset(world.id, 'scene', drawLighthouse(0.76), {
-    name: 'Lighthouse Point',
-    description: 'A white lighthouse with a red band on a dark rock above the sea, at dusk. A small hut stands beside it.',
-  })
-  const harbour = await addAsset(world.id, 'scene', drawHarbour(0.5), {
-    name: 'Lantern Harbour',
-    description: 'A quiet harbour in the evening. Paper lanterns hang on a cord over the water, the town lies behind it in violet light.',
-  })
-  const lantern = await addAsset(world.id, 'prop', STORM_LANTERN, {
-    name: 'Storm Lantern',
-    description: 'A brass lantern with four panes and a round handle. Its flame never goes out.',
-  })
+  const tao = await addAsset(world.id, 'character', KEEPER_TAO, { ...texts.tao, gender: 'male' })
+  const linYue = await addAsset(world.id, 'character', LIN_YUE, { ...texts.linYue, gender: 'female' })
+  const lighthouse = await addAsset(world.id, 'scene', drawLighthouse(0.76), texts.lighthouse)
+  const harbour = await addAsset(world.id, 'scene', drawHarbour(0.5), texts.harbour)
+  const lantern = await addAsset(world.id, 'prop', STORM_LANTERN, texts.lantern)
 
-  const lamp = await addClip({
-    id: 'starter-lamp',
-    title: 'The lamp',
-    y: 0,
-    draw: drawLighthouse,
-    assets: [tao, lighthouse],
-    prompt:
-      'The sun sinks behind @Lighthouse Point. @Tao lights the lamp, and its beam begins to turn over the sea. Slow push in, calm and warm.',
-  })
-  const boat = await addClip({
-    id: 'starter-boat',
-    title: 'The boat',
-    y: 720,
-    draw: drawHarbour,
-    assets: [linYue, harbour, lantern],
-    prompt:
-      '@Lin Yue rows her boat across @Lantern Harbour, the @Storm Lantern on its bow. Paper lanterns sway in the wind. Slow pan to the right.',
-  })
+  const lamp = await addClip({ id: 'starter-lamp', ...texts.lamp, y: 0, draw: drawLighthouse, assets: [tao, lighthouse] })
+  const boat = await addClip({ id: 'starter-boat', ...texts.boat, y: 720, draw: drawHarbour, assets: [linYue, harbour, lantern] })
   Object.assign(lamp.node.data, { starterRole: 'sample' })
   const { prompt, videoBlobHash } = boat.node.data
   Object.assign(boat.node.data, { starterRole: 'practice', starterInitialPrompt: prompt, starterInitialBlobHash: videoBlobHash })
 
-  const story = { ...nodeFacts('starter-story', 'The story'), type: 'text-editor', x: -860, y: 0, width: 400, height: 400 }
-  const nodes = [{ ...story, data: { text: STORY, worldId: world.id } }, ...lamp.assetNodes, lamp.node, ...boat.assetNodes, boat.node]
+  const story = { ...nodeFacts('starter-story', texts.storyTitle), type: 'text-editor', x: -860, y: 0, width: 400, height: 400 }
+  const nodes = [{ ...story, data: { text: texts.story, worldId: world.id } }, ...lamp.assetNodes, lamp.node, ...boat.assetNodes, boat.node]
   store.canvas.saveCanvasDocument(project.id, {
     id: 'starter',
     title: project.name,
@@ -87,7 +51,7 @@ try {
     groups: [],
     updatedAt: TIME,
   })
-  console.log(await store.packages.exportProjectPackage(project.id, 'resources/starter-project.tovanproject'))
+  console.log(await store.packages.exportProjectPackage(project.id, `resources/starter-projects/${language}.tovanproject`))
 } finally {
   store.close()
   rmSync(folder, { recursive: true })

@@ -3,7 +3,8 @@ import { expect, test } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
 import { openTestStore } from '../test-store'
 
-const PACKAGE = join(import.meta.dirname, '../../../resources/starter-project.tovanproject')
+const packageIn = (language: string) => join(import.meta.dirname, `../../../resources/starter-projects/${language}.tovanproject`)
+const PACKAGE = packageIn('en')
 
 test('a new store receives the starter project once, and the user opens it', async () => {
   const store = openTestStore()
@@ -50,9 +51,9 @@ test('there is one starter project, however often it is asked for', async () => 
   expect(store.projects.listProjects()).toHaveLength(2)
 })
 
-test('the starter project holds what its guide points to', async () => {
+test.each(['en', 'zh', 'ja'])('the starter project holds what its guide points to (%s)', async (language) => {
   const store = openTestStore()
-  const { projectId, importedWorldId } = await store.starterProject.createStarterProject(PACKAGE)
+  const { projectId, importedWorldId } = await store.starterProject.createStarterProject(packageIn(language))
   const { windows } = store.canvas.getCanvasDocument(projectId) as { windows: { data: JsonRecord }[] }
   const [sample, practice] = ['sample', 'practice'].map((role) => windows.find(({ data }) => data.starterRole === role)!.data)
   expect(practice).toMatchObject({
@@ -66,6 +67,7 @@ test('the starter project holds what its guide points to', async () => {
   const names = new Map([...characters, ...scenes, ...props].map(({ id, name }) => [id, name]))
   const mentions = practice!.promptMentionReferences as { entityId: string; label: string }[]
   expect(mentions.map(({ entityId }) => names.get(entityId))).toEqual(mentions.map(({ label }) => label))
+  for (const { label } of mentions) expect(practice!.prompt).toContain(`@${label}`)
 })
 
 test('a starter project is recognised when its canvas arrives after its row', () => {
