@@ -6,6 +6,7 @@ import type { AppWindows } from '../platform/windows/app-windows'
 import { holdClosing } from '../platform/windows/hold-closing'
 import type { RuntimeDiagnostics, StartupDiagnostics } from './logs'
 import { startupPageHtml } from './startup-page'
+import { WINDOW_LOOK } from './window-look'
 
 interface Deps {
   info: Pick<AppInfo, 'locale'>
@@ -26,7 +27,6 @@ interface Deps {
 
 export type StartupOutcome = 'ready' | 'database-recovery'
 
-const LOOK = { width: 1440, height: 900, title: 'TovanStudio', backgroundColor: '#0f1014' }
 /** Most starts are through before the start-up page could be read. It would only flicker. */
 const START_UP_PAGE_AFTER_MS = 250
 /** A browser that is lost more often than this within a minute is broken, and starting it again won't help. */
@@ -119,7 +119,7 @@ export class MainWindow {
     const { bridge, windows, interfaceUrl } = this.#deps
     // Where the data is ready first, the window begins with the interface.
     const firstPage = () => (this.#state === 'ready' || this.#state === 'database-recovery' ? interfaceUrl : undefined)
-    const window = await bridge.openWindow((pageScript) => windows.open({ ...LOOK, pageScript, firstPage }))
+    const window = await bridge.openWindow((pageScript) => windows.open({ ...WINDOW_LOOK, pageScript, firstPage }))
     this.#installDiagnostics(window)
     this.#window = window
     window.on('closed', () => {

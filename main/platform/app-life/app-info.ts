@@ -40,6 +40,7 @@ function systemLocale(): string {
       // The environment decides below.
     }
   }
-  const { locale } = new Intl.DateTimeFormat().resolvedOptions()
+  // All of them answer the same, and the others need far longer to be made.
+  const { locale } = new Intl.PluralRules().resolvedOptions()
   return locale === 'und' ? 'en-US' : locale
 }

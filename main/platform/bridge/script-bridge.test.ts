@@ -171,7 +171,11 @@ test('a lost socket loses nothing, repeats nothing and keeps the order', async (
 
 test('a large canvas arrives whole and in order, while other requests are answered, and over a lost socket', async () => {
   const { bridge, openWindow } = await openBridge()
-  const windows = Array.from({ length: 950 }, (_, at) => ({ id: `node-${at}` }))
+  const say = (at: number) => `She lifts the red umbrella and counts to ${at}.`
+  const windows = Array.from({ length: 950 }, (_, at) => ({
+    id: `node-${at}`,
+    data: { prompts: [say(at), say(at % 7)], order: { prompt: say(at) } },
+  }))
   const stored = { revision: 7, document: { mode: 'solo', windows, groups: [] } }
   const projects = { production: stored, note: { revision: 1, document: { windows: windows.slice(0, 2) } }, new: null }
   const canvas = { peekCanvasDocumentSnapshot: (id: string) => projects[id as keyof typeof projects] }

@@ -12,6 +12,8 @@ import type { PageSession } from './page-session'
 export interface BrowserPage {
   targetId: string
   session: PageSession
+  /** Only a window that has been opened through here waits for it: the address that it begins with, or undefined for an empty page. */
+  goOn?: (address: string | undefined) => void
 }
 
 /** A page that was not opened through here: another page or the user opened it. */
@@ -26,8 +28,6 @@ export interface EmptyWindow {
   height: number
   title: string
   backgroundColor: string
-  /** The address that the window goes on to before it shows anything, if there is one by then. */
-  goesOnTo?: Promise<string | undefined>
 }
 
 export interface BrowserProcessOptions extends BrowserSwitches {
@@ -36,7 +36,7 @@ export interface BrowserProcessOptions extends BrowserSwitches {
    * Gives the document an address that a new window can load at once, and that ends with the key. Without it the document itself
    * is the address.
    */
-  addressOfEmptyPage?: (html: string, key: string, goesOnTo?: Promise<string | undefined>) => string
+  addressOfEmptyPage?: (html: string, key: string, firstPage: Promise<string | undefined>) => string
   /** The browser is on its way. Its first window takes much longer. */
   onStart?: () => void
   onUnaskedPage: (page: UnaskedPage) => void
@@ -62,17 +62,20 @@ export class BrowserProcess {
 
   /** Starts the browser with its first window. */
   static async start(options: BrowserProcessOptions, look: EmptyWindow): Promise<{ browser: BrowserProcess; page: BrowserPage }> {
-    await prepareProfile(options.profileFolder)
+    const placed = await prepareProfile(options.profileFolder)
     for (let attempt = 0; ; attempt++) {
-      const { url, key } = emptyPage(look, options)
-      const browser = new BrowserProcess(options, ['--remote-debugging-pipe', `--app=${url}`, `--window-size=${look.width},${look.height}`])
+      const { url, key, goOn } = emptyPage(look, options)
+      const { host, pathname } = new URL(url)
+      // It would count for more than the size that the user has given the window.
+      const size = placed.includes(`${host}_${pathname}`) ? [] : [`--window-size=${look.width},${look.height}`]
+      const browser = new BrowserProcess(options, ['--remote-debugging-pipe', `--app=${url}`, ...size])
       const outcome = await browser.#expectPage(key).catch((error) => {
         browser.#child.kill('SIGKILL')
         throw error
       })
       if (outcome.page) {
         void browser.#exit.then((code) => options.onExit(code !== 0 && !browser.#closing))
-        return { browser, page: outcome.page }
+        return { browser, page: { ...outcome.page, goOn } }
       }
       const profileInUse = outcome.exitCode === 0 || outcome.exitCode === PROFILE_IN_USE_EXIT_CODE
       if (!profileInUse) throw browser.#noWindow(`ended with code ${outcome.exitCode}`)
@@ -112,7 +115,7 @@ export class BrowserProcess {
 
   /** Opens a further window in the running browser. Fails as `gone` when the browser ends meanwhile. */
   async openPage(look: EmptyWindow): Promise<BrowserPage> {
-    const { url, key } = emptyPage(look, this.#options)
+    const { url, key, goOn } = emptyPage(look, this.#options)
     const outcome = this.#expectPage(key)
     if (this.#options.hidden) this.connection.send('Target.createTarget', { url, newWindow: true }).catch(() => {})
     else this.#startAgain(`--app=${url}`)
@@ -120,7 +123,7 @@ export class BrowserProcess {
     if (!page) throw new BrowserError('gone', 'The browser ended before it opened a further window.')
     const { windowId } = await this.connection.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId: page.targetId })
     await this.connection.send('Browser.setWindowBounds', { windowId, bounds: { width: look.width, height: look.height } })
-    return page
+    return { ...page, goOn }
   }
 
   async close(): Promise<void> {
@@ -171,9 +174,11 @@ export class BrowserProcess {
 }
 
 /** Its key tells the new window's page from others. The browser leaves it out where it keeps a window's place. */
-function emptyPage({ title, backgroundColor, goesOnTo }: EmptyWindow, { addressOfEmptyPage = dataAddress }: BrowserProcessOptions) {
+function emptyPage({ title, backgroundColor }: EmptyWindow, { addressOfEmptyPage = dataAddress }: BrowserProcessOptions) {
   const key = randomUUID()
-  return { key, url: addressOfEmptyPage(`<title>${title}</title><body bgcolor="${backgroundColor}">`, key, goesOnTo) }
+  let goOn: BrowserPage['goOn']
+  const firstPage = new Promise<string | undefined>((resolve) => (goOn = resolve))
+  return { key, goOn, url: addressOfEmptyPage(`<title>${title}</title><body bgcolor="${backgroundColor}">`, key, firstPage) }
 }
 
 const dataAddress = (html: string, key: string) => `data:text/html,${encodeURIComponent(html)}#${key}`

@@ -9,9 +9,10 @@ const METRICS = 'BrowserMetrics'
 
 /**
  * Makes a profile ready for a browser that nobody else may use it with. A new one gets the settings that no switch offers: the
- * browser stores no passwords, fills in no forms and translates nothing.
+ * browser stores no passwords, fills in no forms and translates nothing. Answers the names of the windows whose place
+ * the browser has kept.
  */
-export async function prepareProfile(folder: string): Promise<void> {
+export async function prepareProfile(folder: string): Promise<string[]> {
   await mkdir(join(folder, 'Default'), { recursive: true })
   await Promise.all([removeSocketFolder(folder), removeLeftover(join(folder, METRICS))])
   await removeForeignLock(join(folder, 'SingletonLock'))
@@ -22,29 +23,33 @@ export async function prepareProfile(folder: string): Promise<void> {
     autofill: { profile_enabled: false, credit_card_enabled: false },
   }
   const path = join(folder, 'Default', 'Preferences')
-  await writeFile(path, JSON.stringify(preferences), { flag: 'wx' }).catch((error) => {
-    if (error.code !== 'EEXIST') throw error
+  try {
+    await writeFile(path, JSON.stringify(preferences), { flag: 'wx' })
+    return []
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     // A window in another place is no reason not to start.
-    return restorePlaces(path).catch(() => {})
-  })
+    return restorePlaces(path).catch(() => [])
+  }
 }
 
 /**
  * The browser keeps the place of an app window under its address. When it writes, it takes each dot in there for a level, but
  * looks for the whole address when it opens the next window.
  */
-async function restorePlaces(path: string): Promise<void> {
+async function restorePlaces(path: string): Promise<string[]> {
   const preferences = JSON.parse(await readFile(path, 'utf8'))
   const places = preferences.browser?.app_window_placement
-  if (!isRecord(places)) return
+  if (!isRecord(places)) return []
   const written = Object.entries(places).filter(([, place]) => isRecord(place) && !('left' in place))
-  if (written.length === 0) return
+  if (written.length === 0) return Object.keys(places)
   for (const [start, level] of written) {
     delete places[start]
     Object.assign(places, placesByAddress(level, start))
   }
   await writeFile(`${path}.new`, JSON.stringify(preferences))
   await rename(`${path}.new`, path)
+  return Object.keys(places)
 }
 
 function placesByAddress(level: unknown, address: string): Record<string, unknown> {

@@ -78,7 +78,7 @@ test('only requests that carry the key of a window reach the media', async () =>
 })
 
 test('the program’s own files are there before a window has its key, under their own name alone', async () => {
-  const { pathname } = new URL(server.keepEmptyPage('<title>Empty</title>', 'w0'))
+  const { pathname } = new URL(server.keepEmptyPage('<title>Empty</title>', 'w0', Promise.resolve(undefined)))
   const [empty, interfacePage, failure] = [pathname, '/', new URL(server.keepHtml('w1', 'Could not open /home/ann')).pathname].map(
     (path) => `http://127.0.0.1:${server.port}${path}`,
   )

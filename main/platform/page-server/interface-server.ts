@@ -79,8 +79,8 @@ export class InterfaceServer implements PageServer, OwnAddresses {
     return `MAP ${INTERFACE_HOST}:80 127.0.0.1:${this.port}`
   }
 
-  keepEmptyPage(html: string, name: string, firstPage?: Promise<string | undefined>) {
-    if (firstPage) this.#firstPages.set(name, firstPage)
+  keepEmptyPage(html: string, name: string, firstPage: Promise<string | undefined>) {
+    this.#firstPages.set(name, firstPage)
     // The browser leaves out what stands after "?" where it keeps a window's place.
     return `${this.#keep(EMPTY_PAGE_PATH, html)}?${name}`
   }

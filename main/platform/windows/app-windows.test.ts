@@ -166,23 +166,23 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
     expect(await late.evaluate(`localStorage.getItem('draft')`)).toBe('kept')
   })
 
-  test('the window of the next start opens where the user has moved the last one', async () => {
-    async function startAndMove(left?: number, top?: number) {
+  test('the window of the next start opens where the user has moved the last one, and as large', async () => {
+    async function startAndMove(...[left, top, width, height]: number[]) {
       const windows = newStudio('moved')
       const window = await windows.open(LOOK)
-      const readPlace = () => window.evaluate('[screenX, screenY]')
+      const readPlace = () => window.evaluate<number[]>('[screenX, screenY, outerWidth, outerHeight]')
       const place = await readPlace()
       if (left) {
         const { windowId } = await window.page.send<{ windowId: number }>('Browser.getWindowForTarget')
-        await window.page.send('Browser.setWindowBounds', { windowId, bounds: { left, top } })
-        await vi.waitFor(async () => expect(await readPlace()).toEqual([left, top]), 10_000)
+        await window.page.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+        await vi.waitFor(async () => expect(await readPlace()).toEqual([left, top, width, height]), 10_000)
       }
       await windows.close()
       return place
     }
-    await startAndMove(120, 90)
-    expect(await startAndMove(310, 40)).toEqual([120, 90])
-    expect(await startAndMove()).toEqual([310, 40])
+    expect((await startAndMove(120, 90, 900, 700)).slice(2)).toEqual([LOOK.width, LOOK.height])
+    expect(await startAndMove(310, 40, 1100, 650)).toEqual([120, 90, 900, 700])
+    expect(await startAndMove()).toEqual([310, 40, 1100, 650])
   })
 
   test.skipIf(process.platform === 'win32')(

@@ -20,8 +20,6 @@ export interface AppWindowsOptions extends Omit<BrowserSwitches, 'profileFolder'
 }
 
 interface Events {
-  /** The interface's browser is on its way. Its window takes much longer. */
-  starting: []
   /** A window came to the front. */
   focus: [window: AppWindow]
   /** The interface's browser crashed or was killed. Its windows close next; one that is opened in this event takes their place. */
@@ -43,6 +41,7 @@ export class AppWindows {
   #interface: WindowBrowser | undefined
   #leftovers: Promise<void> | undefined
   #opening = 0
+  #onStart = () => {}
 
   constructor(options: AppWindowsOptions) {
     this.#options = options
@@ -58,26 +57,22 @@ export class AppWindows {
     return [...this.#onScreen]
   }
 
+  /**
+   * Starts the interface's browser before anything is there for its window, which `open` then takes. Resolves when it is on its way:
+   * that is long before there is a window. Where it can't start, `open` tells why.
+   */
+  async startAhead(look: Pick<AppWindowOptions, 'width' | 'height' | 'title' | 'backgroundColor'>): Promise<void> {
+    const isOnItsWay = new Promise<void>((resolve) => (this.#onStart = resolve))
+    try {
+      await Promise.race([isOnItsWay, this.#interfaceBrowser().startAhead(look)])
+    } catch {
+      // No browser is installed.
+    }
+  }
+
   /** Opens a window for the interface. It can show nothing else. */
   async open(options: AppWindowOptions): Promise<AppWindow> {
-    const { own, profileFolder, switches = [] } = this.#options
-    this.#interface ??= this.#browser({
-      rules: interfaceRules(own),
-      profileFolder,
-      switches: [...switches, `--host-resolver-rules=${own.resolverRule}`, `--disk-cache-size=${CACHE_SIZE}`],
-      dark: true,
-      addressOfEmptyPage: (...page) => own.keepEmptyPage(...page),
-      onStart: () => this.#events.emit('starting'),
-      onExit: (lost) => lost && this.#events.emit('lost'),
-      onForeignAddress: (url) => {
-        if (!own.detour(url, 'pages')) openInUsersProfile(this.#options.program ?? findBrowser(), url)
-      },
-      onOpen: (window) => {
-        this.#show(window)
-        reloadAfterCrash(window)
-      },
-    })
-    return this.#open(this.#interface, options)
+    return this.#open(this.#interfaceBrowser(), options)
   }
 
   /** Opens a window for a page of somebody else. It shares nothing with other windows and forgets everything when it closes. */
@@ -98,6 +93,26 @@ export class AppWindows {
   async close() {
     await Promise.all([...this.#browsers].map((browser) => browser.close()))
     await removeFolder(this.#passingFolder)
+  }
+
+  #interfaceBrowser(): WindowBrowser {
+    const { own, profileFolder, switches = [] } = this.#options
+    return (this.#interface ??= this.#browser({
+      rules: interfaceRules(own),
+      profileFolder,
+      switches: [...switches, `--host-resolver-rules=${own.resolverRule}`, `--disk-cache-size=${CACHE_SIZE}`],
+      dark: true,
+      addressOfEmptyPage: (...emptyPage) => own.keepEmptyPage(...emptyPage),
+      onStart: () => this.#onStart(),
+      onExit: (lost) => lost && this.#events.emit('lost'),
+      onForeignAddress: (url) => {
+        if (!own.detour(url, 'pages')) openInUsersProfile(this.#options.program ?? findBrowser(), url)
+      },
+      onOpen: (window) => {
+        this.#show(window)
+        reloadAfterCrash(window)
+      },
+    }))
   }
 
   async #open(browser: WindowBrowser, options: AppWindowOptions): Promise<AppWindow> {

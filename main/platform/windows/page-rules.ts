@@ -37,7 +37,7 @@ export interface OwnAddresses {
    * is up. Anybody can read it: the browser asks for it before a window has its key. The address ends with the name of the
    * window, which waits for `firstPage` and goes on to that address when there is one.
    */
-  keepEmptyPage(html: string, name: string, firstPage?: Promise<string | undefined>): string
+  keepEmptyPage(html: string, name: string, firstPage: Promise<string | undefined>): string
   /** Keeps a document for a window, in place of its last one, and returns the address. */
   keepHtml(windowId: string, html: string): string
 }

@@ -23,25 +23,30 @@ export class WindowBrowser {
   readonly #windows = new Map<string, BrowserWindow>()
   #process: BrowserProcess | undefined
   #opening: Promise<unknown> = Promise.resolve()
+  #ahead: Promise<BrowserPage> | undefined
 
   constructor(options: WindowBrowserOptions) {
     this.#options = options
   }
 
+  /** Has the browser start with a window that the next `open` takes. Settles when that is there, or can't be. */
+  startAhead(look: EmptyWindow): Promise<unknown> {
+    this.#ahead = this.#start(look)
+    this.#opening = this.#ahead.catch(() => {})
+    return this.#opening
+  }
+
   /** One at a time: the first window starts the browser that the next one opens in. */
   open(options: AppWindowOptions): Promise<BrowserWindow> {
     const opened = this.#opening.then(async () => {
-      let goOn: (address: string | undefined) => void = () => {}
-      const goesOnTo = options.firstPage && new Promise<string | undefined>((resolve) => (goOn = resolve))
-      const look = { ...options, goesOnTo }
-      const page = (await this.#openInRunning(look)) ?? (await this.#start(look))
+      const page = (await this.#openInRunning(options)) ?? (await this.#takeAhead()) ?? (await this.#start(options))
       const { connection: browser, processId } = this.#process!
       const window = this.#add(new BrowserWindow({ page, browser, processId, look: options, rules: this.#options.rules }))
       await window.ready
       const firstPage = options.firstPage?.()
       if (firstPage) window.expect(firstPage)
       // The caller has the window first, and can answer its page.
-      setImmediate(goOn, firstPage)
+      setImmediate(() => page.goOn?.(firstPage))
       return window
     })
     this.#opening = opened.catch(() => {})
@@ -59,6 +64,12 @@ export class WindowBrowser {
       if (error.code !== 'gone') throw error
       return undefined
     })
+  }
+
+  #takeAhead(): Promise<BrowserPage> | undefined {
+    const page = this.#ahead
+    this.#ahead = undefined
+    return page
   }
 
   async #start(look: EmptyWindow): Promise<BrowserPage> {
@@ -107,6 +118,7 @@ export class WindowBrowser {
   }
 
   #end(lost: boolean) {
+    this.#ahead = undefined
     this.#options.onExit(lost)
     for (const window of this.#windows.values()) window.end()
   }
