@@ -1,3 +1,4 @@
+import { createRepeatsReturn } from '#schema/repeated-texts'
 import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { PageMethods } from '../contract'
 import type { Connection } from './connection'
@@ -35,8 +36,9 @@ export function ownMethods(connection: Connection, files: Map<number, File>): Pa
     async 'localStore.getCanvasDocumentSnapshot'(projectId) {
       const id = crypto.randomUUID()
       const windows: unknown[] = []
+      const returnRepeats = createRepeatsReturn()
       const stop = connection.subscribe('pageScript.onCanvasPiece', (piece) => {
-        if (piece.id === id) windows.push(...piece.nodes)
+        if (piece.id === id) windows.push(...returnRepeats(piece.nodes))
       })
       try {
         const stored = (await connection.request('pageScript.readCanvas', [projectId, id])) as VersionedCanvasDocument | null

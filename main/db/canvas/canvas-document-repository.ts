@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import type { CanvasNews } from '#schema/canvas/canvas-changes'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { keepTextsOnce } from '#schema/repeated-texts'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import { parseJsonObject } from '../json-column'
 import { timestamp } from '../timestamp'
@@ -75,7 +76,7 @@ export class CanvasDocumentRepository {
   /** Whether the document can be read and may have the text as a key or a value, told without reading it. */
   holdsText(projectId: string, text: string): boolean {
     const select = this.#db.prepare(
-      `SELECT 1 FROM canvas_documents WHERE project_id = @projectId AND json_valid(document_json) AND ${mayName('@text')}`,
+      `SELECT 1 FROM canvas_documents WHERE project_id = @projectId AND CASE WHEN ${mayName('@text')} THEN json_valid(document_json) END`,
     )
     return select.get({ projectId, text: JSON.stringify(text) }) !== undefined
   }
@@ -168,7 +169,8 @@ export class CanvasDocumentRepository {
       'SELECT list, entity_id AS entityId, value_json AS text FROM canvas_document_changes WHERE project_id = ?',
     )
     const whole = parseJsonObject(text.get(projectId) ?? null)
-    return (whole && applyChangedParts(whole, parts.all(projectId))) ?? null
+    const document = (whole && applyChangedParts(whole, parts.all(projectId))) ?? null
+    return keepTextsOnce(document)
   }
 
   #isReadable(projectId: string, { updatedAt }: Version): boolean {

@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 import { toList } from '#schema/record-reading'
+import { createRepeatsOmission } from '#schema/repeated-texts'
 import { answer, type Handlers } from '../../platform/bridge'
 import type { LocalStore } from '../../store/local-store'
 import { requireString } from '../../store/requests/argument-readers'
@@ -15,8 +16,9 @@ export function sendCanvas(canvas: Pick<LocalStore['canvas'], 'peekCanvasDocumen
       const stored = canvas.peekCanvasDocumentSnapshot(projectId)
       const nodes = toList(stored?.document.windows)
       if (!stored || nodes.length <= NODES_PER_PIECE) return stored
+      const omitRepeats = createRepeatsOmission()
       for (let start = 0; start < nodes.length; start += NODES_PER_PIECE) {
-        sender.send('pageScript.onCanvasPiece', { id, nodes: nodes.slice(start, start + NODES_PER_PIECE) })
+        sender.send('pageScript.onCanvasPiece', { id, nodes: omitRepeats(nodes.slice(start, start + NODES_PER_PIECE)) })
         await setImmediate()
       }
       return { ...stored, document: { ...stored.document, windows: [] } }
