@@ -11,7 +11,7 @@ export {
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './canvas/generation-operation'
 export { OPERATION_CONFLICT } from './canvas/generation-tasks'
 export { LocalStore } from './local-store'
-export { withOwnGenerationOnly } from './packages/executable-generation'
+export { isGenerating, withOwnGenerationOnly } from './packages/executable-generation'
 export { isStarterProjectDocument } from './packages/starter-project'
 export { changeLeftOut, readLeftOut } from './synced/left-out'
 export { readSyncAssetBlobHashes } from './synced/pulled/payload-readers'

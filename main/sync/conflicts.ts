@@ -3,11 +3,10 @@ import { failureMessage } from '#schema/generation/technical-message'
 import { isEqual } from '#schema/is-equal'
 import { readString, toList, toRecord } from '#schema/record-reading'
 import type { PersonalSyncConflict, PulledSyncEntity, SyncOperation } from '#schema/records/sync-operation'
-import { withOwnGenerationOnly } from '../store'
 import { downloadMissingAssets } from './media-transfer'
 import { fetchRemoteEntity } from './sync-cloud'
 import { SyncError } from './sync-error'
-import type { SyncRun } from './sync-run'
+import { queueEntity, type SyncRun } from './sync-run'
 import { uniteSnapshots } from './unite-snapshots'
 
 export function operationMatchesRemote(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): boolean {
@@ -88,15 +87,11 @@ function storeUnited(run: SyncRun, remote: PulledSyncEntity): boolean {
   const { store, queue } = run
   const { entityType, entityId, payload } = remote
   return store.write(() => {
-    const common = queue.getCommonSnapshot(remote)
-    // In its copy the other device has called off the runs of this one.
-    const theirs = { ...payload, canvas: withOwnGenerationOnly(payload.canvas, common?.canvas) }
-    const united = uniteSnapshots(common, theirs, store.sync.readSnapshot(entityType, entityId))
+    const united = uniteSnapshots(queue.getCommonSnapshot(remote), payload, store.sync.readSnapshot(entityType, entityId))
     const isTaken = takeRemote(run, { ...remote, payload: united })
     // The cloud has its own part only until the rest is sent.
     store.pulled.rememberPulledSnapshot(remote)
-    if (entityType === 'world') store.enqueueWorldSync(entityId)
-    else store.enqueueProjectSync(entityId)
+    queueEntity(run, remote)
     return isTaken
   })
 }

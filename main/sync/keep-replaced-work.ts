@@ -1,6 +1,7 @@
 import { recordAgentWork, withoutAgentWork } from '#schema/canvas/agent-work'
 import { isEqual } from '#schema/is-equal'
 import { type GeneratedScriptShot, isGeneratedScript, mapShotTexts } from '#schema/production/generated-script'
+import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import { setFields } from '#schema/production/set-fields'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 
@@ -25,6 +26,25 @@ export function withOneResult(base: JsonRecord, theirs: JsonRecord, ours: JsonRe
   })
 }
 
+/**
+ * The common version without the shots that one side deleted and the other has rewritten, which stay like nodes. A shot that has
+ * become part of another isn't deleted, and where shots are grouped, their storyboard rows would be missing.
+ */
+export function withoutRewrittenShots(common: JsonRecord, base: JsonRecord, sides: readonly JsonRecord[]): JsonRecord {
+  const known = indexNodes(base)
+  const versions = sides.map(indexNodes)
+  return mapNodes(common, (data, id) => {
+    const scripts = [known, ...versions].flatMap((nodes) => nodes.get(id)?.script ?? [])
+    if (!isGeneratedScript(data.script) || scripts.length < 3 || !scripts.every(isGeneratedScript)) return data
+    if (scripts.some(({ editorialShots }) => editorialShots?.length)) return data
+    const [before, ...after] = scripts.map((script) => readTexts({ script }))
+    const rows = scripts.slice(1).map((script) => new Set(resolveGeneratedScriptEditorialShots(script).map((shot) => shot.id)))
+    const isRewritten = ({ id: shotId }: GeneratedScriptShot) =>
+      rows.some((ids) => !ids.has(shotId)) && after.some((texts) => listNewTexts(before?.get(shotId), texts.get(shotId)).length > 0)
+    return { ...data, script: { ...data.script, shots: data.script.shots.filter((shot) => !isRewritten(shot)) } }
+  })
+}
+
 /** Where both changed the same text only one can stay. The other can be undone to, as what an agent replaces. */
 export function keepReplacedWork(base: JsonRecord, sides: readonly JsonRecord[], united: JsonRecord): JsonRecord {
   const known = indexNodes(base)
@@ -42,14 +62,21 @@ function isReplaced(type: unknown, before: JsonRecord, version: JsonRecord, afte
   if (type === 'image-generation') return isLost(before.prompt, version.prompt, after.prompt)
   if (type !== 'script' || isEqual(version.script, after.script)) return false
   const [from, to] = [readTexts(before), readTexts(after)]
-  return [...readTexts(version)].some(([key, text]) => isLost(from.get(key), text, to.get(key)))
+  return [...readTexts(version)].some(([id, texts]) => {
+    const lost = listNewTexts(to.get(id), texts)
+    return listNewTexts(from.get(id), texts).some((field) => lost.includes(field))
+  })
 }
 
-/** What the shots of a storyboard say, by shot and field. */
-function readTexts({ script }: JsonRecord): Map<string, unknown> {
+/** What the shots of a storyboard say. */
+function readTexts({ script }: JsonRecord): Map<string, JsonRecord> {
   const shots = isGeneratedScript(script) ? script.shots : []
-  const textsOf = (shot: GeneratedScriptShot) => ({ ...mapShotTexts((field) => shot[field]), finalPrompt: shot.finalPrompt })
-  return new Map(shots.flatMap((shot) => Object.entries(textsOf(shot)).map(([field, text]) => [`${shot.id} ${field}`, text] as const)))
+  return new Map(shots.map((shot) => [shot.id, { ...mapShotTexts((field) => shot[field]), finalPrompt: shot.finalPrompt }]))
+}
+
+/** The fields in which a shot says something else than in the other version. */
+function listNewTexts(other: JsonRecord = {}, texts: JsonRecord = {}): string[] {
+  return Object.keys(texts).filter((field) => texts[field] && !isEqual(texts[field], other[field]))
 }
 
 const listNodes = ({ canvas }: JsonRecord) => toList(toRecord(canvas).windows).filter(isRecord)

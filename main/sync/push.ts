@@ -7,7 +7,7 @@ import { awaitsLargeFiles, ensureRemoteAssets } from './media-transfer'
 import { changeLeftOut, readLeftOut, readSyncAssetBlobHashes } from '../store'
 import { entityKey, type PushAnswer, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
-import type { SyncRun } from './sync-run'
+import { queueEntity, type SyncRun } from './sync-run'
 
 export type ReportActivity = (activity: { entityType: string; entityId: string; active: boolean }) => void
 
@@ -109,8 +109,7 @@ export async function sendLeftOutFiles(run: SyncRun): Promise<void> {
     const [entityType = '', entityId = ''] = key.split(/:(.*)/s)
     noteUnsentFiles(run, { entityType, entityId }, unsent)
     const { projects, worlds } = run.store.repositories
-    if (entityType === 'project' && projects.get(entityId)) run.store.enqueueProjectSync(entityId)
-    if (entityType === 'world' && worlds.getWorldRecord(entityId)) run.store.enqueueWorldSync(entityId)
+    if (entityType === 'project' ? projects.get(entityId) : worlds.getWorldRecord(entityId)) queueEntity(run, { entityType, entityId })
   }
 }
 

@@ -1,3 +1,4 @@
+import { renumberMergedShots } from '#schema/canvas/renumber-merged-shots'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { isRecord, type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
@@ -5,13 +6,20 @@ import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
 
 /** Both devices may have made what there can be only one of: the name that `ours` has stays, and so does the newest picture. */
 export function settleSnapshot(snapshot: JsonRecord, ours: JsonRecord): JsonRecord {
-  const { bundle, production, draftAssets } = snapshot
+  const { canvas, bundle, production, draftAssets } = snapshot
   return {
     ...snapshot,
+    ...(isRecord(canvas) && { canvas: settleCanvas(canvas) }),
     ...(isRecord(bundle) && { bundle: settleBundle(bundle, ours.bundle) }),
     ...(isRecord(production) && { production: settleProduction(production) }),
     ...(draftAssets !== undefined && { draftAssets: settleDrafts(draftAssets) }),
   }
+}
+
+function settleCanvas(canvas: JsonRecord): JsonRecord {
+  if (!Array.isArray(canvas.windows)) return canvas
+  const settle = (node: unknown) => (isRecord(node) && isRecord(node.data) ? { ...node, data: renumberMergedShots(node.data) } : node)
+  return { ...canvas, windows: canvas.windows.map(settle) }
 }
 
 function settleBundle(bundle: JsonRecord, ours: unknown): JsonRecord {
@@ -25,10 +33,11 @@ function settleBundle(bundle: JsonRecord, ours: unknown): JsonRecord {
 }
 
 function settleProduction(production: JsonRecord): JsonRecord {
-  const { shows, scriptShotLinks, draftAssets } = production
+  const { shows, shots, scriptShotLinks, draftAssets } = production
   return {
     ...production,
     shows: settleShows(shows),
+    shots: settleShots(shots),
     scriptShotLinks: firstOfEach(readRows(scriptShotLinks), ({ shot_id }) => shot_id),
     draftAssets: settleDrafts(draftAssets),
   }
@@ -42,6 +51,22 @@ function settleShows(value: unknown): JsonRecord[] {
     taken.push({ id: toText(show.id), name: title })
     return { ...show, title }
   })
+}
+
+/** Of an episode's shots that have the same number the later ones move on. */
+function settleShots(value: unknown): JsonRecord[] {
+  const shots = readRows(value)
+  const isLive = (shot: JsonRecord) => shot.deleted_at === null && typeof shot.shot_index === 'number'
+  const byPlace = (one: JsonRecord, other: JsonRecord) =>
+    Number(one.shot_index) - Number(other.shot_index) || toText(one.created_at).localeCompare(toText(other.created_at))
+  const last = new Map<unknown, number>()
+  const places = new Map<unknown, number>()
+  for (const { id, episode_id, shot_index } of shots.filter(isLive).toSorted(byPlace)) {
+    const place = Math.max(Number(shot_index), (last.get(episode_id) ?? -Infinity) + 1)
+    last.set(episode_id, place)
+    places.set(id, place)
+  }
+  return shots.map((shot) => (places.has(shot.id) ? { ...shot, shot_index: places.get(shot.id) } : shot))
 }
 
 /** A canvas node keeps only its newest open draft in each project and world. */

@@ -64,6 +64,12 @@ export class SyncRun {
   }
 }
 
+/** The cloud gets its newest state. */
+export function queueEntity({ store }: SyncRun, { entityType, entityId }: { entityType: string; entityId: string }): void {
+  if (entityType === 'world') store.enqueueWorldSync(entityId)
+  else store.enqueueProjectSync(entityId)
+}
+
 /** Who is signed in, provided that the store has followed. */
 export function findSyncUser({ account, store }: SyncDeps): string | null {
   const userId = account.getState().user?.id

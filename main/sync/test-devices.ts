@@ -35,3 +35,25 @@ export async function openTestDevices() {
   }
   return { cloud, count, during, openDevice, home: await openDevice(), studio: await openDevice() }
 }
+
+/** A project in a world, with a shot in a scene, on both devices. */
+export async function shareProject() {
+  const devices = await openTestDevices()
+  const { store } = devices.home
+  const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
+  const sceneId = store.worlds.createScene(worldId, { name: 'Quay' }).id
+  const { id } = store.projects.createProjectFromWorld('Dawn', worldId)
+  const showId = store.production.createShow({ projectId: id, worldId, title: 'Tides' }).id
+  const episodeId = store.production.upsertEpisode({ projectId: id, showId, title: 'One' }).id
+  const shotId = store.production.createShot(episodeId, { index: 0, prompt: 'Gulls rise', sceneId }).id
+  store.canvas.saveCanvasDocument(id, { text: 'first' })
+  await devices.home.sync()
+  await devices.studio.sync()
+  return {
+    ...devices,
+    ...{ id, worldId, sceneId, episodeId, shotId },
+    write: ({ store }: TestDevice, text: string, more = {}) => store.canvas.saveCanvasDocument(id, { text, ...more }),
+    read: ({ store }: TestDevice) => store.canvas.getCanvasDocument(id)?.text,
+    status: ({ store }: TestDevice) => store.sync.getPersonalSyncStatus('project', id),
+  }
+}

@@ -1,7 +1,8 @@
 import { mergeJsonRecord } from '#schema/canvas/merge-json-value'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
-import { keepReplacedWork, withOneResult } from './keep-replaced-work'
+import { isGenerating, withOwnGenerationOnly } from '../store'
+import { keepReplacedWork, withOneResult, withoutRewrittenShots } from './keep-replaced-work'
 import { reviveProduction } from './revive-production'
 import { settleSnapshot } from './settle-snapshot'
 
@@ -13,20 +14,26 @@ const KEYS: Record<string, string[]> = {
   scriptShotLinks: ['episode_id', 'source_script_window_id', 'source_script_shot_id'],
 }
 
+const WORLD_ASSETS = ['bundle.characters', 'bundle.scenes', 'bundle.props']
+
 /** Where an entry names others, which it comes and goes with. */
 const OWNERS: Record<string, [fields: string[], lists: string[]]> = {
-  connections: [['fromWindowId', 'toWindowId'], ['windows']],
-  assetImageVersions: [['entityId'], ['characters', 'scenes', 'props']],
-  revisionSnapshots: [['entityId'], ['characters', 'scenes', 'props']],
-  characterAssets: [['parentId'], ['characters']],
-  sceneAssets: [['parentId'], ['scenes']],
-  propAssets: [['parentId'], ['props']],
-  shots: [['episode_id'], ['episodes']],
-  scriptShotLinks: [['shot_id'], ['shots']],
+  'canvas.connections': [['fromWindowId', 'toWindowId'], ['canvas.windows']],
+  'bundle.assetImageVersions': [['entityId'], WORLD_ASSETS],
+  'bundle.revisionSnapshots': [['entityId'], WORLD_ASSETS],
+  'bundle.characterAssets': [['parentId'], ['bundle.characters']],
+  'bundle.sceneAssets': [['parentId'], ['bundle.scenes']],
+  'bundle.propAssets': [['parentId'], ['bundle.props']],
+  generationStates: [['entityId'], WORLD_ASSETS],
+  'production.shots': [['episode_id'], ['production.episodes']],
+  'production.scriptShotLinks': [['shot_id'], ['production.shots']],
 }
 
 /** The parts of a snapshot that are made of lists. */
 const PARTS = ['canvas', 'production', 'bundle']
+
+/** The entries of each list by their id. */
+type Lists = Map<string, Map<unknown, JsonRecord>>
 
 /**
  * What two devices made of the same project or world while they were apart. Each keeps its additions, deletions and edits; where
@@ -34,35 +41,55 @@ const PARTS = ['canvas', 'production', 'bundle']
  * that either has stays.
  */
 export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
-  const sides = [base ?? {}, theirs, ours].map((snapshot) => mapLists(snapshot, identify)) as [JsonRecord, JsonRecord, JsonRecord]
-  const find = (part: string, name: string) => sides.map((side) => new Map(listIn(side, part, name).map((entry) => [entry.id, entry])))
-  const findContinued = (part: string, name: string) => {
-    const [, left, right] = find(part, name)
-    const isContinued = (entry: JsonRecord) => {
-      const [one, other] = [left?.get(entry.id), right?.get(entry.id)]
-      return !(one && other) && hasLastingChange(entry, one ?? other ?? entry)
-    }
-    return listIn(sides[0], part, name).flatMap((entry) => (isContinued(entry) ? entry.id : []))
-  }
-  const common = mapLists(sides[0], (list, name, part) => {
-    const [fields, owners] = OWNERS[name] ?? [[], []]
-    const continued = new Set(findContinued(part, name))
-    const continuedOwners = new Set(owners.flatMap((owner) => findContinued(part, owner)))
-    return list.filter((entry) => !continued.has(entry.id) && !fields.some((field) => continuedOwners.has(entry[field])))
+  // In its copy the other device has called off the runs of this one.
+  const settled = { ...theirs, canvas: withOwnGenerationOnly(theirs.canvas, base?.canvas) }
+  const sides = [base ?? {}, settled, ours].map((snapshot) => mapLists(snapshot, identify)) as [JsonRecord, JsonRecord, JsonRecord]
+  const lists = sides.map(indexLists) as [Lists, Lists, Lists]
+  const continued = findContinued(lists, new Set([theirs, ours].flatMap(listGenerating)))
+  const common = mapLists(sides[0], (list, key) => {
+    const [fields, owners] = OWNERS[key] ?? [[], []]
+    const isContinued = (entry: JsonRecord) =>
+      continued.get(key)?.has(entry.id) || owners.some((owner) => fields.some((field) => continued.get(owner)?.has(entry[field])))
+    return list.filter((entry) => !isContinued(entry))
   })
-  const keptNodes = new Set(findContinued('canvas', 'windows'))
+  const keptNodes = continued.get('canvas.windows') ?? new Set()
   const left = withOneResult(sides[0], reviveProduction(sides[0], sides[1], sides[2], keptNodes), sides[2])
   const right = reviveProduction(sides[0], sides[2], sides[1], keptNodes)
-  const united = mapLists(mergeJsonRecord(common, left, right), (list, name, part, all) => {
-    const [fields, owners] = OWNERS[name] ?? [[], []]
-    const ids = new Set(owners.flatMap((owner) => toList(all[owner])).map((owner) => toRecord(owner).id))
-    const found = find(part, name)
+  const merged = mergeJsonRecord(withoutRewrittenShots(common, sides[0], [left, right]), left, right)
+  const kept = indexLists(merged)
+  const united = mapLists(merged, (list, key) => {
+    const [fields, owners] = OWNERS[key] ?? [[], []]
+    const revisions = (id: unknown) => lists.map((side) => side.get(key)?.get(id)?.revision)
     return list
-      .filter((entry) => fields.every((field) => ids.has(entry[field])))
-      .map((entry) => ({ ...entry, ...raiseRevision(found.map((entries) => entries.get(entry.id)?.revision)) }))
+      .filter((entry) => fields.every((field) => owners.some((owner) => kept.get(owner)?.has(entry[field]))))
+      .map((entry) => ({ ...entry, ...raiseRevision(revisions(entry.id)) }))
   })
-  const stored = mapLists(united, (list, name) => (KEYS[name] ? list.map(({ id: _id, ...entry }) => entry) : list))
-  return settleSnapshot(keepReplacedWork(sides[0], [theirs, ours], stored), ours)
+  const stored = mapLists(united, (list, key) => (keyFieldsOf(key) ? list.map(({ id: _id, ...entry }) => entry) : list))
+  return settleSnapshot(keepReplacedWork(sides[0], [settled, ours], stored), ours)
+}
+
+/** What one side deleted and the other has edited, or is generating something for, which is paid. */
+function findContinued([base, ...sides]: readonly [Lists, Lists, Lists], generating: ReadonlySet<unknown>): Map<string, Set<unknown>> {
+  const continued = new Map<string, Set<unknown>>()
+  for (const [key, entries] of base) {
+    const [left, right] = sides.map((lists) => lists.get(key))
+    const isContinued = (entry: JsonRecord, id: unknown) => {
+      const [one, other] = [left?.get(id), right?.get(id)]
+      return Boolean(one) !== Boolean(other) && (generating.has(id) || hasLastingChange(entry, one ?? other))
+    }
+    continued.set(key, new Set([...entries].flatMap(([id, entry]) => (isContinued(entry, id) ? [id] : []))))
+  }
+  return continued
+}
+
+/** The ids of the nodes and world assets for which something is being generated. */
+function listGenerating({ canvas, generationStates }: JsonRecord): unknown[] {
+  const nodes = toList(toRecord(canvas).windows).map(toRecord)
+  const states = toList(generationStates).map(toRecord)
+  return [
+    ...nodes.filter(({ data }) => isGenerating(data)).map(({ id }) => id),
+    ...states.filter(({ state }) => isGenerating(state)).map(({ entityId }) => entityId),
+  ]
 }
 
 /** What both have changed is neither of the two revisions. */
@@ -71,26 +98,31 @@ function raiseRevision([common, left, right]: unknown[]): { revision: number } |
   return left !== common && right !== common ? { revision: Math.max(left, right) + 1 } : undefined
 }
 
-function identify(list: JsonRecord[], name: string): JsonRecord[] {
-  const fields = KEYS[name]
+const keyFieldsOf = (key: string) => KEYS[key.slice(key.indexOf('.') + 1)]
+
+function identify(list: JsonRecord[], key: string): JsonRecord[] {
+  const fields = keyFieldsOf(key)
   return fields ? list.map((entry) => ({ ...entry, id: JSON.stringify(fields.map((field) => entry[field])) })) : list
 }
 
-type Change = (list: JsonRecord[], name: string, part: string, all: JsonRecord) => JsonRecord[]
+function indexLists(snapshot: JsonRecord): Lists {
+  const lists: Lists = new Map()
+  mapLists(snapshot, (list, key) => {
+    lists.set(key, new Map(list.map((entry) => [entry.id, entry])))
+    return list
+  })
+  return lists
+}
 
-/** Changes the lists of records in a snapshot and its parts. */
-function mapLists(snapshot: JsonRecord, change: Change): JsonRecord {
-  const mapPart = (all: JsonRecord, part: string) =>
+/** Changes the lists of records in a snapshot and its parts. Those of a part have its name before theirs. */
+function mapLists(snapshot: JsonRecord, change: (list: JsonRecord[], key: string) => JsonRecord[]): JsonRecord {
+  const mapPart = (all: JsonRecord, prefix: string) =>
     Object.fromEntries(
       Object.entries(all).map(([name, value]) => [
         name,
-        Array.isArray(value) && value.every(isRecord) ? change(value, name, part, all) : value,
+        Array.isArray(value) && value.every(isRecord) ? change(value, `${prefix}${name}`) : value,
       ]),
     )
-  const parts = PARTS.flatMap((part) => (isRecord(snapshot[part]) ? [[part, mapPart(snapshot[part], part)] as const] : []))
+  const parts = PARTS.flatMap((part) => (isRecord(snapshot[part]) ? [[part, mapPart(snapshot[part], `${part}.`)] as const] : []))
   return { ...mapPart(snapshot, ''), ...Object.fromEntries(parts) }
-}
-
-function listIn(snapshot: JsonRecord, part: string, name: string): JsonRecord[] {
-  return toList((part ? toRecord(snapshot[part]) : snapshot)[name]).filter(isRecord)
 }

@@ -25,6 +25,9 @@ const REPLACEABLE: Partial<Record<Table, string>> = {
   shots: `(SELECT project_id FROM episodes WHERE id = shots.episode_id) = (SELECT project_id FROM episodes WHERE id = excluded.episode_id)`,
 }
 
+const COMPLETE_BLOB = `ON CONFLICT (hash) DO UPDATE SET generation_source_json = excluded.generation_source_json
+  WHERE json_extract(asset_blobs.generation_source_json, '$.source') = 'personal_sync'`
+
 /** Writes the rows that the cloud's snapshots carry as they are stored. */
 export class PulledRowRepository {
   readonly #db: Database
@@ -34,7 +37,10 @@ export class PulledRowRepository {
     this.#db = db
   }
 
-  /** A blob's row that exists is kept. Episodes and shots are updated in place, so that plans and reviews stay with them. */
+  /**
+   * A blob's row that exists is kept, except that the download of its file didn't know how it was made. Episodes and shots are
+   * updated in place, so that plans and reviews stay with them.
+   */
   insertSyncRow(table: Table, row: JsonRecord): void {
     const { columns, statement } = this.#inserts.get(table) ?? this.#prepareInsert(table)
     const missing = columns.find((column) => !Object.hasOwn(row, column))
@@ -94,7 +100,7 @@ export class PulledRowRepository {
     const columns = COLUMNS[table].split(/\s+/)
     const list = (write: (column: string) => string) => columns.map(write).join(', ')
     const update = REPLACEABLE[table] && `ON CONFLICT (id) DO UPDATE SET ${list((c) => `${c} = excluded.${c}`)} WHERE ${REPLACEABLE[table]}`
-    const onConflict = table === 'asset_blobs' ? 'ON CONFLICT (hash) DO NOTHING' : (update ?? '')
+    const onConflict = table === 'asset_blobs' ? COMPLETE_BLOB : (update ?? '')
     const statement = this.#db.prepare(`INSERT INTO ${table} (${columns.join(', ')}) VALUES (${list((c) => `@${c}`)}) ${onConflict}`)
     this.#inserts.set(table, { columns, statement })
     return { columns, statement }

@@ -68,6 +68,13 @@ export function withOwnGenerationOnly<Value>(value: Value, stored: unknown): Val
   return withRunsOf(withoutExecutableGeneration(value), stored)
 }
 
+/** Whether something is under way in it that somebody pays for. */
+export function isGenerating(value: unknown): boolean {
+  if (Array.isArray(value)) return value.some(isGenerating)
+  if (!isRecord(value)) return false
+  return STATUS_FIELDS.some((field) => isOneOf(ACTIVE, value[field])) || Object.values(value).some(isGenerating)
+}
+
 function withRunsOf<Value>(value: Value, stored: unknown): Value
 function withRunsOf(value: unknown, stored: unknown): unknown {
   if (Array.isArray(value) && Array.isArray(stored)) {

@@ -2,6 +2,7 @@ import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from
 import { isLaterTime } from './canvas-snapshot'
 import { isEqual } from '../is-equal'
 import { type Entity, mergeEntityCollection, mergeJsonRecord, mergeValue } from './merge-json-value'
+import { renumberMergedShots } from './renumber-merged-shots'
 
 /**
  * Unites what two writers made of the same document. `base` is the version that both started from, `local` the change
@@ -54,7 +55,7 @@ function mergeWindow(base: CanvasWindow, local: CanvasWindow, remote: CanvasWind
   return {
     id: base.id,
     ...mergeFields(['type', 'title', 'x', 'y', 'width', 'height', 'zIndex', 'createdBy'], base, local, remote),
-    data: mergeJsonRecord(base.data, local.data, remote.data),
+    data: renumberMergedShots(mergeJsonRecord(base.data, local.data, remote.data)),
     updatedAt: laterTime(local, remote),
   }
 }
@@ -77,7 +78,7 @@ function mergeDocumentsWithoutBase(local: CanvasDocument, remote: CanvasDocument
     windows: uniteEntities(local.windows, remote.windows, (localWindow, remoteWindow) => ({
       ...localWindow,
       ...remoteWindow,
-      data: mergeJsonRecord({}, localWindow.data, remoteWindow.data),
+      data: renumberMergedShots(mergeJsonRecord({}, localWindow.data, remoteWindow.data)),
       updatedAt: laterTime(localWindow, remoteWindow),
     })),
     connections: uniteEntities(local.connections ?? [], remote.connections ?? [], (_, remoteConnection) => remoteConnection),

@@ -1,12 +1,12 @@
 import { extensionFromMimeType } from '#schema/media-types'
-import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import type { PulledSyncEntity, SyncEntityKey } from '#schema/records/sync-operation'
 import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
 import { RepairQueries } from '../../../db'
 import { storeBlobFile } from '../../blobs/blob-files'
 import type { AssetFacts, BlobStore } from '../../blobs/blob-store'
 import type { CanvasMediaVersions } from '../../canvas/canvas-media-versions'
-import { withOwnGenerationOnly, withoutExecutableGeneration } from '../../packages/executable-generation'
+import { isGenerating, withOwnGenerationOnly, withoutExecutableGeneration } from '../../packages/executable-generation'
 import type { StoreCore } from '../../store-core'
 import { replaceWorldUnderRuns } from '../../worlds/world-bundles'
 import {
@@ -63,6 +63,23 @@ export class PulledContent {
       this.rememberPulledSnapshot(pulled)
     })
     return true
+  }
+
+  /** Whether it lacks a node or an asset for which this device is generating something, which would be paid for nothing. */
+  wouldEndOwnRun({ entityType, entityId, payload, deletedAt }: PulledSyncEntity): boolean {
+    if (deletedAt !== null) return false
+    const { canvas, bundle } = payload
+    if (entityType === 'project') {
+      const kept = listIds(toRecord(canvas).windows)
+      const nodes = this.#core.repositories.projects.get(entityId) ? toList(this.#readCanvas(entityId)?.windows) : []
+      return nodes.map(toRecord).some(({ id, data }) => !kept.has(id) && isGenerating(data))
+    }
+    const { worlds, worldAssetGenerationStates: states } = this.#core.repositories
+    const runs = states.listFollowed(entityId).filter(({ state }) => isGenerating(state))
+    const world = runs.length > 0 && worlds.getWorld(entityId)
+    if (!world) return false
+    const [here, kept] = [world, toRecord(bundle)].map(({ characters, scenes, props }) => listIds(characters, scenes, props))
+    return runs.some((run) => here?.has(run.entityId) && !kept?.has(run.entityId))
   }
 
   /** Without the runs of other devices, which this one doesn't take over: they would look like something that it has removed. */
@@ -186,3 +203,5 @@ export class PulledContent {
     this.#bindWaitingProjects(entityId, workspaceId)
   }
 }
+
+const listIds = (...lists: unknown[]) => new Set(lists.flatMap(toList).map((entry) => toRecord(entry).id))

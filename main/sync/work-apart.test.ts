@@ -1,0 +1,327 @@
+import { expect, test } from 'vitest'
+import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
+import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { addTestBlob } from '../store/test-store'
+import { shareProject, type TestDevice } from './test-devices'
+
+test('what two devices made of one project and world while they were apart stays, and both have all of it', async () => {
+  const { home, studio, id, worldId, sceneId, episodeId } = await shareProject()
+  const devices = [home, studio]
+  const node = (id: string, text: string, more = {}) => ({ id, data: { text, ...more } })
+  const line = (toWindowId: string) => ({ id: `to ${toWindowId}`, fromWindowId: 'one', toWindowId })
+  const save = ({ store }: TestDevice, windows: JsonRecord[], ...linked: string[]) =>
+    store.canvas.saveCanvasDocument(id, { windows, connections: linked.map(line) })
+  save(home, [node('one', 'start'), node('two', 'start'), node('gone', 'start'), node('kept', 'start')], 'kept')
+  await home.sync()
+  await studio.sync()
+
+  save(home, [node('one', 'a day of work'), node('two', 'start', { title: 'Two' }), node('new', 'from home')])
+  save(
+    studio,
+    [node('one', 'start'), node('two', 'another day'), node('gone', 'start'), node('kept', 'edited'), node('added', 'studio')],
+    'kept',
+    'gone',
+  )
+  for (const [index, { store }] of devices.entries()) {
+    const name = ['Home', 'Studio'][index]!
+    store.worlds.createCharacter(worldId, { name })
+    store.production.createShot(episodeId, { index: index + 1, prompt: name })
+  }
+  home.store.worlds.updateScene(sceneId, { description: 'Fog' })
+  studio.store.worlds.updateScene(sceneId, { name: 'Pier' })
+  for (const device of [home, studio, home]) await device.sync()
+
+  for (const { store } of devices) {
+    expect(store.canvas.getCanvasDocument(id)?.windows).toEqual([
+      node('one', 'a day of work'),
+      node('two', 'another day', { title: 'Two' }),
+      node('kept', 'edited'),
+      node('added', 'studio'),
+      node('new', 'from home'),
+    ])
+    expect(store.canvas.getCanvasDocument(id)?.connections).toEqual([line('kept')])
+    const world = store.worlds.getWorld(worldId)!
+    expect(world.characters.map(({ name }) => name).sort()).toEqual(['Home', 'Studio'])
+    expect(world.scenes).toMatchObject([{ name: 'Pier', description: 'Fog' }])
+    expect(store.production.getEpisode(episodeId)?.shots.map(({ prompt }) => prompt)).toEqual(['Gulls rise', 'Home', 'Studio'])
+  }
+})
+
+test('a device that an older version last synchronised does not bring back what the other has changed since', async () => {
+  const { home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, ...texts: string[]) =>
+    store.canvas.saveCanvasDocument(id, { windows: texts.map((text, index) => ({ id: `${index}`, data: { text } })) })
+  save(home, 'start', 'start', 'deleted later')
+  await home.sync()
+  await studio.sync()
+  studio.store.db.prepare('DELETE FROM synced_snapshots').run()
+  await studio.sync()
+
+  save(home, 'a day of work', 'start')
+  save(studio, 'start', 'edited', 'deleted later')
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    expect(toList(store.canvas.getCanvasDocument(id)?.windows).map((node) => toRecord(toRecord(node).data).text)).toEqual([
+      'a day of work',
+      'edited',
+    ])
+  }
+})
+
+test('of two texts or storyboards that were written apart for one node one stays whole, and undo has the other', async () => {
+  const { home, studio, id } = await shareProject()
+  const shots = (...texts: string[]) =>
+    texts.map((visualDescription, index) => ({ id: `${visualDescription} ${index}`, index, visualDescription }))
+  const write = ({ store }: TestDevice, text: string, generatedAt?: string, ...texts: string[]) => {
+    const script = { title: text, characters: [], scenes: [], props: [], shots: shots(...texts) }
+    const nodes = { 'text-editor': { text }, 'image-generation': { prompt: text }, script: generatedAt ? { generatedAt, script } : {} }
+    const windows = Object.entries(nodes).map(([type, data]) => createSampleWindow({ id: type, type, data }))
+    store.canvas.saveCanvasDocument(id, { ...createEmptyDocument('solo'), id: 'canvas', windows })
+  }
+  write(home, 'start')
+  await home.sync()
+  await studio.sync()
+  write(home, 'home', '2026-01-01', 'Gulls', 'Waves', 'Fog')
+  write(studio, 'studio', '2026-01-02', 'Rain')
+  for (const device of [home, studio, home]) await device.sync()
+
+  for (const { store } of [home, studio]) {
+    const document = readCanvasDocument(store.canvas.getCanvasDocument(id), 'solo')!
+    const read = ({ windows }: typeof document) =>
+      windows.map(
+        ({ data }) => data.text ?? data.prompt ?? toList(toRecord(data.script).shots).map((shot) => toRecord(shot).visualDescription),
+      )
+    expect(read(document)).toEqual(['studio', 'studio', ['Rain']])
+    const undone = listAgentReplacements(document).map(({ before }, index) => read(before)[index])
+    expect(undone).toEqual(['home', 'home', ['Gulls', 'Waves', 'Fog']])
+  }
+})
+
+test('of two clips that were made apart for one node one stays with its own length, and the other in the history', async () => {
+  const { home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, data: JsonRecord) =>
+    store.canvas.saveCanvasDocument(id, { windows: [{ id: 'clip', type: 'video-generation', data }] })
+  save(home, { videoResultDurationSeconds: 5 })
+  await home.sync()
+  await studio.sync()
+  const own = { videoBlobHash: addTestBlob(studio.store, 'short'), videoResultDurationSeconds: 5 }
+  const other = { videoBlobHash: addTestBlob(home.store, 'long'), videoResultDurationSeconds: 10 }
+  save(home, other)
+  save(studio, own)
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) expect(store.canvas.getCanvasDocument(id)?.windows).toMatchObject([{ id: 'clip', data: own }])
+  const history = home.store.mediaVersions.listCanvasMediaVersions(id, 'clip')
+  expect(history.map(({ blobHash, isCurrent }) => [blobHash, isCurrent])).toEqual(
+    expect.arrayContaining([
+      [own.videoBlobHash, true],
+      [other.videoBlobHash, false],
+    ]),
+  )
+})
+
+test('an episode that one device deleted and the other went on with stays with all its shots', async () => {
+  const { home, studio, episodeId, shotId } = await shareProject()
+  const other = home.store.production.createShot(episodeId, { index: 1, prompt: 'Waves' }).id
+  const dropped = home.store.production.createShot(episodeId, { index: 2, prompt: 'Dropped' }).id
+  await home.sync()
+  await studio.sync()
+  const showId = home.store.production.getEpisode(episodeId)!.episode.showId!
+  const show = home.store.production.getShow(showId)!
+
+  for (const [deleting, editing, text] of [
+    [home, studio, 'Gulls land'],
+    [studio, home, 'Gulls sleep'],
+  ] as const) {
+    const { production } = deleting.store
+    if (deleting === home) production.deleteShot(dropped)
+    if (deleting === home) production.deleteEpisode(episodeId)
+    else production.deleteShow(showId)
+    editing.store.production.updateShot(shotId, { prompt: text })
+    for (const device of [home, studio, home]) await device.sync()
+    for (const { store } of [home, studio]) {
+      expect(store.production.getEpisode(episodeId)?.shots).toMatchObject([
+        { id: shotId, prompt: text },
+        { id: other, prompt: 'Waves' },
+      ])
+      expect(store.production.getShow(showId)?.status).toBe(show.status)
+    }
+  }
+})
+
+test('a paid answer that is still to be stored stays when the edits of another device arrive', async () => {
+  const { home, studio, id } = await shareProject()
+  const held = { promptCompositionStatus: 'idle', promptCompositionTasks: { shot: { runId: 'run', saveFailed: true } } }
+  const save = ({ store }: TestDevice, data: JsonRecord, text: string) =>
+    store.canvas.saveCanvasDocument(id, {
+      windows: [
+        { id: 'script', data },
+        { id: 'note', data: { text } },
+      ],
+    })
+  save(home, held, 'start')
+  await home.sync()
+  await studio.sync()
+  const readScript = () => toRecord(toRecord(toList(home.store.canvas.getCanvasDocument(id)?.windows)[0]).data)
+
+  for (const title of [undefined, 'edited here too']) {
+    save(studio, { promptCompositionStatus: 'idle' }, `edited ${title}`)
+    await studio.sync()
+    if (title) save(home, { ...held, title }, 'edited undefined')
+    await home.sync()
+    expect(readScript()).toEqual({ ...held, ...(title && { title }) })
+    await studio.sync()
+  }
+})
+
+test('what two devices have named alike or made for the same place stands in the way of neither', async () => {
+  const { home, studio, id, worldId, sceneId } = await shareProject()
+  const gate = home.store.worlds.createScene(worldId, { name: 'Gate' })
+  const picture = addTestBlob(home.store, 'gate')
+  home.store.worlds.attachSceneAsset(gate.id, { blobHash: picture, role: 'reference' })
+  await home.sync()
+  await studio.sync()
+
+  for (const [name, { store }] of Object.entries({ home, studio })) {
+    const blobHash = addTestBlob(store, name)
+    store.worlds.createCharacter(worldId, { name: 'Lan' })
+    store.worlds.attachSceneAsset(sceneId, { blobHash, role: 'reference' })
+    store.production.createShow({ projectId: id, worldId, title: 'Dawn', synopsis: name })
+    store.drafts.createDraftAsset({ projectId: id, blobHash, targetKind: 'unclassified', label: name, sourceNodeId: 'node' })
+  }
+  home.store.worlds.deleteScene(gate.id)
+  studio.store.worlds.updateScene(gate.id, { description: 'Open' })
+  for (const device of [home, studio, home]) await device.sync()
+
+  for (const { store } of [home, studio]) {
+    const { characters, scenes, sceneAssets } = store.worlds.getWorld(worldId)!
+    expect(characters.map(({ name }) => name).sort()).toEqual(['Lan', 'Lan-1'])
+    expect(scenes.map(({ name }) => name).sort()).toEqual(['Gate', 'Quay'])
+    expect(sceneAssets.filter(({ parentId }) => parentId === gate.id)).toMatchObject([{ blobHash: picture }])
+    expect(sceneAssets.filter(({ parentId }) => parentId === sceneId)).toHaveLength(1)
+    const shows = store.production.listShows({ projectId: id }).map(({ title, synopsis }) => `${title}: ${synopsis}`)
+    expect(shows.sort()).toEqual(['Dawn-1: home', 'Dawn: studio', 'Tides: null'])
+    expect(store.drafts.listDraftAssets({ projectId: id })).toMatchObject([{ label: 'studio' }])
+  }
+})
+
+test('a clip that one device pays for stays its own while the other edits its canvas, and arrives finished', async () => {
+  const { home, studio, id } = await shareProject()
+  const run = { generationRunId: 'run', generationTaskId: 'task' }
+  const save = ({ store }: TestDevice, clip: JsonRecord, text: string) =>
+    store.canvas.saveCanvasDocument(id, {
+      windows: [
+        { id: 'clip', data: clip },
+        { id: 'note', data: { text } },
+      ],
+    })
+  const readData = ({ store }: TestDevice) => toList(store.canvas.getCanvasDocument(id)?.windows).map((node) => toRecord(node).data)
+  save(home, { status: 'generating', ...run }, 'start')
+  await home.sync()
+  await studio.sync()
+  expect(readData(studio)[0]).toEqual({ status: 'idle' })
+
+  save(studio, { status: 'idle' }, 'edited')
+  await studio.sync()
+  const failed = { status: 'failed', ...run }
+  save(home, failed, 'start')
+  await home.sync()
+  expect(readData(home)).toEqual([failed, { text: 'edited' }])
+
+  save(home, { status: 'generating', ...run }, 'edited')
+  await home.sync()
+  await studio.sync()
+  save(studio, { status: 'idle' }, 'edited again')
+  const finished = { status: 'complete', videoBlobHash: addTestBlob(home.store), ...run }
+  save(home, finished, 'edited')
+  for (const device of [home, studio, home]) await device.sync()
+  for (const device of [home, studio]) expect(readData(device)).toEqual([finished, { text: 'edited again' }])
+})
+
+test('a storyboard that both have changed is numbered anew, and a shot stays that one deleted and the other has rewritten', async () => {
+  const { home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, ...texts: string[]) => {
+    const shots = texts.map((visualDescription, index) =>
+      createSampleShot({ id: visualDescription.split(' ')[0]!, index: index + 1, visualDescription }),
+    )
+    store.canvas.saveCanvasDocument(id, { windows: [{ id: 'script', type: 'script', data: { script: createSampleScript(shots) } }] })
+  }
+  save(home, 'gulls', 'fog', 'rain')
+  await home.sync()
+  await studio.sync()
+  save(home, 'gulls', 'waves', 'rain')
+  save(studio, 'dawn', 'gulls', 'fog rises')
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    const [node] = toList(store.canvas.getCanvasDocument(id)?.windows).map(toRecord)
+    const shots = toList(toRecord(toRecord(node?.data).script).shots).map(toRecord)
+    expect(shots.map(({ index, visualDescription }) => [index, visualDescription])).toEqual([
+      [1, 'dawn'],
+      [2, 'gulls'],
+      [3, 'fog rises'],
+      [4, 'waves'],
+    ])
+  }
+})
+
+for (const isKnownThere of [true, false]) {
+  test(`what one device is paying for finds its place though the other deletes it ${isKnownThere ? 'later' : 'before it knows'}`, async () => {
+    const { home, studio, id, worldId, sceneId } = await shareProject()
+    const run = { status: 'generating', generationRunId: 'run', generationTaskId: 'task' }
+    const save = ({ store }: TestDevice, ...windows: JsonRecord[]) => store.canvas.saveCanvasDocument(id, { windows })
+    const picture = { worldId, entityType: 'scene', entityId: sceneId, sourceProjectId: null, sourceWindowId: null } as const
+    save(home, { id: 'clip', data: {} })
+    await home.sync()
+    await studio.sync()
+
+    const order = () => {
+      save(home, { id: 'clip', data: run })
+      home.store.worlds.upsertWorldAssetGenerationState({ ...picture, state: run })
+      return home.sync()
+    }
+    if (isKnownThere) await order()
+    if (isKnownThere) await studio.sync()
+    save(studio)
+    studio.store.worlds.deleteScene(sceneId)
+    if (isKnownThere) await studio.sync()
+    else await order()
+    for (const device of [home, studio, home]) await device.sync()
+
+    expect(home.store.canvas.getCanvasDocument(id)?.windows).toEqual([{ id: 'clip', data: run }])
+    expect(home.store.worlds.listWorldAssetGenerationStates(worldId)).toMatchObject([{ state: run }])
+    expect(studio.store.canvas.getCanvasDocument(id)?.windows).toEqual([{ id: 'clip', data: { status: 'idle' } }])
+    expect(studio.store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ id: sceneId }])
+  })
+}
+
+test('what is deleted after a push whose answer was lost does not come back with the edits that the other device built on it', async () => {
+  const { cloud, home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, ...texts: string[]) =>
+    store.canvas.saveCanvasDocument(id, { windows: texts.map((text) => ({ id: text.split(' ')[0], data: { text } })) })
+  save(home, 'one', 'two')
+  await home.sync()
+  await studio.sync()
+  save(home, 'one', 'two edited')
+  cloud.faults.at('sync-push', { kind: 'cut', when: 'after' })
+  await expect(home.sync()).rejects.toThrow()
+  save(home, 'one')
+  await studio.sync()
+  save(studio, 'one edited', 'two edited')
+  await studio.sync()
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    expect(store.canvas.getCanvasDocument(id)?.windows).toEqual([{ id: 'one', data: { text: 'one edited' } }])
+  }
+})
+
+test('the other device knows how a picture was made', async () => {
+  const { home, studio, worldId } = await shareProject()
+  const generationSource = { source: 'world_style_preset', presetId: 'noir' }
+  home.store.worlds.attachWorldSharedAsset(worldId, { kind: 'style_ref', blobHash: addTestBlob(home.store), generationSource })
+  await home.sync()
+  await studio.sync()
+  expect(studio.store.worlds.getWorld(worldId)?.sharedAssets).toMatchObject([{ generationSource }])
+})
