@@ -10,7 +10,7 @@ export async function connectServices(startup: Startup, data: OpenData): Promise
   const accountDesktop = await connectAccountServices(startup, data)
   const workers = { capabilityService: services.capabilities(accountDesktop), renderWorker: services.renderWorker(accountDesktop) }
   const desktop: Desktop = { ...accountDesktop, production: services.production(accountDesktop, workers) }
-  life.beforeQuit('cloud task recovery', recoverCloudTasks(desktop))
+  life.beforeQuit('cloud task recovery', recoverAgentTasks(desktop))
 
   const agentRuntime = services.agentRuntime(desktop)
   life.beforeQuit('assistant', () => agentRuntime.close())
@@ -55,12 +55,12 @@ async function run({ life }: Startup, name: string, service: BackgroundService):
   return service
 }
 
-/** Tasks of the cloud that were cut off go on as soon as their account and its folder are there. */
-function recoverCloudTasks({ store, workspaceFolder, production }: Desktop): () => void {
+/** Agents' tasks that were cut off go on as soon as their account and its folder are there. */
+function recoverAgentTasks({ store, workspaceFolder, production }: Desktop): () => void {
   // After the write or the change that calls for it. Without a folder it would ask the user for one, who has done nothing.
   const recover = () =>
     queueMicrotask(() => {
-      if (workspaceFolder.getState().writable) production.generationTasks.recoverInterruptedCloudTasks()
+      if (workspaceFolder.getState().writable) production.generationTasks.recoverInterruptedTasks()
     })
   recover()
   const stops = [

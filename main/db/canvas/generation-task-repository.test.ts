@@ -83,6 +83,7 @@ test('lists the newest tasks first, within the limits', () => {
 })
 
 const CLOUD = { generationMode: 'cloud' }
+const OWN_KEY = { generationMode: 'local_byok' }
 const COLLECTED = { status: 'queued', error: expect.stringMatching(/^\[CLOUD_TASK_RECOVERY_REQUIRED\] /), completedAt: null }
 const INTERRUPTED = {
   status: 'failed',
@@ -104,7 +105,7 @@ const restarts: { name: string; kind?: GenerationTaskKind; input?: object; befor
     after: { status: 'failed', error: 'Out of credits' },
   },
   { name: "the interface's own cloud video has failed", input: { ...CLOUD, surface: 'desktop_ui' }, after: INTERRUPTED },
-  { name: "a video of the user's own provider has failed", after: INTERRUPTED },
+  { name: 'a video of nobody knows which service has failed', after: INTERRUPTED },
   {
     name: 'a video without a cloud task has failed',
     input: CLOUD,
@@ -112,7 +113,21 @@ const restarts: { name: string; kind?: GenerationTaskKind; input?: object; befor
     after: INTERRUPTED,
   },
   { name: 'a cloud picture waits for its result', kind: 'image', input: CLOUD, after: COLLECTED },
-  { name: "a picture of the user's own provider has failed", kind: 'image', after: INTERRUPTED },
+  { name: "a video of the user's own provider waits for its result", input: OWN_KEY, after: COLLECTED },
+  {
+    name: "a picture of the user's own provider waits for its result",
+    kind: 'image',
+    input: OWN_KEY,
+    before: () => tasks.setProviderTaskId('t', 'media-image-1'),
+    after: COLLECTED,
+  },
+  { name: 'a picture whose provider keeps none has failed', kind: 'image', input: OWN_KEY, after: INTERRUPTED },
+  {
+    name: "a video of the user's own provider that an earlier version gave up stays failed",
+    input: OWN_KEY,
+    before: () => tasks.fail('t', 'Desktop process stopped before generation completed.'),
+    after: { status: 'failed' },
+  },
   {
     name: "a prompt that the user's own provider was writing may have been paid for",
     kind: 'prompt',
@@ -150,7 +165,7 @@ for (const { name, kind, input, before, after } of restarts) {
     tasks.recoverInterruptedTasks()
     const recovered = tasks.get('t')
     expect(recovered).toMatchObject(after)
-    expect(tasks.listInterruptedCloudTasks()).toEqual(after === COLLECTED ? [recovered] : [])
+    expect(tasks.listInterruptedTasks()).toEqual(after === COLLECTED ? [recovered] : [])
     tasks.recoverInterruptedTasks()
     expect(tasks.get('t')).toEqual(recovered)
   })
@@ -183,7 +198,7 @@ test('finished generations are left unread when interrupted ones are looked for'
   let readInputs = 0
   db.function('json_valid', () => ++readInputs)
   tasks.recoverInterruptedTasks()
-  tasks.listInterruptedCloudTasks()
+  tasks.listInterruptedTasks()
   expect(readInputs).toBe(0)
 })
 
@@ -193,7 +208,7 @@ test('a collection that may be tried again is queued again; any other failure st
   tasks.recoverInterruptedTasks()
   tasks.markRunning('t')
   tasks.settleForExecution('t', ANONYMOUS, { error: '[CLOUD_TASK_RECOVERY_REQUIRED] The download broke off.' })
-  expect(tasks.listInterruptedCloudTasks()).toHaveLength(1)
+  expect(tasks.listInterruptedTasks()).toHaveLength(1)
   expect(tasks.queueRecovery('t')).toMatchObject(COLLECTED)
   tasks.fail('t', 'Out of credits')
   expect(tasks.queueRecovery('t').status).toBe('failed')

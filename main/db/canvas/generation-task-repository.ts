@@ -33,12 +33,13 @@ const IS_ACCESSIBLE = `workspace_id IN ${ACCESSIBLE_WORKSPACES}`
 const IS_OF_RUN = `CASE WHEN json_valid(input_json) THEN json_extract(input_json, '$.runId') = @runId END`
 
 /**
- * A cloud picture or video of the main process whose result can still be collected. The interface recovers its own tasks.
+ * A picture or video of the main process whose result its service may still have. The interface recovers its own tasks. What earlier
+ * versions gave up at the user's own provider is long gone there, and only a receipt knows whether that keeps pictures.
  * The plus keeps SQLite from finding the rows by their kind, which would read the input of every generation there ever was.
  */
-const IS_COLLECTABLE = `(+kind IN ('image', 'video') AND cancel_requested = 0 AND provider_task_id GLOB 'gentask_*'
-  AND CASE WHEN json_valid(input_json) THEN
-    json_extract(input_json, '$.generationMode') = 'cloud' AND json_extract(input_json, '$.surface') IS NOT 'desktop_ui'
+const IS_COLLECTABLE = `(+kind IN ('image', 'video') AND cancel_requested = 0 AND provider_task_id IS NOT NULL AND CASE WHEN json_valid(input_json)
+  THEN json_extract(input_json, '$.surface') IS NOT 'desktop_ui' AND CASE json_extract(input_json, '$.generationMode')
+    WHEN 'cloud' THEN provider_task_id GLOB 'gentask_*' WHEN 'local_byok' THEN error IS NOT @legacy AND (kind = 'video' OR provider_task_id GLOB 'media-*') END
   END)`
 
 /** The length is known without reading the text, which keeps the start quick. */
@@ -178,7 +179,7 @@ export class GenerationTaskRepository {
 
   /**
    * For the start of the program, before any new task: what the previous process left unfinished either waits for the
-   * result that the cloud already has, or has failed. Covers every workspace.
+   * result that its service may already have, or has failed. Covers every workspace.
    */
   recoverInterruptedTasks(): void {
     const parameters = { ...RECOVERY, time: timestamp(), interrupted: DESKTOP_GENERATION_INTERRUPTED, unsent: GENERATION_NOT_SENT }
@@ -222,8 +223,8 @@ export class GenerationTaskRepository {
     for (const task of open) fail.run({ id: task.id, error: interruptionOfPrompt(task), time })
   }
 
-  /** The accessible tasks whose result the cloud may still have, oldest first. */
-  listInterruptedCloudTasks(): LocalGenerationTask[] {
+  /** The accessible tasks whose result their service may still have, oldest first. */
+  listInterruptedTasks(): LocalGenerationTask[] {
     return this.#list(
       `${MAY_BE_INTERRUPTED} AND ${HAS_RECOVERY_ERROR} AND ${IS_COLLECTABLE}
       ORDER BY created_at, rowid LIMIT 200`,

@@ -28,7 +28,7 @@ export function imageGeneration(services: ImageServices, { input, target, canvas
     target: canvasTarget,
     queue: (node, taskId) => ensureMcpImageCanvasWindow(store, node, input, taskId),
     async generate(onProgress, taskId) {
-      if (character && !input.cloudTaskId) {
+      if (character && !input.cloudTaskId && !input.resumeTaskId) {
         await waitForFaceOfPerson(store, character, () => !isCanceled(store, taskId), isBeingDrawn)
         if (isCanceled(store, taskId)) throw new Error('[GENERATION_CANCELED_BEFORE_SUBMISSION] Canceled before anything was ordered.')
       }
@@ -59,8 +59,9 @@ const isCanceled = (store: ImageServices['localStore'], taskId: string) => store
 const isBeingDrawn = ({ status, startedAt }: JsonRecord) =>
   status === 'generating' && Date.parse(toText(startedAt)) >= performance.timeOrigin
 
-/** Follows the cloud task that a stored one has ordered. It orders nothing. */
+/** Follows the task that a stored one has ordered. It orders nothing. */
 export function collectedImage(services: ImageServices, { input, providerTaskId }: LocalGenerationTask, canvasTarget?: NodeTarget) {
-  const request = { ...input, cloudTaskId: providerTaskId } as unknown as ImageGenerationRequest
+  const ordered = input.generationMode === 'cloud' ? { cloudTaskId: providerTaskId } : { resumeTaskId: providerTaskId }
+  const request = { ...input, ...ordered } as unknown as ImageGenerationRequest
   return imageGeneration(services, { input: request, target: findRecordedImageTarget(services.localStore, request), canvasTarget })
 }

@@ -2,9 +2,10 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { isAgentExportId } from '#schema/canvas/composition/composition-record'
 import { isEndOfTask, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
+import { TASK_GONE } from '#schema/canvas/generation-state/paid-result'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ProgressListener } from '#schema/generation/progress'
-import { readString, toText } from '#schema/record-reading'
+import { isOneOf, readString, toText } from '#schema/record-reading'
 import { CLOUD_TASK_RECOVERY_REQUIRED, DESKTOP_GENERATION_INTERRUPTED, type LocalGenerationTask } from '#schema/records/generation-task'
 import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../../store'
@@ -12,8 +13,10 @@ import { findCanvas, requireCanvas, saveCanvas, withWindow } from '../canvas/pro
 import { type NodeRun, showCancellation, showFailure, showResult } from '../canvas/task-node'
 import { resolveVideoCanvasTarget } from '../canvas/video-target'
 import { collectedImage, type ImageServices } from './image-generation'
+import type { PreparedVideoGeneration } from './prepare-video'
 import { abandonedNodes, followOnNode, liveAgentWork, onCanvas } from './shown-run'
 import { McpGenerationTaskManager, type ReportProviderTask } from './task-manager'
+import { collectedVideo } from './video-generation'
 
 /** The queue, with what takes up the work that the program's end or a change of account cut off. */
 export function createGenerationQueue(services: ImageServices, concurrency?: number): McpGenerationTaskManager {
@@ -45,20 +48,24 @@ export function findTaskNode(store: LocalStore, { id: taskId, kind, input }: Loc
 function collectResult(services: ImageServices, task: LocalGenerationTask, report: ReportProviderTask) {
   const { localStore: store, capabilityService } = services
   const node = findTaskNode(store, task)
+  const inCloud = task.input.generationMode === 'cloud'
   return followOnNode(store, node, async (show) => {
     let [hasEnded, isFetched] = [false, false]
     const onProgress: ProgressListener = (event) => {
-      hasEnded ||= event.providerStatus === 'failed' || event.providerStatus === 'canceled'
+      hasEnded ||= isOneOf(['failed', 'canceled', TASK_GONE], event.providerStatus)
       isFetched ||= event.stage === 'complete'
       if (event.taskId) report(event.taskId, hasEnded)
       show(event)
     }
     try {
       if (task.kind === 'image') return await collectedImage(services, task, node).generate(onProgress, task.id)
-      return await capabilityService.recoverPersistedMcpVideo(task, onProgress)
+      if (inCloud) return await capabilityService.recoverPersistedMcpVideo(task, onProgress)
+      const ordered = task.input as unknown as PreparedVideoGeneration
+      return await collectedVideo(services, ordered, task.providerTaskId!, node)(onProgress, task.id)
     } catch (cause) {
+      const { code, retryable } = normalizeGenerationError(cause)
       // By that text a later sweep knows to try again.
-      const isFinal = hasEnded || isFetched || isEndOfTask(normalizeGenerationError(cause).code)
+      const isFinal = hasEnded || isFetched || isEndOfTask(code) || (!inCloud && !retryable)
       throw new Error(isFinal ? failureMessage(cause) : CLOUD_TASK_RECOVERY_REQUIRED, { cause })
     }
   })

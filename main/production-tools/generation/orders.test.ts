@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { randomUUID } from 'node:crypto'
+import { expect, test, vi } from 'vitest'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { readString } from '#schema/record-reading'
 import { settle } from '../../capabilities/test-capabilities'
@@ -42,25 +43,33 @@ test('the assets of a text are paid for once by all who ask for them at the same
   expect(await again).toEqual({ candidates: [] })
 })
 
-test('a clip that its provider was making when the studio closed is fetched from that provider', async () => {
-  const before = await openTestTools({ routing: { video: 'volcengine' } })
-  const { shotIds, episodeId } = await before.createFilm()
+test('what its provider was making when the studio closed is fetched from that provider, and by a call where that failed', async () => {
+  const before = await openTestTools({ routing: { video: 'volcengine', image: 'kie' } })
+  const { projectId, worldId, characterId: entityId, shotIds, episodeId } = await before.createFilm()
   await before.call('submit_video_generation', { shotId: shotIds[0], prompt: 'One' })
-  await settle()
-  before.calls[0]!.emit({ provider: 'volcengine', stage: 'submitted', taskId: 'cgt-1', providerStatus: 'running' })
+  const targetAsset = { kind: 'character_sheet', entityId }
+  await before.call('submit_image_generation', { projectId, worldId, targetAsset, prompt: 'Ann at dawn' })
+  const orderOf = (calls: typeof before.calls, name: string) => vi.waitUntil(() => calls.find((order) => order.name === name))
+  const take = async (name: string, provider: 'kie' | 'volcengine', taskId: string) =>
+    (await orderOf(before.calls, name)).emit({ provider, stage: 'submitted', taskId, providerStatus: 'running' })
+  await take('volcengineVideo.generateVideo', 'volcengine', 'cgt-1')
+  await take('kieImage.generateImage', 'kie', `media-image-${randomUUID()}`)
 
   const { store, call, calls, storeClip } = await openTestTools({ store: new LocalStore(before.store), routing: { video: 'kie' } })
-  const [{ providerTaskId }] = await call('list_generation_tasks')
-  const { id } = await call('resume_video_generation', { providerTaskId, shotId: shotIds[0], prompt: 'One' })
-  await settle()
-  expect(calls.map(({ name }) => name)).toEqual(['volcengineVideo.resumeVideoTask'])
+  const tasks: { id: string; providerTaskId: string }[] = await call('list_generation_tasks')
+  const refused = Object.assign(new Error('The key was refused.'), { code: 'PROVIDER_AUTH_FAILED' })
+  ;(await orderOf(calls, 'volcengineVideo.resumeVideoTask')).fail(refused)
+  ;(await orderOf(calls, 'protocol.generateImage')).succeed()
+  const wait = (ids: string[]) => call('get_generation_tasks', { taskIds: ids, waitSeconds: 20 })
+  expect(await wait(tasks.map(({ id }) => id))).toMatchObject({ counts: { completed: 1, failed: 1 } })
+  expect(store.worlds.getWorld(worldId)!.characterAssets).toMatchObject([{ blobHash: addTestBlob(store) }])
+
+  const { id } = await call('resume_video_generation', { providerTaskId: 'cgt-1', shotId: shotIds[0], prompt: 'One' })
+  await expect.poll(() => calls[2]?.name).toBe('volcengineVideo.resumeVideoTask')
   const clip = await storeClip('red')
-  calls[0]!.succeed(clip)
-  expect(await call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })).toMatchObject({ counts: { completed: 1 } })
-  const { nodes } = await call('get_canvas_document', {
-    projectId: store.settings.getActiveProjectId() ?? store.projects.listProjects()[0]!.id,
-    windowIds: [episodeIds(episodeId).video(shotIds[0])],
-  })
+  calls[2]!.succeed(clip)
+  expect(await wait([id])).toMatchObject({ counts: { completed: 1 } })
+  const { nodes } = await call('get_canvas_document', { projectId, windowIds: [episodeIds(episodeId).video(shotIds[0])] })
   expect(nodes[0].data.videoBlobHash).toBe(clip.blobHash)
   store.close()
 })

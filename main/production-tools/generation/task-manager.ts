@@ -26,7 +26,7 @@ export interface GenerationSubmission {
 }
 
 export interface TaskRecovery {
-  /** Follows a cloud task that was cut off. It never submits. */
+  /** Follows a task that was cut off. It never submits. */
   recover(task: LocalGenerationTask, report: ReportProviderTask): Promise<JsonRecord>
   /** At every sweep that finds the workspace folder writable. */
   tidy(): void
@@ -87,12 +87,12 @@ export class McpGenerationTaskManager {
 
   /** Those that exist, in the order asked. */
   getMany(taskIds: readonly string[]): LocalGenerationTask[] {
-    this.recoverInterruptedCloudTasks()
+    this.recoverInterruptedTasks()
     return taskIds.flatMap((id) => this.#store.tasks.getGenerationTask(id) ?? [])
   }
 
   list(filter?: GenerationTaskFilter): LocalGenerationTask[] {
-    this.recoverInterruptedCloudTasks()
+    this.recoverInterruptedTasks()
     return this.#store.tasks.listGenerationTasks(filter)
   }
 
@@ -102,7 +102,7 @@ export class McpGenerationTaskManager {
   }
 
   /** Never fails: what cannot be done now is tried by a later sweep. */
-  recoverInterruptedCloudTasks(): void {
+  recoverInterruptedTasks(): void {
     const recovery = this.#recovery
     if (!recovery) return
     outsideDesktopExecutionScope(() => {
@@ -113,8 +113,7 @@ export class McpGenerationTaskManager {
       }
       try {
         const { userId } = this.#store.getAccessContext()
-        if (userId !== null)
-          for (const task of this.#store.tasks.listInterruptedCloudGenerationTasks()) this.#queueRecovery(task, userId, recovery)
+        for (const task of this.#store.tasks.listInterruptedGenerationTasks()) this.#queueRecovery(task, userId, recovery)
         recovery.tidy()
       } catch (error) {
         console.warn('[MCP recovery] The sweep was put off.', error)
@@ -122,7 +121,7 @@ export class McpGenerationTaskManager {
     })
   }
 
-  #queueRecovery(task: LocalGenerationTask, ownerId: string, recovery: TaskRecovery): void {
+  #queueRecovery(task: LocalGenerationTask, ownerId: string | null, recovery: TaskRecovery): void {
     const isOwn = task.actorId === ownerId && (task.billingOwnerId ?? ownerId) === ownerId
     if (!isOwn || (this.#recoveryAttempts.get(task.id) ?? 0) > Date.now()) return
     this.#recoveryAttempts.set(task.id, Date.now() + RECOVERY_PAUSE_MS)

@@ -7,7 +7,7 @@ import { setFields } from '#schema/production/set-fields'
 import { isShotNativeSpeechEnabled } from '#schema/production/shots/shot-generation-contract'
 import { isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
-import { findWindow, requireCanvas } from '../canvas/project-canvas'
+import { findWindow, type NodeTarget, requireCanvas } from '../canvas/project-canvas'
 import { ensureMcpVideoCanvasWindow, queueVideoNode } from '../canvas/video-target'
 import type { ProductionServices } from '../production-services'
 import type { PreparedVideoGeneration } from './prepare-video'
@@ -30,30 +30,32 @@ export function videoGeneration(
 }
 
 /** Follows a task with the provider that has it. It orders nothing. */
-export function resumedVideo(
-  { localStore, capabilityService }: ProductionServices,
+export function resumedVideo(services: ProductionServices, prepared: PreparedVideoGeneration, resumeTaskId: string): ShownGeneration {
+  const shown = onVideoNode(services.localStore, prepared)
+  return {
+    ...shown,
+    input: { ...prepared, providerTaskId: resumeTaskId },
+    generate: collectedVideo(services, prepared, resumeTaskId, shown.target),
+  }
+}
+
+export function collectedVideo(
+  { localStore, capabilityService }: Pick<ProductionServices, 'localStore' | 'capabilityService'>,
   prepared: PreparedVideoGeneration,
   resumeTaskId: string,
-): ShownGeneration {
-  const shown = onVideoNode(localStore, prepared)
-  const node = asNode(
-    shown.target && findWindow(requireCanvas(localStore, shown.target.projectId).document, shown.target.windowId),
-    'video-generation',
-  )
+  target: NodeTarget | undefined,
+): ShownGeneration['generate'] {
+  const node = asNode(target && findWindow(requireCanvas(localStore, target.projectId).document, target.windowId), 'video-generation')
   // Without a node that knows its maker, it is looked for with the provider that makes videos now.
   const maker = node && readProviderTaskId(node.data) === resumeTaskId ? node.data.generationProvider : undefined
   const resumeProvider = isOneOf(VIDEO_PROVIDERS, maker) ? maker : undefined
   // What continues another shot was checked when it was ordered.
   const { generationContract: _checked, ...request } = toVideoRequest(prepared)
-  return {
-    ...shown,
-    input: { ...prepared, providerTaskId: resumeTaskId },
-    generate: (onProgress, runId) =>
-      capabilityService.generateVideo(
-        { generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO, ...request, resumeTaskId, resumeProvider, runId },
-        onProgress,
-      ),
-  }
+  return (onProgress, runId) =>
+    capabilityService.generateVideo(
+      { generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO, ...request, resumeTaskId, resumeProvider, runId },
+      onProgress,
+    )
 }
 
 function onVideoNode(store: LocalStore, prepared: PreparedVideoGeneration): Pick<ShownGeneration, 'kind' | 'target' | 'queue'> {

@@ -91,9 +91,9 @@ export class GenerationTasks {
     return this.#change(taskId, () => this.#tasks.settleForExecution(taskId, receipt, outcome))
   }
 
-  /** Videos that the cloud goes on making, or has made, although the program was closed. */
-  listInterruptedCloudGenerationTasks(): LocalGenerationTask[] {
-    return this.#tasks.listInterruptedCloudTasks()
+  /** What a service goes on making for an agent, or has made, although the program was closed. */
+  listInterruptedGenerationTasks(): LocalGenerationTask[] {
+    return this.#tasks.listInterruptedTasks()
   }
 
   queueGenerationTaskRecovery(taskId: string): LocalGenerationTask {
