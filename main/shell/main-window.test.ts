@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { PAGE_SCRIPT_FAILED } from '../platform/bridge'
+import { BrowserError } from '../platform/browser/browser-error'
 import type { AppWindow } from '../platform/windows/app-window'
 import { MainWindow } from './main-window'
 
@@ -126,6 +127,14 @@ test('without a window the failure is told in another way', async () => {
   await window.showFailure(failure)
   expect(endWithoutWindow).toHaveBeenCalledWith(failure)
   expect(log).toEqual(['startup-failed', 'startup-failure-page-failed'])
+})
+
+test('a browser that opens no window is told at once, without another try', async () => {
+  const { window, opened, endWithoutWindow } = prepare()
+  const failure = new BrowserError('start', 'The browser opened no window in 30 seconds.')
+  await window.showFailure(failure)
+  expect(endWithoutWindow).toHaveBeenCalledWith(failure)
+  expect(opened).toEqual([])
 })
 
 test("what the page's console tells stays a warning of the log, and a failed bridge script reaches the start-up log", async () => {

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AppInfo } from '../platform/app-life'
 import { PAGE_SCRIPT_FAILED, type ScriptBridge } from '../platform/bridge'
+import { BrowserError } from '../platform/browser/browser-error'
 import type { AppWindow } from '../platform/windows/app-window'
 import type { AppWindows } from '../platform/windows/app-windows'
 import { holdClosing } from '../platform/windows/hold-closing'
@@ -94,6 +95,8 @@ export class MainWindow {
     this.#failure = failure
     this.#deps.logs.startup.error('startup-failed', failure)
     try {
+      // Another try with a browser that doesn't come up would only put off the news.
+      if (failure instanceof BrowserError && failure.code === 'start') throw failure
       const window = await this.#showState()
       await window.show()
     } catch (error) {
