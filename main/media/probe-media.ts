@@ -1,4 +1,5 @@
 import type { VideoFrameMetadata } from '#bridge/local-store/media'
+import { awakeTimeLimit } from '../platform/awake-time-limit'
 import { runFfmpeg } from './run-ffmpeg'
 
 /** What isn't known is null, as are the picture's measures of a sound. */
@@ -25,7 +26,7 @@ export async function probeCanvasExternalMedia(
   { signal, timeoutMs }: MediaProbeOptions = {},
 ): Promise<MediaProbe | null> {
   signal?.throwIfAborted()
-  const limits = [signal, timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined].filter((limit) => limit !== undefined)
+  const limits = [signal, timeoutMs ? awakeTimeLimit(timeoutMs) : undefined].filter((limit) => limit !== undefined)
   const limit = limits.length > 0 ? AbortSignal.any(limits) : undefined
   try {
     const probe = await probeHeaders(filePath, kind, limit)

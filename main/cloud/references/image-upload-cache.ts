@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isBlobHash } from '#schema/blob-hash'
+import { awakeTimeLimit } from '../../platform/awake-time-limit'
 import type { UploadJob } from './upload-worker'
 
 export interface UploadCopy {
@@ -125,7 +126,7 @@ async function encodeInWorker(job: UploadJob): Promise<Uint8Array | null> {
   const worker = (await import('./upload-worker')).startUploadWorker()
   try {
     worker.postMessage(job)
-    const [answer] = await once(worker, 'message', { signal: AbortSignal.timeout(ENCODING_LIMIT_MS) })
+    const [answer] = await once(worker, 'message', { signal: awakeTimeLimit(ENCODING_LIMIT_MS) })
     return (answer as { bytes: Uint8Array | null }).bytes
   } finally {
     await worker.terminate()

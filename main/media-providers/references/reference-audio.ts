@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { clamp } from '#schema/record-reading'
 import { probeCanvasExternalMedia, runFfmpeg } from '../../media'
+import { awakeTimeLimit } from '../../platform/awake-time-limit'
 import { inTemporaryFolder } from '../../platform/temporary-folder'
 
 /** Providers take 15 seconds, and an MP3 is up to 0.06 s longer than the sound in it. */
@@ -33,7 +34,7 @@ function trimAudioReference(filePath: string, seconds: number): Promise<Buffer> 
     const output = join(folder, 'cut.mp3')
     const input = ['-loglevel', 'error', '-i', filePath, '-map', '0:a:0', '-vn', '-t', String(seconds)]
     const encoding = ['-ac', '1', '-ar', '44100', '-c:a', 'libmp3lame', '-b:a', '128k', '-f', 'mp3']
-    const { code, text } = await runFfmpeg([...input, ...encoding, output], AbortSignal.timeout(FFMPEG_TIMEOUT_MS))
+    const { code, text } = await runFfmpeg([...input, ...encoding, output], awakeTimeLimit(FFMPEG_TIMEOUT_MS))
     const data = code === 0 ? await readFile(output) : undefined
     if (data && data.length >= 1000) return data
     throw new Error(`Failed to normalize KIE reference audio: ${text.slice(-8192).trim() || `ffmpeg exited with code ${code}`}`)
