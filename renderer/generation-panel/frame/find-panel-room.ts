@@ -4,8 +4,10 @@ import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 const STEP = 24
 /** A place so many square pixels better is worth moving an open panel. */
 const WORTH_MOVING = 20_000
-/** So many more square pixels may be covered to stand a pixel nearer. Half a window away nobody sees which node a panel belongs to. */
-const NEARNESS = 100
+/** So many more square pixels may be covered for each pixel less between panel and node. From far away nobody sees which node it belongs to. */
+const NEARNESS = 150
+/** Of places as near, the one around whose middle the node lies. */
+const CENTRING = 2
 /** Between the panel and what stands beside it. */
 const GAP = 8
 
@@ -26,10 +28,13 @@ export function findPanelRoom({ width, height }: CanvasSize, surroundings: Panel
 
   function rate({ x, y }: CanvasPoint): number {
     const panel = { x: x - GAP, y: y - GAP, width: width + 2 * GAP, height: height + 2 * GAP }
-    const distance = Math.hypot(x + width / 2 - node.x - node.width / 2, y + height / 2 - node.y - node.height / 2)
-    const covered = inSight.reduce((sum, other) => sum + getSharedArea(other, panel), 0)
-    const mustBeClear = [node, ...covers].reduce((sum, box) => sum + getSharedArea(box, panel), 0)
-    return covered + 10 * mustBeClear + NEARNESS * distance
+    const gap = Math.hypot(
+      Math.max(0, x - node.x - node.width, node.x - x - width),
+      Math.max(0, y - node.y - node.height, node.y - y - height),
+    )
+    const offCentre = Math.hypot(x + width / 2 - node.x - node.width / 2, y + height / 2 - node.y - node.height / 2)
+    const cover = (boxes: readonly CanvasBox[]) => boxes.reduce((sum, box) => sum + getSharedArea(box, panel), 0)
+    return cover(inSight) + 4 * cover([node]) + 10 * cover(covers) + NEARNESS * gap + CENTRING * offCentre
   }
 
   let best = { x: room.x, y: bottom }
