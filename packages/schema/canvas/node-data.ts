@@ -11,7 +11,7 @@ import type { ShotPlanningMode } from '../scripts/shot-plan'
 import type { VideoOrder } from './video-order/video-order'
 
 // The fields that nodes hold, by their stored type. They are a stored format: any of them may be missing, and a feature that
-// writes a new one names it here.
+// writes a new one names it here. What an agent has replaced lies in nodes of several types (`agent-work.ts`).
 
 export interface NodeDataByType {
   'text-editor': TextEditorData
