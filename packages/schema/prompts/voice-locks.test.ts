@@ -64,8 +64,8 @@ test('who is only heard is told apart from who is seen, and a story is told with
     { sourceKind: 'character_sheet', referenceName: name, mentionText: `@${name}` },
     { mediaKind: 'audio', speakerName: name } as const,
   ])
-  const compose = (speech: string) => {
-    const prompt = `[0-9s] Opening\nFrame: @Amos stands at the radio.\nSpeech: ${speech}\nBound references: @Tarn Control, @Wren.`
+  const compose = (speech: string, picture = '@Amos stands at the radio.') => {
+    const prompt = `[0-9s] Opening\nFrame: ${picture}\nSpeech: ${speech}\nBound references: @Tarn Control, @Wren.`
     return composeProviderVideoPrompt({ prompt, references: cast })
   }
   const calls = compose('Tarn Control (off-screen, on the radio, rough with tears and half drowned by the storm): "Amos!"')
@@ -74,6 +74,7 @@ test('who is only heard is told apart from who is seen, and a story is told with
   )
   expect(calls).toMatch(/\nOnly heard in this clip, never seen: @Image2\.$/u)
   expect(calls).not.toContain('Bound references')
+  expect(compose('Wren (off-screen): "Amos!"', 'Wren runs up, then the camera leaves her.')).not.toContain('never seen')
   expect(compose('Amos (narration, dry): "I kept the light."')).toMatch(/\nNarration and inner monologue .* lips to them\.$/u)
   expect(compose('Amos (with inner calm): "I kept the light."')).toMatch(/follows the shot\.$/u)
 })

@@ -1,4 +1,4 @@
-import { NARRATOR_LABELS } from '../production/voices/dialogue'
+import { maskQuotedDialogue, NARRATOR_LABELS } from '../production/voices/dialogue'
 import type { TextLanguage } from '../text-language'
 import { cleanPromptText, escapePattern, joinPresent, promptLanguage } from './prompt-text'
 import { findQuotedPassages } from './quoted-passages'
@@ -85,9 +85,12 @@ function describeUnseenSpeech(
 ): string[] {
   const cast = readCast(references, markerStyle).filter(({ speaker }) => speaker !== '')
   const lines = extractAttributedDialogueLinesFromVideoPrompt(prompt, listCastNames(cast))
+  const silent = maskQuotedDialogue(prompt)
   const unseen = cast.flatMap(({ speaker, visual }) => {
     const notes = lines.filter(({ speakerName }) => speakerName === speaker).map(({ note }) => note)
-    const isShown = visual === undefined || new RegExp(`${visual}(?!\\d)`, 'u').test(prompt)
+    // Somebody's own prompt may call them by the bare name.
+    const isNamed = silent.split(speaker).length - 1 > notes.length
+    const isShown = visual === undefined || isNamed || new RegExp(`${visual}(?!\\d)`, 'u').test(prompt)
     return notes.length > 0 && !isShown && notes.every((note) => OUT_OF_FRAME.test(note)) ? visual : []
   })
   return [
