@@ -78,9 +78,9 @@ function readAgentWork(type: string, data: JsonRecord): AgentWork | undefined {
   return { signature: known, replaced: { id: String(id), data: [whole, cut].find(isRecord) ?? fields } }
 }
 
-/** The clips of a film follow their nodes by themselves. There the cutting room takes the record away when the user edits. */
+/** The clips of a film follow their nodes by themselves. What was kept of one stays until the user edits it in the cutting room. */
 const isLeftByAgent = (type: string, data: JsonRecord, work: AgentWork | undefined) =>
-  work !== undefined && (type === 'composition' || work.signature === signWork(type, data))
+  work !== undefined && ((type === 'composition' && work.replaced !== undefined) || work.signature === signWork(type, data))
 
 /** Of a storyboard only what its shots say: their pictures and states change while nobody works on it. */
 function signWork(type: string, data: JsonRecord): string {
