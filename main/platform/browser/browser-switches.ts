@@ -45,8 +45,9 @@ const QUIET = [
   '--disable-domain-reliability',
   '--disable-breakpad',
   '--metrics-recording-only',
-  // The last one would compile the interface's code anew at each start, past the compiled code that the browser keeps.
-  '--disable-features=Translate,MediaRouter,DialMediaRouteProvider,OptimizationHints,BackgroundResourceFetch',
+  // The last but one would compile the interface's code anew at each start, past the compiled code that the browser keeps. The last
+  // one starts a further process for the page that a user opens next, and there is none.
+  '--disable-features=Translate,MediaRouter,DialMediaRouteProvider,OptimizationHints,BackgroundResourceFetch,SpareRendererForSitePerProcess',
   // Sub-pixel text gets a layer of its own wherever its ground changes: hundreds on a large canvas, sorted anew with every move.
   '--enable-prefer-compositing-to-lcd-text',
   // On Windows, Edge and a browser with an administrator's rights would start themselves anew, without the pipe to the studio.
