@@ -26,9 +26,11 @@ export function reviveProduction(base: JsonRecord, snapshot: JsonRecord, other: 
       const row = toRecord(item)
       const known = common.get(row.id)
       const isWanted = continued.has(row.id) || (revived.has(row[owner]) && revived.get(row[owner]) === row.deleted_at)
-      if (row.deleted_at === null || known?.deleted_at !== null || !isWanted) return row
+      // Without a common version both may have derived it from the same script.
+      const wasThere = !known || known.deleted_at === null
+      if (row.deleted_at === null || !wasThere || !isWanted) return row
       revived.set(row.id, row.deleted_at)
-      return { ...row, deleted_at: null, status: known.status }
+      return { ...row, deleted_at: null, status: known?.status ?? row.status }
     })
   }
   if (revived.size === 0) return snapshot

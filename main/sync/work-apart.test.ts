@@ -325,3 +325,17 @@ test('the other device knows how a picture was made', async () => {
   await studio.sync()
   expect(studio.store.worlds.getWorld(worldId)?.sharedAssets).toMatchObject([{ generationSource }])
 })
+
+test('two devices that open the same script make its episode and shots once', async () => {
+  const { home, studio, id, episodeId } = await shareProject()
+  const shots = ['Gulls rise', 'Waves'].map((prompt, index) => ({ index, prompt, sourceScriptShotId: `shot-${index}` }))
+  for (const { store } of [home, studio]) {
+    const { id: derivedId } = store.production.upsertEpisode({ projectId: id, sourceScriptWindowId: 'script' })
+    store.production.reconcileEpisodeShots({ episodeId: derivedId, sourceScriptWindowId: 'script', shots })
+  }
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    const derived = store.production.listEpisodes({ projectId: id }).filter((episode) => episode.id !== episodeId)
+    expect(derived.map((episode) => store.production.listShots(episode.id).map(({ prompt }) => prompt))).toEqual([['Gulls rise', 'Waves']])
+  }
+})

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import type { EpisodeShotReconciliation, EpisodeShotReconciliationInput } from '#schema/production/shots/shot'
 import { isEqual } from '#schema/is-equal'
-import { newEntityId } from '../entity-id'
+import { deriveEntityId } from '../entity-id'
 import { deleteShotRow, findShotRow, insertShotRow, requireEpisodeRow, type ShotRow, toShotRecord, updateShotRow } from './shot-rows'
 import {
   mergeCanonicalShotWithSource,
@@ -71,7 +71,7 @@ function reconcile(db: Database, input: EpisodeShotReconciliationInput, time: st
 
     const next = normalizeShotSourceSnapshot(source)
     const existing = link ?? takeLegacyShotRow(unlinked, sourceScriptShotId, next)
-    const shotId = existing?.id ?? newEntityId('shot')
+    const shotId = existing?.id ?? deriveEntityId(db, 'shot', [input.episodeId, input.sourceScriptWindowId, sourceScriptShotId])
     if (existing) {
       // Without an earlier snapshot nothing tells what production changed, so all of it stays.
       const previous = (link && parseShotSourceSnapshot(link.source_snapshot_json)) ?? next

@@ -14,7 +14,7 @@ import type {
   ShowRecord,
 } from '#schema/production/shots/shot'
 import { createShowFormat } from '#schema/production/show-format'
-import { newEntityId } from '../entity-id'
+import { deriveEntityId, newEntityId } from '../entity-id'
 import { toJsonText } from '../json-column'
 import { isLaidOutScript, mapScriptShotIds, reconcileEpisodeShots } from './script-shot-reconciliation'
 import {
@@ -178,7 +178,7 @@ export class ShotRepository {
       return this.#writeEpisode(existing, { ...input, targetDurationSeconds: input.targetDurationSeconds ?? undefined })
     }
 
-    const id = newEntityId('episode')
+    const id = sourceScriptWindowId ? deriveEntityId(this.#db, 'episode', [projectId, sourceScriptWindowId]) : newEntityId('episode')
     this.#db
       .prepare(
         `INSERT INTO episodes (id, project_id, show_id, source_script_window_id, episode_index, title, source_ref_json,
