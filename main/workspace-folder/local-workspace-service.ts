@@ -36,7 +36,10 @@ export class LocalWorkspaceService {
   #unsubscribe: (() => void) | undefined
 
   constructor(deps: FolderDeps) {
-    const context = new FolderContext(deps, () => void this.#scanWhenMounted({ onlyDue: true }))
+    const context = new FolderContext(deps, () => {
+      // Nobody is to wait for more than the folder's opening. What is due by then follows at its end.
+      if (!context.accountInitialization) void this.#scanWhenMounted({ onlyDue: true })
+    })
     this.#context = context
     context.stateListeners.add((state) => this.#returnWatch.follow(state))
     this.recycleBin = new RecycleBin({
@@ -154,6 +157,8 @@ export class LocalWorkspaceService {
       if (context.accountInitialization !== initialization) return
       context.accountInitialization = null
       context.updateState({ initializing: false, backgroundInitialization: false, initializationProgress: null })
+      // With what the opening has left.
+      context.pending.goOn()
     }
   }
 

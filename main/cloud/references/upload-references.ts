@@ -1,4 +1,4 @@
-import { runWithConcurrency } from '../../media-providers'
+import { runWithConcurrency } from '#schema/run-with-concurrency'
 import type { LocalStore } from '../../store'
 import type { CloudGenerationClient } from '../api/cloud-generation-client'
 import { type UploadItem, uploadTaskAssets } from '../api/task-asset-upload'

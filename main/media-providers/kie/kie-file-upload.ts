@@ -4,10 +4,11 @@ import { isOfficialKieUrl, isSameOrigin } from '#schema/generation/media-api-add
 import type { MediaProviderConfig } from '#schema/generation/provider-configs'
 import { extensionFromMimeType } from '#schema/media-types'
 import { readString, toRecord } from '#schema/record-reading'
+import { runWithConcurrency } from '#schema/run-with-concurrency'
 import { parseJsonOrNothing, truncateMessage } from '../../provider-keys/provider-messages'
 import { FinalProviderError, isRetryableHttpStatus } from '../provider-errors'
 import { type Fetch, fetchWithTimeout, joinUrl, toWebAddress } from '../provider-http'
-import { type ReferenceUploader, type ReferenceUploadInput, runWithConcurrency } from '../references/reference-upload'
+import type { ReferenceUploader, ReferenceUploadInput } from '../references/reference-upload'
 import { UPLOAD_TIMEOUT_MS } from '../references/signed-upload'
 
 const KIE_FILE_HOST = 'https://kieai.redpandaai.co'

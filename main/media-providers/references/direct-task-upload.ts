@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { referenceUploadConcurrency, runWithConcurrency } from './reference-upload'
+import { runWithConcurrency } from '#schema/run-with-concurrency'
+import { referenceUploadConcurrency } from './reference-upload'
 
 export interface TaskUploadTarget {
   asset_id: string

@@ -4,6 +4,7 @@ import { readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PlatformReferenceUploadConfig } from '#schema/generation/provider-configs'
 import { isRecord, readString, toRecord } from '#schema/record-reading'
+import { runWithConcurrency } from '#schema/run-with-concurrency'
 import { parseJsonOrNothing } from '../../provider-keys/provider-messages'
 import { type AdapterServices, pause } from '../adapter-services'
 import { describeFailure, FinalProviderError, isRetryableHttpStatus } from '../provider-errors'
@@ -15,7 +16,6 @@ import {
   type ReferenceUploadInput,
   referenceTooLarge,
   referenceUploadConcurrency,
-  runWithConcurrency,
 } from './reference-upload'
 import { normalizePublicUrl, uploadToSignedUrl } from './signed-upload'
 

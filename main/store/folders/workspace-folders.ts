@@ -217,8 +217,9 @@ export class WorkspaceFolders {
   }
 
   /** Whether the account has content from before it had a folder. The sample that came with the program is none. */
-  hasLegacyWorkspaceContent(sample?: LocalProject | null): boolean {
+  hasLegacyWorkspaceContent(findSample: () => LocalProject | null = () => null): boolean {
     if (this.getLocalWorkspaceFolderPath() !== null) return false
+    const sample = findSample()
     const { projects, worlds } = this.#core.repositories
     const own = this.#core
       .listWorkspaces()

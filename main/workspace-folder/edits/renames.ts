@@ -5,6 +5,7 @@ import type { LocalProject } from '#schema/records/project'
 import type { WorldRecord } from '#schema/records/world'
 import { entityDirectoryName, type EntityKind } from '../formats'
 import { isOwnDestination, provideEntityFolder, renameEntityDirectory } from '../mirror/entity-folders'
+import { createTurnLimit } from '../mirror/indexed-files'
 import { reconcileFromStore } from '../mirror/mirror-entity'
 import type { FolderContext } from '../service/folder-context'
 import { mutateWorkspace } from '../service/write-gate'
@@ -65,7 +66,7 @@ async function renameEntity<Entity>(context: FolderContext, { kind, id, name, up
   try {
     await renameEntityDirectory(context, directory, target)
     directory = target
-    await reconcileFromStore(context, kind, id)
+    await reconcileFromStore(context, kind, id, createTurnLimit())
     return entity
   } catch (error) {
     try {

@@ -29,10 +29,10 @@ export function hasStamp(file: FileStamp, stamp: FileStamp | undefined): boolean
   return file.sizeBytes === stamp?.sizeBytes && file.modifiedAtMs === stamp.modifiedAtMs
 }
 
-/** Tells when to leave further new files to another turn, so that others can have theirs. */
+/** Tells when to leave further new files to another turn, so that others can have theirs. The first always belongs to this one. */
 export function createTurnLimit(): () => boolean {
-  const end = performance.now() + TURN_MS
-  return () => performance.now() > end
+  let end: number | undefined
+  return () => performance.now() > (end ??= performance.now() + TURN_MS)
 }
 
 /** Whether somebody has touched the file since its entry was made. */
@@ -43,14 +43,18 @@ export async function compareWithEntry(directory: string, entry: ListedFile): Pr
 }
 
 /**
- * The paths that the manifest on disk gives to other files than this one. They stay taken until it is written anew: after a
+ * The paths that the manifest on disk gives to other files than one's own. They stay taken until it is written anew: after a
  * kill, a file in such a place would pass for an edit of the former one.
  */
-export function reservedByOthers<Entry extends ListedFile>(directory: string, entries: readonly Entry[], isOwn: (entry: Entry) => boolean) {
-  return (path: string): boolean => {
-    const wanted = manifestPath(directory, path).toLowerCase()
-    return entries.some((entry) => entry.relativePath.toLowerCase() === wanted && !isOwn(entry))
+export function createReservations<Entry extends ListedFile>(directory: string, entries: readonly Entry[]) {
+  const byPath = new Map<string, Entry[]>()
+  for (const entry of entries) {
+    const path = entry.relativePath.toLowerCase()
+    byPath.set(path, [...(byPath.get(path) ?? []), entry])
   }
+  return (isOwn: (entry: Entry) => boolean) =>
+    (path: string): boolean =>
+      byPath.get(manifestPath(directory, path).toLowerCase())?.some((entry) => !isOwn(entry)) === true
 }
 
 /**

@@ -39,12 +39,14 @@ export async function materializeMediaFile(context: FolderContext, { blobHash, f
   }
   context.store.blobs.forgetOtherBlobsAt(target, blobHash)
   const temporary = temporaryPathFor(target)
+  let isMoved = false
   try {
     await copyFile(filePath, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
     if (!(await holdsBlob(temporary, blobHash))) return false
     await moveWithoutOverwrite(temporary, target)
+    isMoved = true
   } finally {
-    await rm(temporary, { force: true })
+    if (!isMoved) await rm(temporary, { force: true })
   }
   context.store.blobs.registerAssetFilePath(blobHash, target)
   return true

@@ -145,8 +145,9 @@ export async function mirrorEntity(
   return scope ? mirrorFolder(context, { scope, kind, directory }, adoption) : undefined
 }
 
-export function reconcileFromStore(context: FolderContext, kind: EntityKind, id: string): Promise<void> {
-  return (kind === 'project' ? reconcileProjectFromStore : reconcileWorldFromStore)(context, id)
+/** What can wait has to be due for the next scan. */
+export function reconcileFromStore(context: FolderContext, kind: EntityKind, id: string, canWait = () => false): Promise<void> {
+  return (kind === 'project' ? reconcileProjectFromStore : reconcileWorldFromStore)(context, id, canWait)
 }
 
 export function recycleBinHost(context: FolderContext): RecycleBinHost {

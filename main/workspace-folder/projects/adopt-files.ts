@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { runWithConcurrency } from '#schema/run-with-concurrency'
 import { hashFile } from '../../store/blobs/blob-files'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
 import {
@@ -13,18 +14,19 @@ import {
   undoHalfMoves,
 } from '../mirror/indexed-files'
 import type { AdoptedFolder } from '../mirror/mirror-entity'
-import { registerVerifiedFile } from '../recycle-bin'
+import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FileReading, FolderContext } from '../service/folder-context'
 import { describeFailure } from '../service/public-errors'
 import { type ChangedFile, createFileNodeId, FileMerge } from './file-merge'
 import { importProjectFile } from './import-file'
-import { listNodes } from './node-content'
+import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import type { ProjectFolder } from './project-folder'
 import { noteRemovedNodes } from './removed-nodes'
 
 export type ProjectFile = ListedFile & { kind: ProjectFileKind }
 
 const RETRY_AFTER_MS = 60_000
+const FILES_AT_ONCE = 4
 
 /** Scripts come first and workbooks last, so that a workbook finds its script's node. */
 export async function listProjectFiles({ directory, manifest }: ProjectFolder): Promise<ProjectFile[]> {
@@ -108,7 +110,9 @@ export async function adoptProjectFiles(
     })
     noteRemovedNodes(context, projectId, stored, merged.document)
   }
-  for (const { relativePath } of merged.entries) fileReadings.delete(join(directory, relativePath))
+  // Whoever was to have a file of the studio's own may be gone by now: then it is read as any other.
+  const settled = [...merged.entries, ...changed.filter(({ content }) => !content)]
+  for (const { relativePath } of settled) fileReadings.delete(join(directory, relativePath))
   return { assets: merged.entries, ...left }
 }
 
@@ -139,10 +143,11 @@ async function readFiles(
   unsettledPaths: Set<string>,
 ): Promise<void> {
   const isOver = createTurnLimit()
-  for (const file of files) {
-    if (context.stopping) return
+  const ownMedia = listOwnMedia(context, folder, entries)
+  await runWithConcurrency(files, FILES_AT_ONCE, async (file) => {
+    if (context.stopping || isOver()) return
     const path = join(folder.directory, file.relativePath)
-    const result = await readChangedFile(context, folder, file, entries.get(file.relativePath)).then(
+    const result = await readChangedFile(context, folder, file, { entry: entries.get(file.relativePath), own: ownMedia.get(path) }).then(
       (read) => ({ file: read }),
       (error: unknown) => ({ error }),
     )
@@ -153,15 +158,30 @@ async function readFiles(
       unsettledPaths.add(path)
       if ('file' in result) context.store.blobs.removeAssetFilePath(result.file.blobHash, path)
     }
-    if (isOver()) return
-  }
+  })
+}
+
+/** By their paths, the blobs that the studio has written for nodes before it was killed, and not indexed. */
+function listOwnMedia(
+  { store }: FolderContext,
+  { directory, manifest }: ProjectFolder,
+  entries: ReadonlyMap<string, ProjectAsset>,
+): Map<string, string> {
+  const indexed = new Set([...entries.values()].map(({ kind, windowId }) => kind + windowId))
+  const awaited = new Set(
+    listNodes(store.canvas.peekCanvasDocument(manifest.projectId)).flatMap((node) =>
+      listFileKinds(node).flatMap((kind) => (isMediaKind(kind) && !indexed.has(kind + node.id) ? (contentHashOf(node, kind) ?? []) : [])),
+    ),
+  )
+  const written = awaited.size > 0 ? store.blobs.listAssetFilesBeginningWith(directory) : []
+  return new Map(written.flatMap(({ filePath, blobHash }) => (awaited.has(blobHash) ? [[filePath, blobHash]] : [])))
 }
 
 async function readChangedFile(
   context: FolderContext,
   { directory, manifest, scope }: ProjectFolder,
   file: ProjectFile,
-  entry: ProjectAsset | undefined,
+  { entry, own }: { entry: ProjectAsset | undefined; own: string | undefined },
 ): Promise<ChangedFile> {
   const { store, reading } = context
   const { projectId } = manifest
@@ -175,6 +195,7 @@ async function readChangedFile(
     }
     store.blobs.removeAssetFilePath(blobHash, filePath)
   }
+  if (!entry && own && (await holdsBlob(filePath, own))) return { ...file, blobHash: own }
   const content = await importProjectFile(context, filePath, file.kind, { projectId, windowId: entry?.windowId ?? createFileNodeId() })
   return { ...file, blobHash: content.blobHash, content }
 }

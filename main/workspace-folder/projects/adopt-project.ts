@@ -17,7 +17,7 @@ import {
   restoreManifest,
   takeFolderName,
 } from '../mirror/entity-folders'
-import { hasStamp, stampOf } from '../mirror/indexed-files'
+import { createTurnLimit, hasStamp, stampOf } from '../mirror/indexed-files'
 import { registerStoredMedia } from '../mirror/media-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { lstatOrNull, pathExists } from '../paths'
@@ -57,8 +57,10 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   const manifest = { ...folder.manifest, canvasHash, assets }
   if (!isEqual(manifest, folder.manifest)) await writeManifest(folder.directory, manifest)
   // The canvas file is looked at again, since reading the other files can take a while.
-  if (!left.readOn) await writeProjectFolder(context, await followNodes(context, adoption.host, named, projectId))
-  return { directory: folder.directory, ...left }
+  if (left.readOn) return { directory: folder.directory, ...left }
+  const current = await followNodes(context, adoption.host, named, projectId)
+  const isFinished = await writeProjectFolder(context, current, createTurnLimit())
+  return { directory: folder.directory, ...left, ...(!isFinished && { readOn: async () => {} }) }
 }
 
 async function identifyProject(context: FolderContext, folder: EntityFolder): Promise<{ projectId: string; isNew: boolean }> {

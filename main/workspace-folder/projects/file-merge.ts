@@ -11,7 +11,7 @@ import { contentHashOf, fileTitleOf, listNodes, type StoredNode } from './node-c
 export interface ChangedFile extends ListedFile {
   kind: ProjectFileKind
   blobHash: string
-  /** Left out for a file that still is what its entry says, and has only got another time. */
+  /** Left out for a file that still is what its entry says, and has only got another time, and for one that the studio wrote for a node. */
   content?: ImportedProjectFile
 }
 
@@ -80,7 +80,8 @@ export class FileMerge {
     const writer = this.#written[file.blobHash]
     if (writer && (entry ? entry.windowId === writer : !this.#hasFile(writer, file.kind)))
       return this.#index(file, writer, entry?.sourceTitle)
-    if (!content || (!entry && (this.#takeRenamed(file) || this.#takeExported(file)))) return
+    if (!entry && (this.#takeRenamed(file) || this.#takeExported(file))) return
+    if (!content) return
     const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash
     this.#entries.delete(relativePath)
     if (content.kind === 'storyboard') {

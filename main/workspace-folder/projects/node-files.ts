@@ -10,9 +10,10 @@ import {
   scriptFileExtension,
   storyboardFileExtension,
 } from '../formats'
-import { compareWithEntry, readStamp, reservedByOthers } from '../mirror/indexed-files'
+import { compareWithEntry, createReservations, readStamp } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
-import { isPlainName, uniquePath } from '../paths'
+import { createNameChooser, writeNewFiles } from '../mirror/new-files'
+import { isPlainName } from '../paths'
 import type { FolderContext } from '../service/folder-context'
 import { isFileNodeId } from './file-merge'
 import { contentHashOf, fileTitleOf, listFileKinds, listNodes, renderContent, type StoredNode } from './node-content'
@@ -21,8 +22,22 @@ import { findVersionCopy } from './video-versions'
 
 const EXTENSIONS = { text: '.md', script: scriptFileExtension, storyboard: storyboardFileExtension }
 
-/** Makes the files follow their nodes, and answers their entries. The file of a node that hasn't changed isn't even looked at. */
-export async function writeNodeFiles(context: FolderContext, folder: ProjectFolder, document: JsonRecord): Promise<ProjectAsset[]> {
+export interface NewNodeFile {
+  node: StoredNode
+  kind: ProjectFileKind
+  blobHash: string
+}
+
+/**
+ * Makes the files follow their nodes, but for the new ones that can wait, and answers their entries. The file of a node that
+ * hasn't changed isn't even looked at.
+ */
+export async function writeNodeFiles(
+  context: FolderContext,
+  folder: ProjectFolder,
+  document: JsonRecord,
+  canWait: (file: NewNodeFile) => boolean,
+): Promise<{ assets: ProjectAsset[]; isFinished: boolean }> {
   const nodes = new Map(listNodes(document).map((node) => [node.id, node]))
   const assets = new Map<string, ProjectAsset>()
   for (const entry of followLateCanvas(folder.manifest.assets, nodes)) {
@@ -31,14 +46,18 @@ export async function writeNodeFiles(context: FolderContext, folder: ProjectFold
     const next = isCurrent ? entry : await reconcileMappedFile(context, folder, entry, node)
     if (next) assets.set(`${entry.kind}:${entry.windowId}`, next)
   }
-  for (const node of nodes.values()) {
-    for (const kind of listFileKinds(node)) {
+  const missing = [...nodes.values()].flatMap((node) =>
+    listFileKinds(node).flatMap((kind): NewNodeFile[] => {
       const blobHash = assets.has(`${kind}:${node.id}`) ? undefined : contentHashOf(node, kind)
-      const entry = blobHash && (await exportNodeFile(context, folder, node, kind, blobHash))
-      if (entry) assets.set(`${kind}:${node.id}`, entry)
-    }
-  }
-  return [...assets.values()]
+      return blobHash ? [{ node, kind, blobHash }] : []
+    }),
+  )
+  const [choosePath, reserve] = [createNameChooser(), createReservations(folder.directory, folder.manifest.assets)]
+  const { entries, isFinished } = await writeNewFiles(missing, canWait, (file) => {
+    const isReserved = reserve(({ windowId }) => windowId === file.node.id)
+    return exportNodeFile(context, folder, file, (...name) => choosePath(...name, isReserved))
+  })
+  return { assets: [...assets.values(), ...entries.filter((entry) => entry !== undefined)], isFinished }
 }
 
 /** A cloud drive may bring files before the canvas that has their nodes. The nodes that they got meanwhile give them back. */
@@ -91,7 +110,7 @@ async function reconcileMappedFile(
     folder: directory,
     title: sourceTitle,
     extension,
-    isReserved: reservedByOthers(directory, manifest.assets, (other) => other === entry),
+    isReserved: createReservations(directory, manifest.assets)((other) => other === entry),
   }
   const path = hasTitleOf(entry, node) ? source : await followTitle(context.store, source, name, isMediaKind(kind) ? blobHash : undefined)
   if (!isMediaKind(kind) && blobHash !== entry.blobHash) await replaceFile(path, renderContent(node, kind))
@@ -101,21 +120,19 @@ async function reconcileMappedFile(
 /** Undefined for media of which the store has no file. */
 async function exportNodeFile(
   context: FolderContext,
-  { directory, manifest }: ProjectFolder,
-  node: StoredNode,
-  kind: ProjectFileKind,
-  blobHash: string,
+  { directory }: ProjectFolder,
+  { node, kind, blobHash }: NewNodeFile,
+  choosePath: (folder: string, title: string, extension: string) => Promise<string>,
 ): Promise<ProjectAsset | undefined> {
   const sourceTitle = fileTitleOf(node)
-  const isReserved = reservedByOthers(directory, manifest.assets, ({ windowId }) => windowId === node.id)
   let path: string
   if (isMediaKind(kind)) {
     const file = context.store.blobs.getAssetFile(blobHash)
     if (!file) return undefined
-    path = await uniquePath(directory, sourceTitle, mediaExtension(file, kind), isReserved)
+    path = await choosePath(directory, sourceTitle, mediaExtension(file, kind))
     if (!(await materializeMediaFile(context, file, path))) return undefined
   } else {
-    path = await uniquePath(directory, sourceTitle, EXTENSIONS[kind], isReserved)
+    path = await choosePath(directory, sourceTitle, EXTENSIONS[kind])
     await replaceFile(path, renderContent(node, kind))
   }
   return { relativePath: basename(path), windowId: node.id, sourceTitle, kind, blobHash, ...(await readStamp(path)) }

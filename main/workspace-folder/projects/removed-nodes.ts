@@ -80,7 +80,8 @@ async function recycleNodes(
   if (!isCanvasEditedOutside(context, folder)) {
     // What was made or changed right before the deletion has no file yet.
     const leaving = [...removed].flatMap(([id, before]) => listNodes(before).filter((node) => node.id === id))
-    const assets = await writeNodeFiles(context, folder, { ...document, windows: [...listNodes(document), ...leaving] })
+    const all = { ...document, windows: [...listNodes(document), ...leaving] }
+    const { assets } = await writeNodeFiles(context, folder, all, ({ node }) => !removed.has(node.id))
     if (!isEqual(assets, manifest.assets)) await writeManifest(directory, { ...manifest, assets })
   }
   for (const before of new Set(removed.values())) {

@@ -12,6 +12,7 @@ import {
   writeMediaVersionList,
 } from '../formats'
 import { materializeMediaFile, mediaExtension, removeWhenDoubled } from '../mirror/media-files'
+import { writeNewFiles } from '../mirror/new-files'
 import { lstatOrNull, uniquePath } from '../paths'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
@@ -29,33 +30,36 @@ const UNKNOWN_FACTS = {
   generationSnapshot: {},
 } as const
 
-/** Keeps a copy of each earlier version of the project's videos, with a list of them. */
+/** Keeps a copy of each earlier version of the project's videos, with a list of them. Answers whether all are there. */
 export async function exportProjectVideoVersions(
   context: FolderContext,
   directory: string,
-  projectId: string,
-  document: JsonRecord,
-  assets: readonly ProjectAsset[],
-): Promise<void> {
+  { projectId, document, assets }: { projectId: string; document: JsonRecord; assets: readonly ProjectAsset[] },
+  canWait: () => boolean,
+): Promise<boolean> {
   const { store } = context
   const folder = join(directory, mediaVersionsDirectoryName)
   const histories = store.mediaVersions.listEarlierVideos(projectId, document)
   const before = await readMediaVersionList(directory)
   const listedNames = new Map(before.toReversed().map((copy) => [copyKey(copy), copy.fileName]))
   const present = new Set((await readOptionalDirectoryEntries(folder)).filter((entry) => entry.isFile()).map(({ name }) => name))
-  const copies: MediaVersionFile[] = []
-  for (const node of listNodes(document)) {
-    for (const version of histories.get(node.id) ?? []) {
-      const { id: versionId, windowId, blobHash, createdAt } = version
-      const listedName = listedNames.get(copyKey(version))
-      // A listed copy isn't read again, and keeps its name when its node gets another title. Some drives spell names in
-      // another way than the list, and find them all the same.
-      const isCopied = listedName !== undefined && (present.has(listedName) || (await isFile(join(folder, listedName))))
-      const fileName = isCopied ? listedName : await provideCopy(context, folder, node, version)
-      if (fileName) copies.push({ fileName, versionId, windowId, blobHash, isCurrent: false, createdAt })
-    }
+  const versions = listNodes(document).flatMap((node) => (histories.get(node.id) ?? []).map((version) => ({ ...version, node })))
+  const names = new Map<EarlierVideo, string | undefined>()
+  for (const version of versions) {
+    const listedName = listedNames.get(copyKey(version))
+    // A listed copy isn't read again, and keeps its name when its node gets another title. Some drives spell names in
+    // another way than the list, and find them all the same.
+    if (listedName !== undefined && (present.has(listedName) || (await isFile(join(folder, listedName))))) names.set(version, listedName)
   }
-  if (isEqual(copies, before)) return
+  const missing = versions.filter((version) => !names.has(version))
+  const { entries, isFinished } = await writeNewFiles(missing, canWait, (version) => provideCopy(context, folder, version.node, version))
+  for (const [index, version] of missing.entries()) names.set(version, entries[index])
+  const copies = versions.flatMap((version): MediaVersionFile[] => {
+    const { id: versionId, windowId, blobHash, createdAt } = version
+    const fileName = names.get(version)
+    return fileName ? [{ fileName, versionId, windowId, blobHash, isCurrent: false, createdAt }] : []
+  })
+  if (isEqual(copies, before)) return isFinished
   await writeMediaVersionList(directory, projectId, copies)
   // A version that is shown again needs no second file.
   for (const former of before.filter(({ fileName }) => !copies.some((copy) => copy.fileName === fileName))) {
@@ -63,6 +67,7 @@ export async function exportProjectVideoVersions(
     if (shown && (await isFile(filePath)))
       await removeWhenDoubled(store, { blobHash: former.blobHash, filePath }, join(directory, shown.relativePath))
   }
+  return isFinished
 }
 
 /** Where the list has a copy of the video that this file holds. */

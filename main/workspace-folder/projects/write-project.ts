@@ -24,12 +24,12 @@ import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './
 import { exportProjectVideoVersions } from './video-versions'
 
 /** Store to folder. What was edited in the folder stays as it is, for the scan that will take it in. */
-export async function reconcileProjectFromStore(context: FolderContext, projectId: string): Promise<void> {
+export async function reconcileProjectFromStore(context: FolderContext, projectId: string, canWait: () => boolean): Promise<void> {
   const folder = await provideProjectFolder(context, projectId)
   if (!folder) return
   // After the loss of its manifest, only a scan can tell whose the files are.
   if (folder.manifest.assets.length === 0 && hasKnownFiles(context, folder)) context.pending.noteChangeIn(folder.directory)
-  else await writeProjectFolder(context, folder)
+  else await writeProjectFolder(context, folder, canWait)
 }
 
 function hasKnownFiles({ baseline }: FolderContext, { directory }: ProjectFolder): boolean {
@@ -45,21 +45,29 @@ async function provideProjectFolder(context: FolderContext, projectId: string): 
   return name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, name)) }
 }
 
-export async function writeProjectFolder(context: FolderContext, folder: ProjectFolder): Promise<void> {
+/** Answers whether all is written, or some waits for another turn. */
+export async function writeProjectFolder(context: FolderContext, folder: ProjectFolder, canWait: () => boolean): Promise<boolean> {
   const { projectId } = folder.manifest
   const stored = context.store.canvas.peekCanvasDocument(projectId)
   const document = stored ?? (folder.canvas ? undefined : createEmptyDocument('solo'))
   // The folder has a canvas that the store has yet to get.
-  if (!document && folder.manifest.assets.length > 0) return
-  const { assets } = await writeCanvas(context, folder, document)
-  if (stored) await exportProjectVideoVersions(context, folder.directory, projectId, stored, assets)
+  if (!document && folder.manifest.assets.length > 0) return true
+  const { assets, isFinished } = await writeCanvas(context, folder, document, canWait)
+  if (!isFinished || !stored) return isFinished
+  return exportProjectVideoVersions(context, folder.directory, { projectId, document: stored, assets }, canWait)
 }
 
-/** All but the earlier versions of videos. Answers the new manifest. */
-async function writeCanvas(context: FolderContext, folder: ProjectFolder, document: JsonRecord | undefined): Promise<ProjectManifest> {
+/** All but the earlier versions of videos. Answers the entries of the new manifest. */
+async function writeCanvas(
+  context: FolderContext,
+  folder: ProjectFolder,
+  document: JsonRecord | undefined,
+  canWait: () => boolean,
+): Promise<{ assets: ProjectAsset[]; isFinished: boolean }> {
   const { directory, canvas } = folder
   const { id, name, workspaceId, activeWorldId, updatedAt } = context.store.requireProject(folder.manifest.projectId)
   const manifest = { ...folder.manifest, name, workspaceId, activeWorldId, updatedAt }
+  let isFinished = true
   // Another computer that shares the folder calls it so, and would take the name back: here it belongs to another project.
   const { name: sharedName } = folder.manifest
   if (name !== sharedName && context.store.projects.listProjects().some((other) => other.id !== id && other.name === sharedName))
@@ -67,15 +75,9 @@ async function writeCanvas(context: FolderContext, folder: ProjectFolder, docume
   if (document && !isCanvasEditedOutside(context, folder)) {
     await keepUnseenCanvas(context, folder, document)
     noteWriting(context, id, listUnwrittenTexts(document, folder.manifest.assets))
-    manifest.assets = await writeNodeFiles(context, folder, document)
-    const startedAt = performance.now()
-    const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas, (hash) =>
-      noteWriting(context, id, { [hash]: '' }),
-    )
-    const isNew = written.hash !== canvas?.hash
-    context.pending.noteDocument(id, written.sizeBytes, isNew ? performance.now() - startedAt : undefined)
-    context.writtenDocuments.set(entityIdentity('project', id), { ...written, editedAt: updatedAt })
-    manifest.canvasHash = written.hash
+    ;({ assets: manifest.assets, isFinished } = await writeNodeFiles(context, folder, document, canWait))
+    // Files without a canvas would be taken for what is left of a project.
+    if (isFinished || !canvas) manifest.canvasHash = await writeCanvasFile(context, folder, document, updatedAt)
   }
   // Last, so that the next pass meets the same differences when this one is broken off.
   // The time alone is no difference: two computers that share the folder would write theirs in turns.
@@ -83,7 +85,25 @@ async function writeCanvas(context: FolderContext, folder: ProjectFolder, docume
     await writeManifest(directory, manifest)
     if (manifest.canvasHash) context.store.workspaces.setWrittenFiles(id, { [manifest.canvasHash]: '' })
   }
-  return manifest
+  return { assets: manifest.assets, isFinished }
+}
+
+/** Answers its hash. */
+async function writeCanvasFile(
+  context: FolderContext,
+  { directory, canvas, manifest }: ProjectFolder,
+  document: JsonRecord,
+  editedAt: string,
+): Promise<string> {
+  const { projectId } = manifest
+  const startedAt = performance.now()
+  const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas, (hash) =>
+    noteWriting(context, projectId, { [hash]: '' }),
+  )
+  const isNew = written.hash !== canvas?.hash
+  context.pending.noteDocument(projectId, written.sizeBytes, isNew ? performance.now() - startedAt : undefined)
+  context.writtenDocuments.set(entityIdentity('project', projectId), { ...written, editedAt })
+  return written.hash
 }
 
 /** Before it happens: on a full drive, or after a kill, a file may be written and its entry not, and is the studio's own all the same. */

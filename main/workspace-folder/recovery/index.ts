@@ -5,5 +5,6 @@ export { collectWorkspaceCasGarbage, releaseReplacedFilms } from './media-garbag
 export { backUpRecoveryRecord, databaseCopyName, ensureUpgradeBackup, filesystemCopyName, recoveryRecordName } from './recovery-backup'
 export type { RecoveryHost } from './recovery-host'
 export { verifyMediaFile } from './recovery-media'
+export { readRecoveryRecord } from './recovery-record'
 export { readRecordedProject, type RecordedProject, restoreRecoveryClientRecords } from './recovery-rollback'
 export * from './repair-receipts'

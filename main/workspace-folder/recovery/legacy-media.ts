@@ -1,11 +1,16 @@
 import { statfs } from 'node:fs/promises'
 import { extname, isAbsolute, join, resolve } from 'node:path'
+import { runWithConcurrency } from '#schema/run-with-concurrency'
 import type { LocalStore } from '../../store'
 import { blobFilePath } from '../../store/blobs/blob-files'
 import { atomicWriteJson, hasFormat, hasTexts, migrationReceiptRoot, readJson, sha256Hex, workspaceMediaRoot } from '../formats'
+import { createTurnLimit } from '../mirror/indexed-files'
 import { createPathCheck, ensureSafeWorkspaceDirectory, isInside, lstatOrNull, pathExists } from '../paths'
 import { copyIntoMediaStore, groupFileLocations, holdsBlob, type MediaFile } from '../recycle-bin'
 
+type InTurn = (work: () => Promise<void>) => Promise<void>
+
+const FILES_AT_ONCE = 8
 /** The gravest first. */
 const FAILURE_REASONS = ['hash_mismatch', 'unreadable', 'missing'] as const
 type FailureReason = (typeof FAILURE_REASONS)[number]
@@ -34,8 +39,15 @@ export const assertSafeDescendant = createPathCheck({
   linked: (path) => `Media storage contains a symbolic link: ${path}`,
 })
 
-/** Gives each medium of the account that lies in the user-data folder a verified copy in the workspace. The old files stay. */
-export async function migrateLegacyMediaToWorkspace(store: LocalStore, workspaceRoot: string): Promise<void> {
+/**
+ * Gives each medium of the account that lies in the user-data folder a verified copy in the workspace. The old files stay. It
+ * may read a whole library, so others have their turns meanwhile.
+ */
+export async function migrateLegacyMediaToWorkspace(
+  store: LocalStore,
+  workspaceRoot: string,
+  inTurn: InTurn = (work) => work(),
+): Promise<void> {
   const legacyRoot = store.workspaces.getLegacyAssetStorageRoot()
   const mediaRoot = workspaceMediaRoot(workspaceRoot)
   await ensureSafeWorkspaceDirectory(workspaceRoot, mediaRoot)
@@ -44,9 +56,11 @@ export async function migrateLegacyMediaToWorkspace(store: LocalStore, workspace
   const failures: MigrationFailure[] = []
   const sources: MediaFile[] = []
   let preservedLegacyFileCount = 0
-  for (const [blobHash, paths] of groupFileLocations(store)) {
-    const legacyPaths = paths.filter((path) => isInside(legacyRoot, path))
-    if (!visible.has(blobHash) || legacyPaths.length === 0) continue
+  const isOld = (path: string) => isInside(legacyRoot, path)
+  const blobHashes = [...groupFileLocations(store)].flatMap(([hash, paths]) => (visible.has(hash) && paths.some(isOld) ? hash : []))
+  await workInTurns(store, blobHashes, inTurn, async (blobHash, locations) => {
+    const paths = locations.get(blobHash) ?? []
+    const legacyPaths = paths.filter(isOld)
     for (const path of legacyPaths) if (await assertSafeDescendant(legacyRoot, path)) preservedLegacyFileCount++
     const workspacePaths = paths.filter((path) => isInside(workspaceRoot, path) && !legacyPaths.includes(path))
     for (const path of workspacePaths) await assertSafeDescendant(workspaceRoot, path)
@@ -54,14 +68,14 @@ export async function migrateLegacyMediaToWorkspace(store: LocalStore, workspace
     if ('reason' in found) failures.push(found)
     else if (legacyPaths.includes(found.filePath)) sources.push(found)
     else store.blobs.registerAssetFilePath(blobHash, found.filePath)
-  }
+  })
 
   await requireFreeSpace(mediaRoot, sources)
-  for (const source of sources) {
+  await workInTurns(store, sources, inTurn, async (source) => {
     const target = await inspectAssetFile(blobFilePath(mediaRoot, source.blobHash, extname(source.filePath).toLowerCase()), source.blobHash)
     if (target === 'unreadable' || target === 'hash_mismatch') failures.push({ blobHash: source.blobHash, reason: target })
     else store.blobs.registerAssetFilePath(source.blobHash, await copyIntoMediaStore(workspaceRoot, source))
-  }
+  })
   if (failures.length > 0) throw new LegacyMediaMigrationIncompleteError(failures)
 
   const ownerKey = store.getAccessContext().userId ?? 'anonymous'
@@ -82,6 +96,24 @@ export async function migrateLegacyMediaToWorkspace(store: LocalStore, workspace
   await ensureSafeWorkspaceDirectory(workspaceRoot, migrationReceiptRoot(workspaceRoot))
   await atomicWriteJson(workspaceMigrationReceiptPath(workspaceRoot), receipt)
   await atomicWriteJson(workspaceMigrationReceiptPath(workspaceRoot, ownerKey), receipt)
+}
+
+/** Several at once, and in as many turns as it takes. What lies in the workspace may have moved since the last one. */
+async function workInTurns<Item>(
+  store: LocalStore,
+  items: readonly Item[],
+  inTurn: InTurn,
+  work: (item: Item, locations: ReadonlyMap<string, string[]>) => Promise<void>,
+): Promise<void> {
+  const left = [...items]
+  while (left.length > 0) {
+    await inTurn(async () => {
+      const [locations, isTurnOver] = [groupFileLocations(store), createTurnLimit()]
+      await runWithConcurrency(Array(FILES_AT_ONCE).fill(left), FILES_AT_ONCE, async () => {
+        while (left.length > 0 && !isTurnOver()) await work(left.shift()!, locations)
+      })
+    })
+  }
 }
 
 /** Null unless the receipt is that of this folder, this user-data folder and this account. It never fails. */

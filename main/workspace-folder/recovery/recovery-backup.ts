@@ -76,7 +76,8 @@ function readMappedEntities(store: LocalStore) {
 /** A canvas that can't be read is in the copy of the database as it is, and must not keep every folder from being mounted. */
 function readDocument(store: LocalStore, projectId: string) {
   try {
-    return store.repositories.canvasDocuments.get(projectId)
+    // The last one stays known to the store, and is the first that the folder asks for.
+    return store.canvas.peekCanvasDocument(projectId)
   } catch {
     return null
   }

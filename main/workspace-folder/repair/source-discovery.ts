@@ -17,12 +17,13 @@ import {
   filesystemCopyName,
   localVersionName,
   readRecordedProject,
+  readRecoveryRecord,
   recoveryRecordName,
   type RepairIdentity,
 } from '../recovery'
 import { hasOwnMarker, readFolderCopy, readScopeWorld, type RepairScope } from './folder-copies'
 import type { PreviousIdentity } from './isolation-journal'
-import { createSource, listSafeDirectories, mergeById, ReadReports, readSafeJson, type RepairSource, safePath } from './repair-sources'
+import { createSource, listSafeDirectories, mergeById, ReadReports, type RepairSource, safePath } from './repair-sources'
 
 export interface DiscoveryOptions {
   previous?: PreviousIdentity
@@ -65,8 +66,15 @@ export async function discoverWorkspaceSilentRepairSources(store: LocalStore, re
       const key = join(folder, recoveryRecordName)
       if (!isSelected(key) && !isSelected(join(folder, filesystemCopyName))) continue
       await reports.attempt(key, async () => {
-        const record = await readSafeJson(recoveryRoot, key)
-        if (!isRecordOfRoot(record, repair, previous)) return
+        if (!(await safePath(recoveryRoot, key))) return
+        const { record: outline, readEntry } = await readRecoveryRecord(key)
+        // Before the entries are read: those of a large library take long.
+        if (!isRecordOfRoot(outline, repair, previous)) return
+        const record: JsonRecord = {
+          ...outline,
+          projects: toList(outline.projects).map(readEntry),
+          worlds: toList(outline.worlds).map(readEntry),
+        }
         const permitted = record.ownerId === repair.ownerId ? scopes : scopes.filter(({ workspace }) => workspace.kind === 'local_shared')
         const found = permitted.length > 0 ? await readBackup(store, rootPath, folder, record, permitted, reports) : []
         sources.push(...found.filter(({ sourceKey }) => isSelected(sourceKey)))

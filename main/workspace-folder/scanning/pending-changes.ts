@@ -114,6 +114,12 @@ export class PendingChanges {
     this.#retryTimer = setTimeout(this.#onDue, RETRY_DELAY_MS).unref()
   }
 
+  /** Has what was put back followed up at once. */
+  goOn(): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(this.#onDue, 0).unref()
+  }
+
   cancelScan(): void {
     clearTimeout(this.#timer)
     clearTimeout(this.#retryTimer)

@@ -43,8 +43,8 @@ export function enqueueScan(context: FolderContext, options: ScanOptions = {}): 
     const request = context.pending.take(options)
     request.full ||= options.full === true || status === 'unavailable'
     const { dirty, changedFolders, namedFolders } = request
-    if (status === 'ready' && !request.full && [dirty.project, dirty.world, changedFolders, namedFolders].every(({ size }) => size === 0))
-      return true
+    const isIdle = !request.full && [dirty.project, dirty.world, changedFolders, namedFolders].every(({ size }) => size === 0)
+    if (status === 'ready' && isIdle && context.legacyMedia !== 'waiting') return true
     if (request.full || status !== 'ready') context.updateState({ status: 'scanning', message: null, conflict: null })
     try {
       return await context.runMaintenance(() =>
@@ -67,19 +67,21 @@ async function scan(context: FolderContext, mounted: MountedFolder, request: Sca
   const startedAt = new Date().toISOString()
   const plan = await context.turns.run(() => prepare(context, mounted, request))
   const opensFolder = context.state.initializing && !options.staysInitializing
-  const { errors, isComplete } = await mirrorPlan(context, plan, createAdoption(context, request, options), opensFolder)
+  const openingEnd = opensFolder ? performance.now() + LONGEST_OPENING_MS : Number.POSITIVE_INFINITY
+  const { errors, isComplete, goesOn } = await mirrorPlan(context, plan, createAdoption(context, request, options), openingEnd)
 
   await context.turns.run(async () => {
     await assertMountedRoot(store, rootPath, workspaceId)
     if (!context.isSameAccount)
       throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'The active account changed during the Workspace operation.')
     // What the store changed and the folder still lacks is found by this time, also after a restart.
-    if (isComplete && errors.size === 0 && plan.entities.length > 0 && !request.isPartial) context.baseline.advanceTo(startedAt)
+    if (isComplete && !goesOn && errors.size === 0 && plan.entities.length > 0 && !request.isPartial) context.baseline.advanceTo(startedAt)
     context.saveBaseline()
     context.unknownFolders = null
-    if (isComplete && (context.legacyMedia === 'waiting' || (context.legacyMedia === 'incomplete' && request.full)))
-      await migrateMedia(context, rootPath)
   })
+  // After the projects, which take most of it into their folders.
+  if (isComplete && !goesOn && (context.legacyMedia === 'waiting' || (context.legacyMedia === 'incomplete' && request.full)))
+    await migrateMedia(context, rootPath, openingEnd)
   if (!isComplete) return false
 
   if ([...errors].some(isOfDrive)) context.pending.retryLater()
@@ -93,6 +95,7 @@ async function scan(context: FolderContext, mounted: MountedFolder, request: Sca
     lastScanAt: new Date().toISOString(),
     conflict: null,
   })
+  if (goesOn && !context.state.initializing) context.pending.goOn()
   if (request.full && !options.staysInitializing) collectGarbageLater(context, rootPath)
   return true
 }
@@ -119,19 +122,22 @@ async function prepare(context: FolderContext, mounted: MountedFolder, request: 
   return planFullScan(context, mounted, request)
 }
 
-/** One entity that fails keeps no other from its turn, and is tried again by the next scan. */
+/**
+ * One entity that fails keeps no other from its turn, and is tried again by the next scan. While the folder is being opened, only
+ * what was changed in it has to be taken in; the rest goes on once it is open.
+ */
 async function mirrorPlan(
   context: FolderContext,
   plan: ScanPlan,
   adoption: Adoption,
-  opensFolder: boolean,
-): Promise<{ errors: Set<string>; isComplete: boolean }> {
+  openingEnd: number,
+): Promise<{ errors: Set<string>; isComplete: boolean; goesOn: boolean }> {
   const errors = new Set(
     [...plan.duplicates].map((identity) => `Duplicate Workspace entity identity; both directories retained: ${identity}`),
   )
   const left = { ...emptyRequest(), full: errors.size > 0 }
   const visited = new Set<string | undefined>()
-  let isComplete = true
+  let [isComplete, goesOn] = [true, false]
   const attempt = async (id: string | undefined, work: () => Promise<UnfinishedFolder | undefined>, putBack: () => void): Promise<void> => {
     if (isOutOfTime(context, id)) {
       isComplete = false
@@ -144,9 +150,13 @@ async function mirrorPlan(
     })
     if (!unfinished) return
     const reading = readOn(context, unfinished)
-    // The user can work while a large video is being read. Only a project that is new here has nothing to show before.
-    if (opensFolder && adoption.newProjectIds.size === 0 && !(await endsSoon(reading))) {
-      const lookAgain = () => context.stopping || context.pending.noteChangeIn(unfinished.directory)
+    // The user can work while a large video is being read or written. Only a project that is new here has nothing to show before.
+    if (adoption.newProjectIds.size === 0 && !(await endsBy(openingEnd, reading))) {
+      goesOn = true
+      const lookAgain = () => {
+        if (context.state.initializing) context.pending.putBack({ changedFolders: new Set([unfinished.directory]) })
+        else if (!context.stopping) context.pending.noteChangeIn(unfinished.directory)
+      }
       return void reading.then(lookAgain, lookAgain)
     }
     await reading
@@ -166,6 +176,11 @@ async function mirrorPlan(
       visited.add(context.baseline.get(folder.directory)?.id)
     }
     for (const { kind, id } of plan.entities.filter(({ kind, id }) => kind === wanted && !visited.has(id))) {
+      if (performance.now() > openingEnd) {
+        goesOn = true
+        left.dirty[kind].add(id)
+        continue
+      }
       await attempt(
         id,
         () => mirrorEntity(context, kind, id, adoption),
@@ -177,7 +192,7 @@ async function mirrorPlan(
   await mirrorKind('world')
   await mirrorKind('project')
   context.pending.putBack(left)
-  return { errors, isComplete }
+  return { errors, isComplete, goesOn }
 }
 
 /** Once at a time, however many scans ask for it. */
@@ -187,9 +202,11 @@ function readOn({ folderReadings }: FolderContext, { directory, readOn: read }: 
   return reading
 }
 
-async function endsSoon(reading: Promise<void>): Promise<boolean> {
+async function endsBy(time: number, reading: Promise<void>): Promise<boolean> {
+  if (time === Number.POSITIVE_INFINITY) return reading.then(() => true)
+  if (time <= performance.now()) return false
   const isOver = new AbortController()
-  const limit = delay(LONGEST_OPENING_MS, false, { signal: isOver.signal, ref: false }).catch(() => false)
+  const limit = delay(time - performance.now(), false, { signal: isOver.signal, ref: false }).catch(() => false)
   return Promise.race([reading.then(() => true), limit]).finally(() => isOver.abort())
 }
 
@@ -220,11 +237,19 @@ function createAdoption(context: FolderContext, { full }: ScanRequest, { folderW
   }
 }
 
-async function migrateMedia(context: FolderContext, rootPath: string): Promise<void> {
+/** Goes on later when the folder is to be opened, and with the next start when the studio is closed. */
+async function migrateMedia(context: FolderContext, rootPath: string, openingEnd: number): Promise<void> {
+  const mustWait = () => context.stopping || openingEnd <= performance.now()
+  const inTurn = (work: () => Promise<void>) =>
+    context.turns.run(async () => {
+      if (mustWait()) throw new Error('The legacy media wait for another scan.')
+      await work()
+    })
   try {
-    await migrateLegacyMediaToWorkspace(context.store, rootPath)
+    await migrateLegacyMediaToWorkspace(context.store, rootPath, inTurn)
     context.legacyMedia = 'migrated'
   } catch (error) {
+    if (mustWait()) return context.pending.retryLater()
     if (!(error instanceof LegacyMediaMigrationIncompleteError)) throw error
     context.legacyMedia = 'incomplete'
     console.warn('[local-workspace] Legacy media migration remains incomplete.', error.failures)

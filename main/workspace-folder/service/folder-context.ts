@@ -136,7 +136,8 @@ export class FolderContext {
       projectCount: projects.listProjects().length,
       worldCount: worlds.listWorlds().length,
       legacyBrowse:
-        this.state.status === 'not_configured' && workspaces.hasLegacyWorkspaceContent(this.store.starterProject.findStarterProject()),
+        this.state.status === 'not_configured' &&
+        workspaces.hasLegacyWorkspaceContent(() => this.store.starterProject.findStarterProject()),
       writable: this.isWritable,
       recoveryDirectory: workspaces.getWorkspaceRecoveryDirectory(),
     }

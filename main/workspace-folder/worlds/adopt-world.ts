@@ -25,7 +25,7 @@ import {
   restoreManifest,
   takeFolderName,
 } from '../mirror/entity-folders'
-import { compareWithEntry, stampOf } from '../mirror/indexed-files'
+import { compareWithEntry, createTurnLimit, stampOf } from '../mirror/indexed-files'
 import { registerStoredMedia } from '../mirror/media-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { assertSafeWorkspacePath, lstatOrNull, pathExists } from '../paths'
@@ -53,8 +53,10 @@ export async function adoptWorldDirectory(context: FolderContext, found: EntityF
   if (hasUnknownFiles) await adoption.takeBackFromRecycleBin()
   const { assets, ...left } = await adoptWorldImages(context, await openWorldFolder(context, named, worldId), { isNewToStore })
   const folder = await openWorldFolder(context, named, worldId)
-  await writeWorldFolder(context, { ...folder, manifest: { ...folder.manifest, assets } })
-  return { directory: named.directory, ...left }
+  // An image that was not read yet may be one that an asset seems to lack.
+  const canWait = left.readOn ? () => true : createTurnLimit()
+  const isFinished = await writeWorldFolder(context, { ...folder, manifest: { ...folder.manifest, assets } }, canWait)
+  return { directory: named.directory, ...left, ...(!isFinished && { readOn: async () => {} }) }
 }
 
 async function identifyWorld(context: FolderContext, folder: EntityFolder): Promise<{ worldId: string; isNewToStore: boolean }> {

@@ -16,9 +16,10 @@ import {
 } from '../formats'
 import { type DocumentFile, inspectDocumentFile, writeDocumentFile } from '../mirror/document-files'
 import { damagedFolderError, followEntityName, provideEntityFolder, restoreManifest } from '../mirror/entity-folders'
-import { compareWithEntry, type FileStamp, hasStamp, readStamp, reservedByOthers } from '../mirror/indexed-files'
+import { compareWithEntry, createReservations, type FileStamp, hasStamp, readStamp } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
-import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, manifestPath, uniquePath } from '../paths'
+import { createNameChooser, writeNewFiles } from '../mirror/new-files'
+import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, manifestPath } from '../paths'
 import { findUnrecordedDeletions, recordAssetDeletion, type WorldAssetTrashSnapshot } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
@@ -48,18 +49,20 @@ export async function openWorldFolder(context: FolderContext, folder: EntityFold
 }
 
 /** Store to folder. What was edited in the folder stays as it is, for the scan that will take it in. */
-export async function reconcileWorldFromStore(context: FolderContext, worldId: string): Promise<void> {
+export async function reconcileWorldFromStore(context: FolderContext, worldId: string, canWait: () => boolean): Promise<void> {
   const found = await provideEntityFolder(context, 'world', worldId)
   if (!found) return
   const folder = await openWorldFolder(context, found, worldId)
   const { name } = context.store.repositories.worlds.requireWorld(worldId)
-  await writeWorldFolder(context, name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, name)) })
+  const named = name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, name)) }
+  await writeWorldFolder(context, named, canWait)
 }
 
-export async function writeWorldFolder(context: FolderContext, folder: WorldFolder): Promise<void> {
+/** Answers whether all is written, or some waits for another turn. */
+export async function writeWorldFolder(context: FolderContext, folder: WorldFolder, canWait: () => boolean): Promise<boolean> {
   const { directory, manifest } = folder
   const bundle = context.store.worlds.getWorld(manifest.worldId)
-  if (!bundle) return
+  if (!bundle) return true
   for (const name of Object.values(worldAssetDirectoryNames))
     await ensureSafeWorkspaceDirectory(context.requireActiveRoot(), join(directory, name))
   const images = listWorldImages(context.store, bundle)
@@ -71,10 +74,13 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
     if (next) assets.set(imageKey(entry), next)
   }
   if (deletions.size > 0) await recordDeletions(context, folder, deletions)
-  for (const [key, image] of images) {
-    const entry = assets.has(key) ? undefined : await exportImage(context, folder, image)
-    if (entry) assets.set(key, entry)
-  }
+  const missing = [...images].flatMap(([key, image]) => (image.blobHash && !assets.has(key) ? { ...image, blobHash: image.blobHash } : []))
+  const [choosePath, reserve] = [createNameChooser(), createReservations(directory, manifest.assets)]
+  const { entries, isFinished } = await writeNewFiles(missing, canWait, (image) => {
+    const isReserved = reserve(({ entityId }) => entityId === image.entityId)
+    return exportImage(context, directory, image, (...place) => choosePath(...place, isReserved))
+  })
+  for (const entry of entries) if (entry) assets.set(imageKey(entry), entry)
   if (!folder.isEditedOutside) {
     const { file } = folder
     const written =
@@ -85,6 +91,7 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   }
   const { name, workspaceId, updatedAt } = bundle.world
   await atomicWriteJson(join(directory, worldManifestName), { ...manifest, name, workspaceId, assets: [...assets.values()], updatedAt })
+  return isFinished
 }
 
 /** The world as it was when its file was written: with all that has been deleted since. */
@@ -133,7 +140,7 @@ async function reconcileImageFile(
     return undefined
   }
   const title = imageTitle(image)
-  const isReserved = reservedByOthers(directory, manifest.assets, (other) => other === entry)
+  const isReserved = createReservations(directory, manifest.assets)((other) => other === entry)
   const path = await followTitle(
     context.store,
     filePath,
@@ -145,15 +152,15 @@ async function reconcileImageFile(
 
 async function exportImage(
   context: FolderContext,
-  { directory, manifest }: WorldFolder,
-  image: WorldImage,
+  directory: string,
+  image: WorldImage & { blobHash: string },
+  choosePath: (folder: string, title: string, extension: string) => Promise<string>,
 ): Promise<WorldAsset | undefined> {
   const { kind, entityId, blobHash } = image
-  const file = blobHash && context.store.blobs.getAssetFile(blobHash)
+  const file = context.store.blobs.getAssetFile(blobHash)
   if (!file) return undefined
   const sourceTitle = imageTitle(image)
-  const isReserved = reservedByOthers(directory, manifest.assets, (entry) => entry.entityId === entityId)
-  const path = await uniquePath(join(directory, imageFolderName(kind)), sourceTitle, mediaExtension(file, 'image'), isReserved)
+  const path = await choosePath(join(directory, imageFolderName(kind)), sourceTitle, mediaExtension(file, 'image'))
   if (!(await materializeMediaFile(context, file, path))) return undefined
   return { relativePath: manifestPath(directory, path), entityId, sourceTitle, kind, blobHash: file.blobHash, ...(await readStamp(path)) }
 }
