@@ -116,6 +116,37 @@ test.each([
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument()
 })
 
+test('what is open takes the pointer from the page, but changes no style that everything on the page would inherit', async () => {
+  const screen = await renderSurfaces(
+    <>
+      <Example />
+      <Select>
+        <SelectTrigger aria-label="Format">
+          <SelectValue />
+        </SelectTrigger>
+        <SelectContent>
+          <SelectItem value="film">Film</SelectItem>
+        </SelectContent>
+      </Select>
+    </>,
+  )
+  screen.container.id = 'root'
+  const elsewhere = screen.getByText('Elsewhere').element()
+  const { x, y } = elsewhere.getBoundingClientRect()
+  const reached = () => document.elementFromPoint(x + 4, y + 4)
+  expect(reached()).toBe(elsewhere)
+  for (const [opener, role] of [[screen.getByLabelText('Format'), 'listbox'] as const, [screen.getByText('Open'), 'dialog'] as const]) {
+    await opener.click()
+    await expect.element(screen.getByRole(role)).toBeVisible()
+    expect(document.body.style.pointerEvents).toBe('none')
+    expect(reached()).not.toBe(elsewhere)
+    const style = getComputedStyle(elsewhere)
+    expect([style.pointerEvents, style.getPropertyValue('--removed-body-scroll-bar-size')]).toEqual(['auto', ''])
+    await userEvent.keyboard('{Escape}')
+    await expect.poll(reached).toBe(elsewhere)
+  }
+})
+
 test('a full-window dialog covers the window and has no close button', async () => {
   const screen = await renderSurfaces(<Example surface={FullscreenDialogContent} />)
   await screen.getByText('Open').click()
