@@ -2,6 +2,7 @@ import { mergeJsonRecord } from '#schema/canvas/merge-json-value'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { isGenerating, withOwnGenerationOnly } from '../store'
+import { keepReplacedTexts } from './keep-replaced-texts'
 import { keepReplacedWork, withOneResult, withoutRewrittenShots } from './keep-replaced-work'
 import { reviveProduction } from './revive-production'
 import { settleSnapshot } from './settle-snapshot'
@@ -65,7 +66,8 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
       .map((entry) => ({ ...entry, ...raiseRevision(revisions(entry.id)) }))
   })
   const stored = mapLists(united, (list, key) => (keyFieldsOf(key) ? list.map(({ id: _id, ...entry }) => entry) : list))
-  return settleSnapshot(keepReplacedWork(sides[0], [settled, ours], stored), ours)
+  const versions = [settled, ours]
+  return settleSnapshot(keepReplacedTexts(sides[0], versions, keepReplacedWork(sides[0], versions, stored)), ours)
 }
 
 /** What one side deleted and the other has edited, or is generating something for, which is paid. */

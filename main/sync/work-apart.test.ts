@@ -339,3 +339,30 @@ test('two devices that open the same script make its episode and shots once', as
     expect(derived.map((episode) => store.production.listShots(episode.id).map(({ prompt }) => prompt))).toEqual([['Gulls rise', 'Waves']])
   }
 })
+
+for (const hasOtherPicture of [false, true]) {
+  test(`of two descriptions of a place ${hasOtherPicture ? 'with pictures of their own ' : ''}one stays, and its history brings the other back`, async () => {
+    const { home, studio, worldId, sceneId } = await shareProject()
+    const show = ({ store }: TestDevice, content: string) => {
+      const image = { blobHash: addTestBlob(store, content), generationPrompt: content }
+      store.worlds.attachSceneAsset(sceneId, { blobHash: image.blobHash, role: 'reference' })
+      store.repositories.worlds.recordAssetImageVersion({ worldId, entityKind: 'scene', entityId: sceneId, source: 'generated', ...image })
+    }
+    show(home, 'quay')
+    await home.sync()
+    await studio.sync()
+    for (const [name, device] of Object.entries({ home, studio })) {
+      if (hasOtherPicture) show(device, name)
+      device.store.worlds.updateScene(sceneId, { description: `Seen from ${name}` })
+    }
+    for (const device of [home, studio, home]) await device.sync()
+
+    const read = ({ store }: TestDevice) => store.worlds.getWorld(worldId)!
+    const describe = (device: TestDevice) => read(device).scenes.map(({ description }) => description)
+    expect([home, studio].map(describe)).toEqual([['Seen from studio'], ['Seen from studio']])
+    const key = { worldId, entityKind: 'scene', entityId: sceneId } as const
+    const other = read(studio).assetImageVersions.find(({ description }) => description === 'Seen from home')!
+    studio.store.worldImageHistory.activateWorldAssetImageVersion({ ...key, versionId: other.id })
+    expect(describe(studio)).toEqual(['Seen from home'])
+  })
+}
