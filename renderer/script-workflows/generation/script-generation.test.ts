@@ -3,12 +3,13 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { CloudScriptModel } from '#schema/generation/cloud-account'
-import type { ProgressListener } from '#schema/generation/progress'
+import type { GenerationStage, ProgressListener } from '#schema/generation/progress'
 import { estimateScriptRun } from '#schema/generation/run-estimates'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { createRainNightScript } from '#schema/scripts/sample-scripts'
 import { createRetainedScriptShotGroupingPlan } from '#schema/scripts/shot-grouping'
 import { sampleWorld } from '#schema/canvas/world-assets/sample-world'
+import { appToast } from '../../foundation/toasts'
 import { queryClient } from '../../library/query-cache'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { shotGrouping } from '../grouping/shot-grouping'
@@ -42,9 +43,9 @@ function startModel() {
     },
   }
   vi.stubGlobal('tovan', { capabilities })
-  async function call(position: number, taskId?: string, providerStatus = 'processing') {
+  async function call(position: number, taskId?: string, providerStatus = 'processing', stage: GenerationStage = 'polling') {
     const made = await vi.waitUntil(() => calls[position])
-    const event = { runId: made.request.runId, taskId, stage: 'polling', providerStatus, updatedAt: 'now' } as const
+    const event = { runId: made.request.runId, taskId, stage, providerStatus, updatedAt: 'now' }
     for (const listener of taskId ? listeners : []) listener(event)
     return made
   }
@@ -138,6 +139,21 @@ test.each(lost)('%s whose answer is lost ends, and is not bought again', async (
   const model = startModel()
   await expect.poll(open(withNode(stored)).data).toMatchObject(expected)
   expect(model.calls).toEqual([])
+})
+
+test('a cloud run is saved as soon as its task is known, and one that was cut off before that says so beside an earlier script', async () => {
+  const model = startModel()
+  const { editor } = open(withNode({}), 'cloud')
+  scriptGeneration(editor).requestScriptGeneration('s')
+  await model.call(0)
+  const save = vi.spyOn(editor, 'flushPersistence')
+  await model.call(0, 'task', 'queued', 'submitted')
+  expect(save).toHaveBeenCalled()
+
+  const warn = vi.spyOn(appToast, 'warning')
+  const { data } = open(withNode({ script, status: 'processing', generationRunId: 'run', generationMode: 'cloud' }), 'cloud')
+  await expect.poll(() => warn.mock.calls.length).toBe(1)
+  expect(data()).toMatchObject({ status: 'succeeded', interruptedCloudRun: { runId: 'run' } })
 })
 
 test.each([

@@ -73,7 +73,12 @@ export function recoverScriptGeneration(editor: CanvasEditor, node: ScriptNode):
       const current = run.read()
       if (!current) return
       if (canResume) return generate(editor, { ...node, data: current }, runId)
-      if (current.generationMode === 'cloud') return void run.write({ ...interrupted(current), interruptedCloudRun: order })
+      if (current.generationMode === 'cloud') {
+        run.write({ ...interrupted(current), interruptedCloudRun: order })
+        // Beside the script that it holds the node shows no failure.
+        if (current.script) appToast.warning(t('canvas.prompt.errors.generationInterrupted'))
+        return
+      }
       // The answer came while nobody was there, and may have been paid for: a node says so even beside the script that it holds.
       const error = t('canvas.prompt.errors.providerSubmissionUnknown')
       const generationErrorCode = 'PROVIDER_SUBMISSION_UNKNOWN'
@@ -133,7 +138,10 @@ async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
     cloudTaskId: readCloudTaskId(data),
     responseMode: 'text_parallel_pipeline',
   }
-  const result = await requestScript(editor, request, (event) => run.write(describeScriptProgress(event)))
+  const result = await requestScript(editor, request, (event) => {
+    run.write(describeScriptProgress(event))
+    if (event.stage === 'submitted') savePaidWork(editor)
+  })
   const story = { assetSourceSignature, isSameStory, scope }
   await completeScriptGenerationRun(editor, { windowId, runId, run, ...story, worldBundle, model, limits, request, result })
 }
