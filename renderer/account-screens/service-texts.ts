@@ -1,10 +1,10 @@
 import { toIntlLocale } from '../foundation/texts/locale'
-import { MESSAGES } from '../foundation/texts/messages'
-import { type Locale, resolveMessage } from '../foundation/texts/text-tree'
+import { findText } from '../foundation/texts/messages'
+import type { Locale } from '../foundation/texts/text-tree'
 
 /** For keys with a part that the service names, such as the id of a package. It may name one that has no text here. */
 export function findCreditText(key: string, locale: Locale): string | undefined {
-  return resolveMessage(MESSAGES[locale], `account.credits.${key}`)
+  return findText(`account.credits.${key}`)?.[locale]
 }
 
 export function findPackageText(packageId: string, part: 'name' | 'badge', locale: Locale): string | undefined {

@@ -8,12 +8,11 @@ import { findWorldStylePreset, libraryWorldStylePresets, worldStylePresets } fro
 import { Drawer, DrawerContent, DrawerTitle, TooltipProvider } from '../../foundation/overlays'
 import { I18nProvider } from '../../foundation/texts/i18n'
 import { storeLocale } from '../../foundation/texts/locale'
-import { MESSAGES } from '../../foundation/texts/messages'
-import { resolveMessage } from '../../foundation/texts/text-tree'
+import { findText } from '../../foundation/texts/messages'
 import { PromptStylePicker, updatePolicyStyle, worldStylePresetDescription, worldStyleProfileDisplayName } from '..'
 import { chosenStyleValue, type StyleSources } from './style-choice'
 
-const t = (key: string) => resolveMessage(MESSAGES.en, key) ?? key
+const t = (key: string) => findText(key)?.en ?? key
 
 function profile(id: string, preset: string, changes: Partial<WorldStyleProfile> = {}): WorldStyleProfile {
   const { stylePrompt = '', negativePrompt } = findWorldStylePreset(preset) ?? {}

@@ -13,8 +13,7 @@ import {
 } from '#schema/production/styles/world-style-catalogue'
 import type { WorldStylePreset } from '#schema/production/styles/world-style-preset'
 import type { Translate } from '../../foundation/texts/i18n'
-import { MESSAGES, type MessageKey } from '../../foundation/texts/messages'
-import { LOCALES, resolveMessage } from '../../foundation/texts/text-tree'
+import { findText, type MessageKey } from '../../foundation/texts/messages'
 
 export const worldStylePresetCategoryFilters = ['all', 'live_action', 'premium_animation', 'art'] as const
 
@@ -71,7 +70,7 @@ function goesByPresetName(profile: WorldStyleProfile, preset: WorldStylePreset):
   if (profile.name === key || worldStyleProfileUsesCurrentPublicPresetDefinition(profile)) return true
   const isBuiltIn = profile.id === builtinDefaultStyleProfileId && preset.id === 'cinematic_realism'
   if (isBuiltIn && LEGACY_DEFAULT_NAMES.includes(profile.name)) return true
-  const names = [preset.id, preset.displayName, ...LOCALES.map((locale) => resolveMessage(MESSAGES[locale], key))]
+  const names = [preset.id, preset.displayName, ...Object.values(findText(key) ?? {})]
   return names.includes(profile.name) && worldStyleProfileUsesCurrentPresetDefinition(profile)
 }
 

@@ -1,7 +1,6 @@
 import type { Translate } from '../texts/i18n'
 import { interpolateMessage } from '../texts/interpolate-message'
-import { MESSAGES, type MessageKey } from '../texts/messages'
-import { LOCALES, type MessageTree, resolveMessage } from '../texts/text-tree'
+import { listTexts, type MessageKey } from '../texts/messages'
 
 /** Labels don't count: "Timeout" may be a service's word for a failure as well. */
 const SENTENCE = /[.!?。！？]$/
@@ -39,9 +38,8 @@ export function translateInterfaceText(message: string, t: Translate): string | 
 function collectTexts() {
   const sentences = new Map<string, MessageKey>()
   const filled: FilledText[] = []
-  for (const key of keysOf(MESSAGES.en)) {
-    for (const locale of LOCALES) {
-      const text = resolveMessage(MESSAGES[locale], key) ?? ''
+  for (const [key, texts] of listTexts()) {
+    for (const text of Object.values(texts)) {
       const names = [...text.matchAll(PLACEHOLDER)].map(([, name]) => name ?? '')
       if (names.length > 0 || LEAD_IN.test(text)) {
         if (MAY_HOLD_VALUES.test(key)) filled.push({ key, pattern: patternOf(text), names })
@@ -54,10 +52,4 @@ function collectTexts() {
 function patternOf(text: string): RegExp {
   const fixed = text.split(/\{\w+\}/).map((part) => part.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&'))
   return new RegExp(`^${fixed.join('(.+?)')}${LEAD_IN.test(text) ? '(.+)' : ''}$`, 's')
-}
-
-function keysOf(tree: MessageTree, prefix = ''): MessageKey[] {
-  return Object.entries(tree).flatMap(([name, entry]) =>
-    typeof entry === 'string' ? [`${prefix}${name}` as MessageKey] : keysOf(entry, `${prefix}${name}.`),
-  )
 }

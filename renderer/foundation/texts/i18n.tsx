@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useLayoutEffect, useMemo, useState } from 'react'
 import { readStoredLocale, storeLocale, toIntlLocale } from './locale'
-import { MESSAGES, type MessageKey } from './messages'
-import { type Locale, resolveMessage } from './text-tree'
+import { findText, type MessageKey } from './messages'
+import type { Locale } from './text-tree'
 
 /** The text at a key in the user's language, or the key itself when there is none. */
 export type Translate = (key: MessageKey) => string
@@ -26,7 +26,7 @@ export function I18nProvider({ children }: { children: ReactNode }) {
         setLocale(chosen)
         storeLocale(chosen)
       },
-      t: (key) => resolveMessage(MESSAGES[locale], key) ?? key,
+      t: (key) => findText(key)?.[locale] ?? key,
     }),
     [locale],
   )

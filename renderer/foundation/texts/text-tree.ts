@@ -15,18 +15,4 @@ export type KeyOf<Tree> = Tree extends unknown
   ? { [Name in keyof Tree & string]: Tree[Name] extends Text ? Name : `${Name}.${KeyOf<Tree[Name]>}` }[keyof Tree & string]
   : never
 
-export interface MessageTree {
-  readonly [name: string]: string | MessageTree
-}
-
-/** The text at a dotted key; undefined when there is none, also for a key that names a group of texts. */
-export function resolveMessage(tree: MessageTree, key: string): string | undefined {
-  let node: string | MessageTree | undefined = tree
-  for (const name of key.split('.')) {
-    if (typeof node !== 'object' || !Object.hasOwn(node, name)) return undefined
-    node = node[name]
-  }
-  return typeof node === 'string' ? node : undefined
-}
-
 export const isText = (entry: Text | TextTree): entry is Text => typeof entry.en === 'string'

@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
-import { MESSAGES } from '../../foundation/texts/messages'
-import { resolveMessage } from '../../foundation/texts/text-tree'
+import { findText } from '../../foundation/texts/messages'
 import { hasCanvasMediaGenerationInput, isCanvasMediaIdlePlaceholder } from './canvas-media-placeholder'
 import { getNodeMedia } from './node-media'
 import { getVideoErrorMessage } from './video-failure'
 
-const t = (key: string) => resolveMessage(MESSAGES.en, key) ?? key
+const t = (key: string) => findText(key)?.en ?? key
 
 test.each([
   { data: { status: 'idle', imageUrl: '  ' }, isIdle: true },

@@ -3,8 +3,7 @@ import { type CanvasDocument, createEmptyDocument } from '#schema/canvas/canvas-
 import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { CanvasHistoryManager } from '#interface-rules/canvas/canvas-history-manager'
 import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
-import { MESSAGES } from '../../foundation/texts/messages'
-import { resolveMessage } from '../../foundation/texts/text-tree'
+import { findText } from '../../foundation/texts/messages'
 import { createModuleDefinitions } from '../../nodes/module-definitions'
 import type { CanvasEditor } from './canvas-editor'
 import { createCanvasEditor } from './create-canvas-editor'
@@ -76,7 +75,7 @@ export function createTestEditor(
 }
 
 function createTestSurroundings(features: readonly CanvasFeature[]): EditorSurroundings {
-  const t: EditorSurroundings['t'] = (key) => resolveMessage(MESSAGES.en, key) ?? key
+  const t: EditorSurroundings['t'] = (key) => findText(key)?.en ?? key
   const moduleDefinitions = createModuleDefinitions(t, { cards: cardsOf(features) })
   const createdAt = '2026-01-01T00:00:00.000Z'
   const project = { id: 'project', workspaceId: 'workspace', name: 'Harbour', activeWorldId: null, createdAt, updatedAt: createdAt }
