@@ -1,6 +1,12 @@
 import type { TextTree } from '../foundation/texts/text-tree'
 
 export const canvasDocumentTexts = {
+  opening: { en: 'Opening the canvas…', zh: '正在打开画布…', ja: 'キャンバスを開いています…' },
+  openingLarge: {
+    en: 'This project is large, so it can take a few minutes. Please keep the window open.',
+    zh: '项目内容较多，可能需要几分钟，请不要关闭窗口。',
+    ja: '大きなプロジェクトのため、数分かかることがあります。閉じずにお待ちください。',
+  },
   loadFailed: { en: 'This canvas could not be opened', zh: '无法打开画布', ja: 'キャンバスを開けませんでした' },
   loadFailedHint: {
     en: 'Nothing in it was changed.',

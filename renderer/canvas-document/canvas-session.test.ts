@@ -303,6 +303,24 @@ test('what an agent replaced while the project was closed can be undone when it 
   expect(counts).toEqual([1, 0, 1, 0])
 })
 
+test('what others store while a large canvas is being opened stays', async () => {
+  // Every storyboard seems to take long, so that the page rests after each.
+  let now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => (now += 100))
+  const episodes = ['one', 'two', 'three'].map((id) => createSampleWindow({ id, type: 'script', data: script('Rain.') }))
+  const store = new TestCanvasStore(createSampleDocument(episodes))
+  const { session } = openCanvas(store)
+  const loading = session.load()
+  await store.deliver(() => 0)
+  expect(session.getState().status).toBe('loading')
+  store.write(createSampleDocument([...episodes, createSampleWindow({ id: 'theirs' })]))
+  await vi.advanceTimersByTimeAsync(1000)
+  await loading
+  add(session, 'mine')
+  await session.flush()
+  expect(idsOf(store.document)).toEqual(['one', 'two', 'three', 'theirs', 'mine'])
+})
+
 test('a failed save is told, tried again with growing pauses, and still knows what it goes back to', async () => {
   const store = new TestCanvasStore(start())
   const { session, view } = openCanvas(store)

@@ -7,6 +7,7 @@ import {
   replacingCanvasCommit,
 } from '#schema/canvas/canvas-history-commit'
 import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
+import { readStoryboardsAhead } from '#interface-rules/canvas/read-ahead'
 import type { CanvasHistoryState } from '#interface-rules/canvas/canvas-history-manager'
 import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
 import { isValidCanvasViewport, normalizeCanvasViewport } from '#interface-rules/canvas/canvas-viewport'
@@ -223,6 +224,9 @@ export class CanvasSession {
   async #load(): Promise<void> {
     this.#change({ status: 'loading', loadError: undefined })
     try {
+      const { document } = await this.#adapter.load()
+      await readStoryboardsAhead(document, createRests())
+      // As it is by now: others may have written meanwhile.
       const snapshot = await this.#adapter.load()
       if (this.#view && (this.#isShown || this.hasUnsavedEdits)) this.#open(snapshot, this.#view)
     } catch (loadError) {
@@ -351,5 +355,19 @@ export class CanvasSession {
     if (isEqual(state, this.#state)) return
     this.#state = state
     for (const listener of this.#listeners) listener()
+  }
+}
+
+/** Lets the page do what else is due after each twentieth of a second of work. */
+function createRests(): () => Promise<void> | undefined {
+  let workingSince = performance.now()
+  return () => {
+    if (performance.now() - workingSince < 50) return undefined
+    return new Promise((resolve) => {
+      setTimeout(() => {
+        workingSince = performance.now()
+        resolve()
+      })
+    })
   }
 }

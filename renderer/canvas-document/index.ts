@@ -1,5 +1,6 @@
 export type { CanvasAdapter } from './canvas-adapter'
 export { CanvasLoadFailure } from './canvas-load-failure'
+export { CanvasOpening } from './canvas-opening'
 export { touchDocument } from './touch-document'
 export { prepareRendererForDesktopUpdate, registerUpdatePreparationHandler } from './update-preparation'
 export { useCanvasAdapter } from './use-canvas-adapter'

@@ -1,4 +1,4 @@
-import { CanvasLoadFailure } from '../canvas-document'
+import { CanvasLoadFailure, CanvasOpening } from '../canvas-document'
 import { StarterProjectGuide } from '../library/starter/starter-project-guide'
 import { CanvasContextMenu } from '../workbench/add-node/canvas-context-menu'
 import { CanvasEmptyState } from '../workbench/canvas-empty-state'
@@ -27,6 +27,7 @@ export function CanvasWorkbenchView() {
       ) : (
         <CanvasView />
       )}
+      {status === 'loading' && <CanvasOpening />}
       <ProjectHeader />
     </main>
   )
