@@ -38,5 +38,10 @@ export { RepairQueries } from './repair-queries'
 export { type CheckpointEntity, readSyncCheckpoint, rollBackSyncQueue } from './synced/sync-checkpoint'
 export { pragmaTableInfo, quoteIdentifier, schemaObjectExists } from './migrations/schema-inspection'
 export { timestamp } from './timestamp'
-export { readProjectProductionRows, readSyncAssetBlobRows, readWorldDraftRows } from './synced/sync-snapshot-rows'
+export {
+  readProjectProductionRows,
+  readReferencePoliciesNaming,
+  readSyncAssetBlobRows,
+  readWorldDraftRows,
+} from './synced/sync-snapshot-rows'
 export { iterateLiveRows, iterateMediaVersionRows, listLiveProjectIds } from './live-content-rows'

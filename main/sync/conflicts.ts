@@ -87,7 +87,10 @@ function storeUnited(run: SyncRun, remote: PulledSyncEntity): boolean {
   const { store, queue } = run
   const { entityType, entityId, payload } = remote
   return store.write(() => {
-    const united = uniteSnapshots(queue.getCommonSnapshot(remote), payload, store.sync.readSnapshot(entityType, entityId))
+    const ours = store.sync.readSnapshot(entityType, entityId)
+    const united = uniteSnapshots(queue.getCommonSnapshot(remote), payload, ours, (id, revision) =>
+      store.sync.isRevisionLocked(id, revision),
+    )
     const isTaken = takeRemote(run, { ...remote, payload: united })
     // The cloud has its own part only until the rest is sent.
     store.pulled.rememberPulledSnapshot(remote)

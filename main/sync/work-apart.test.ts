@@ -366,3 +366,22 @@ for (const hasOtherPicture of [false, true]) {
     expect(describe(studio)).toEqual(['Seen from home'])
   })
 }
+
+for (const locksLast of [true, false]) {
+  test(`a shot that was locked to a picture keeps it where the other device ${locksLast ? 'has' : 'then'} made another of the same revision`, async () => {
+    const { home, studio, worldId, sceneId, shotId } = await shareProject()
+    const show = ({ store }: TestDevice, name: string) => {
+      const blobHash = addTestBlob(store, name)
+      store.worlds.attachSceneAsset(sceneId, { blobHash, role: 'reference' })
+      return { blobHash, revision: store.worlds.getWorld(worldId)!.scenes[0]!.revision }
+    }
+    const [locked, other] = [show(home, 'home'), show(studio, 'studio')]
+    expect(locked.revision).toBe(other.revision)
+    home.store.production.updateShot(shotId, { referencePolicy: { sceneRef: { id: sceneId, revision: locked.revision } } })
+    for (const device of locksLast ? [studio, home, studio] : [home, studio, home]) await device.sync()
+    for (const { store } of [home, studio]) {
+      const snapshots = store.repositories.worlds.listAssetRevisionSnapshots(worldId)
+      expect(snapshots.filter(({ entityRevision }) => entityRevision === locked.revision)).toMatchObject([{ blobHash: locked.blobHash }])
+    }
+  })
+}

@@ -29,3 +29,11 @@ export function readSyncAssetBlobRows(db: Database, workspaceId: string, blobHas
     )
     .all({ workspaceId, blobHashes: JSON.stringify([...blobHashes]) })
 }
+
+/** The reference policies of the shots that name an asset. */
+export function readReferencePoliciesNaming(db: Database, entityId: string): string[] {
+  return db
+    .prepare<[string], string>('SELECT reference_policy_json FROM shots WHERE deleted_at IS NULL AND instr(reference_policy_json, ?) > 0')
+    .pluck()
+    .all(entityId)
+}
