@@ -83,7 +83,7 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
     beingAsked.add(asked.key)
     const isAlive = await askIsAlive(asked)
     const complete = isAlive ? undefined : await findCompletion(asked)
-    const unstoredTaskId = isAlive || complete ? undefined : await findUnstoredTaskId(asked)
+    const unstoredTaskId = complete ? undefined : await findUnstoredTaskId(asked)
     const wasNeverSent = !isAlive && (await window.tovan?.capabilities.wasGenerationRunNeverSent(asked.runId).catch(() => false))
     const run = editor.isOpen() ? findSameRun(editor.documentRef.current, asked) : undefined
     // What was reported meanwhile may have changed the case.

@@ -167,9 +167,15 @@ test.for(KINDS)('a %s that gets its task after the project was left is resumed a
   expect((await call(1)).request).toMatchObject({ resumeTaskId: 'task' })
 })
 
-test.for(KINDS)('a %s whose task only the main process had recorded when it was killed is resumed', async (kind) => {
+test.for(
+  KINDS.flatMap((kind) => [
+    { kind, killed: 'the program', isAlive: false },
+    { kind, killed: 'only the page', isAlive: true },
+  ]),
+)('a $kind whose task only the main process had recorded when $killed was killed is resumed', async ({ kind, isAlive }) => {
   const { call, capabilities } = installTestBridge()
   capabilities.getGenerationRunTaskId.mockResolvedValue('task')
+  capabilities[kind === 'image' ? 'hasImageGenerationRun' : 'hasVideoGenerationRun'] = async () => isAlive
   openTestQueue([mediaNode(kind, 'a', queuedRun({ status: 'generating', generationStage: 'submitting', generationMode: 'local_byok' }))])
   expect((await call(0)).request).toMatchObject({ resumeTaskId: 'task' })
 })
