@@ -13,6 +13,7 @@ import { reconcileProjectFromStore } from '../projects/write-project'
 import { findLiveEntity, moveDeletedEntityToTrash, type RecycleBinHost } from '../recycle-bin'
 import { captureEntityFolder, type EntityFolder, readEntityManifest } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
+import { holdsOnlyPictures } from '../worlds/adopt-images'
 import { adoptWorldDirectory } from '../worlds/adopt-world'
 import { reconcileWorldFromStore } from '../worlds/write-world'
 import { ArrivingDocumentError, isJustWritten } from './document-files'
@@ -125,6 +126,7 @@ async function followLateManifest(context: FolderContext, { directory, kind }: E
   const stored = kind === 'project' ? store.canvas.peekCanvasDocument(knownId) : null
   const staysInFolder = !isMadeHere && listNodes(stored).every((node) => isEqual(node, inFolder.get(node.id)))
   if (kind === 'project' && (staysInFolder || holdsOnlyFiles(stored))) store.projects.archiveProjectForRecycleBin(knownId)
+  else if (kind === 'world' && holdsOnlyPictures(store, knownId, directory)) store.worldArchive.archiveWorldFromFilesystem(knownId)
   // It gets a folder of its own.
   else pending.markDirty(kind, knownId)
 }

@@ -1,7 +1,7 @@
-import { basename, extname, join } from 'node:path'
+import { basename, extname, join, sep } from 'node:path'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { StoredAsset } from '#schema/records/stored-asset'
-import type { WorldAssetKind } from '#schema/records/world'
+import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { cleanEntityName, imageExtensions, mappedTitleIsUnchanged, type WorldAsset, type WorldManifest } from '../formats'
 import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
@@ -16,6 +16,8 @@ import type { WorldFolder } from './write-world'
 type ImageFile = ListedFile & Pick<WorldAsset, 'kind'>
 
 const SOURCE = 'local_workspace_folder'
+/** From the making of an asset until it has its picture. */
+const MAKING_MS = 1000
 const checkPath = createPathCheck({
   escaped: 'Workspace path escaped its scope.',
   linked: () => 'Workspace operations do not follow symlinks.',
@@ -122,6 +124,25 @@ export async function adoptWorldImages(
     if (images?.get(imageKey(entry))?.blobHash === entry.blobHash) deleteEntity(store, entry)
   }
   return { assets: [...entries.values()], failures, ...(isPartial && { readOn: async () => {} }) }
+}
+
+/** Whether the world was made for the pictures in this folder, and nobody has worked on it since. */
+export function holdsOnlyPictures({ worlds, worldArchive, blobs }: LocalStore, worldId: string, directory: string): boolean {
+  const bundle = worlds.getWorld(worldId)
+  if (!bundle || bundle.world.revision > 1 || bundle.sharedAssets.length > 0) return false
+  const inFolder = new Set(blobs.listAssetFilesBeginningWith(directory + sep).map(({ blobHash }) => blobHash))
+  const shown = new Set(
+    [...bundle.characterAssets, ...bundle.sceneAssets, ...bundle.propAssets].flatMap(({ parentId, blobHash }) =>
+      inFolder.has(blobHash) ? parentId : [],
+    ),
+  )
+  const isBare = (asset: CharacterRecord | SceneRecord) => ('dna' in asset ? Object.keys(asset.dna).length === 0 : !asset.description)
+  const isUntouched = (asset: CharacterRecord | SceneRecord) =>
+    shown.has(asset.id) && isBare(asset) && Date.parse(asset.updatedAt) - Date.parse(asset.createdAt) < MAKING_MS
+  return (
+    [...bundle.characters, ...bundle.scenes, ...bundle.props].every(isUntouched) &&
+    worldArchive.getWorldProjectBindings(worldId).length === 0
+  )
 }
 
 /** A draft never changes its image: another image is another draft. */

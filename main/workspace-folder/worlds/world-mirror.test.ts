@@ -210,8 +210,23 @@ test.each([[[MANIFEST, HERO, WORLD]], [[WORLD, MANIFEST, HERO]], [[HERO, WORLD, 
       }
     }
     expect(here.store.worlds.getWorld(there.id)).toMatchObject({ characters: [{ id: there.world().characters[0]!.id, name: 'Hero' }] })
+    expect(here.store.worlds.listWorlds()).toHaveLength(1)
   },
 )
+
+test('a world of early pictures that somebody has worked on stays beside the one whose manifest arrives late', async () => {
+  const [there, here] = [await openCastle(), await openTestFolder()]
+  const target = join(here.root, 'local/Other.world')
+  mkdirSync(join(target, 'characters'), { recursive: true })
+  writeFileSync(join(target, HERO!), readFileSync(there.path(HERO)))
+  await here.service.rescan()
+  const [early] = here.store.worlds.listWorlds()
+  here.store.worlds.updateCharacter(here.store.worlds.getWorld(early!.id)!.characters[0]!.id, { dna: { hair: 'grey' } })
+  for (const name of [WORLD!, MANIFEST!]) writeFileSync(join(target, name), readFileSync(there.path(name)))
+  await here.service.rescan()
+  await here.service.flushPendingChanges()
+  expect(here.store.worlds.listWorlds().map(({ id }) => id)).toEqual(expect.arrayContaining([early!.id, there.id]))
+})
 
 test('an edited world file is taken in, also when the studio writes first', async () => {
   const { service, path, id, world } = await openCastle()
