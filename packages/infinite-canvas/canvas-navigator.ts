@@ -127,6 +127,8 @@ export class CanvasNavigator implements CanvasNavigation {
   }
 
   commitViewport = () => {
+    // A gesture that paused long enough was committed then.
+    if (!this.#isNavigating) return
     this.#cancelScheduled()
     this.#foldInZoom()
     this.#wheel.reset()

@@ -93,7 +93,9 @@ test('the slider zooms about the middle and follows the wheel over the minimap',
   const { screen, minimap, slider, onStore } = await open()
   await expect.element(slider).toHaveAttribute('aria-valuetext', '100%')
   ;(slider.element() as HTMLElement).focus()
-  await userEvent.keyboard('{ArrowRight}')
+  await userEvent.keyboard('{ArrowRight>}')
+  await vi.waitFor(() => expect(onStore).toHaveBeenCalledOnce())
+  await userEvent.keyboard('{/ArrowRight}')
   expect(onStore).toHaveBeenCalledOnce()
   const { x, zoom } = onStore.mock.lastCall![0]
   expect(zoom).toBeGreaterThan(1)
