@@ -6,6 +6,10 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+// Each start loads and compiles the code anew: a second alone, half a minute for five at once on a busy machine.
+vi.setConfig({ testTimeout: 120_000 })
+const PATIENCE = { timeout: 100_000 }
+
 let folder: string
 let programs: Program[]
 
@@ -48,7 +52,7 @@ function run(code: string, dataFolder = folder): Program {
 }
 
 function expectLine(program: Program, line: string): Promise<void> {
-  return vi.waitFor(() => expect(program.lines).toContain(line), 20_000)
+  return vi.waitFor(() => expect(program.lines).toContain(line), PATIENCE)
 }
 
 const START = `
@@ -59,7 +63,7 @@ const START = `
 
 test('of many starts at the same moment exactly one stays, and it hears of all others', async () => {
   const starts = Array.from({ length: 5 }, () => run(START))
-  await vi.waitFor(() => expect(starts.flatMap(({ lines }) => lines).filter((line) => line === 'second start')).toHaveLength(4), 20_000)
+  await vi.waitFor(() => expect(starts.flatMap(({ lines }) => lines).filter((line) => line === 'second start')).toHaveLength(4), PATIENCE)
   expect(starts.filter(({ lines }) => lines[0] === 'first')).toHaveLength(1)
 })
 
@@ -127,5 +131,5 @@ test('a relaunch starts the program again once the old one has let go of the fol
     const only = await life.becomeOnlyInstance(folder)
     appendFileSync(${JSON.stringify(log)}, (again ? 'again ' : 'once ') + only + '\\n')
     void life.quit({ relaunch: !again })`)
-  await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toBe('once true\nagain true\n'), 20_000)
+  await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toBe('once true\nagain true\n'), PATIENCE)
 })

@@ -29,7 +29,7 @@ test('a page jumps to the end of a long video without loading what lies between'
   const video = join(folder, 'clip.mp4')
   const half = (colour: string) => ['-f', 'lavfi', '-i', `color=${colour}:s=320x180:r=25:d=20,noise=alls=60:allf=t`]
   const coding = ['-preset', 'ultrafast', '-crf', '18', '-pix_fmt', 'yuv420p', '-movflags', '+faststart']
-  execFileSync(findFfmpeg(), ['-v', 'error', ...half('red'), ...half('blue'), '-filter_complex', '[0][1]concat', ...coding, video])
+  execFileSync(findFfmpeg(), ['-y', '-v', 'error', ...half('red'), ...half('blue'), '-filter_complex', '[0][1]concat', ...coding, video])
   let sent = 0
   const files = serveFolder(folder)
   server.serveAssets(async (request) => {
@@ -55,10 +55,11 @@ test('a page jumps to the end of a long video without loading what lies between'
   })()`)
   expect(colour[2]).toBeGreaterThan(colour[0] + 100)
   expect(sent).toBeLessThan(statSync(video).size / 2)
-}, 60_000)
+}, 120_000)
 
 test('the code of the interface is read once, not again at later starts', async () => {
-  mkdirSync(join(folder, 'page/assets'))
+  const profileFolder = mkdtempSync(join(folder, 'kept-profile-'))
+  mkdirSync(join(folder, 'page/assets'), { recursive: true })
   writeFileSync(join(folder, 'page/assets/code-1a2b.js'), 'document.title = "Ready"')
   writeFileSync(join(folder, 'page/code.html'), '<script src="/assets/code-1a2b.js"></script>')
   const asked: string[] = []
@@ -69,7 +70,7 @@ test('the code of the interface is read once, not again at later starts', async 
       return pages(request)
     })
     await own.start()
-    const program = new AppWindows({ profileFolder: join(folder, 'kept-profile'), own, hidden: true })
+    const program = new AppWindows({ profileFolder, own, hidden: true })
     const window = await program.open({ width: 800, height: 600, title: 'Test', backgroundColor: '#0f1014' })
     await window.loadUrl(`${INTERFACE_ORIGIN}/code.html`)
     expect(await window.evaluate('document.title')).toBe('Ready')
@@ -77,7 +78,7 @@ test('the code of the interface is read once, not again at later starts', async 
     await own.close()
   }
   expect(asked.filter((path) => path.startsWith('/assets/'))).toHaveLength(1)
-}, 60_000)
+}, 120_000)
 
 test('serves no file beside its folder', async () => {
   const pages = serveFolder(join(folder, 'page'))

@@ -9,6 +9,9 @@ import { I18nProvider, useI18n } from '../../texts/i18n'
 
 const PATIENCE = { timeout: 20_000 }
 
+// The clip's four seconds last forty, or it ends while a busy machine is still on its way to the next step.
+document.addEventListener('play', ({ target }) => void ((target as HTMLMediaElement).playbackRate = 0.1), true)
+
 function Player(props: Partial<MediaPlayerProps> & { name?: string }) {
   const { t } = useI18n()
   const labels = mediaPlayerLabels(t, props.kind ?? 'video')
