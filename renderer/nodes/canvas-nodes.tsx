@@ -1,4 +1,6 @@
 import { useLayoutEffect, useMemo } from 'react'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { once } from '#schema/canvas/canvas-index'
 import { hasAllShotVideos } from '#interface-rules/script-videos/batch-completion'
 import { useI18n } from '../foundation/texts/i18n'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
@@ -41,6 +43,17 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
   )
   const moving = useMemo(() => new Set(movingWindowIds), [movingWindowIds])
 
+  const { moduleDefinitionMap } = state
+  // Given the same elements, React needn't look at thousands of nodes whenever one moves.
+  const drawFarNode = useMemo(
+    () =>
+      once((window: CanvasWindow) => {
+        const definition = moduleDefinitionMap.get(window.type)
+        return definition ? <WorkbenchWindowNode key={window.id} {...{ window, definition, frameLabels }} {...FAR} /> : null
+      }),
+    [frameLabels, moduleDefinitionMap],
+  )
+
   const tabStopId = state.selectedWindowId ?? (plan.windows.find(({ id }) => plan.visibleWindowIds.has(id)) ?? plan.windows[0])?.id
 
   return (
@@ -48,11 +61,12 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
       <NodeTabOrder>
         {plan.windows.map((window) => {
           const { id, type } = window
-          const definition = state.moduleDefinitionMap.get(type)
+          const isNear = plan.nearWindowIds.has(id)
+          if (!isNear && id !== tabStopId && id !== state.connectingToWindowId) return drawFarNode(window)
+          const definition = moduleDefinitionMap.get(type)
           if (!definition) return null
           const editing = id === state.editingTextWindowId
           const isVisible = plan.visibleWindowIds.has(id)
-          const isNear = plan.nearWindowIds.has(id)
           return (
             <WorkbenchWindowNode
               key={id}
@@ -85,6 +99,14 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
     </NodeContextMenu>
   )
 }
+
+/** Far from the screen nothing differs but the node itself: the user is busy with none of these. */
+const FAR = {
+  ...{ near: false, selected: false, isTabStop: false, editing: false, textEditorExpanded: false, groupDragging: false },
+  ...{ inputConnectionCount: 0, connectionInteractionsEnabled: false, mediaActive: false, mediaVisible: false },
+  ...{ isConnecting: false, isConnectingFrom: false, isConnectingTo: false },
+  renderDetail: 'summary',
+} as const
 
 const selectFrames = (state: EditorState) => ({
   moduleDefinitionMap: state.moduleDefinitionMap,
