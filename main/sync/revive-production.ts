@@ -58,4 +58,5 @@ function findContinued(before: JsonRecord, after: JsonRecord, keptNodes: Readonl
 
 const indexRows = (rows: unknown): Rows => new Map(toList(rows).map((row) => [toRecord(row).id, toRecord(row)]))
 
-const contentOf = (row: JsonRecord = {}) => ({ ...row, updated_at: null, revision: null })
+/** The number of a shot changes with those before it. */
+const contentOf = (row: JsonRecord = {}) => ({ ...row, shot_index: null, updated_at: null, revision: null })

@@ -33,7 +33,10 @@ export function readSyncAssetBlobRows(db: Database, workspaceId: string, blobHas
 /** The reference policies of the shots that name an asset. */
 export function readReferencePoliciesNaming(db: Database, entityId: string): string[] {
   return db
-    .prepare<[string], string>('SELECT reference_policy_json FROM shots WHERE deleted_at IS NULL AND instr(reference_policy_json, ?) > 0')
+    .prepare<[string], string>(
+      `SELECT reference_policy_json FROM shots
+      WHERE deleted_at IS NULL AND instr(reference_policy_json, ?) > 0 AND json_valid(reference_policy_json)`,
+    )
     .pluck()
     .all(entityId)
 }

@@ -65,7 +65,12 @@ export class SyncRecords {
     }
     if (readReferencePoliciesNaming(this.#core.db, entityId).some((policy) => namesRevision(JSON.parse(policy)))) return true
     const projectIds = projects.list().map(({ id }) => id)
-    return canvasDocuments.listNaming(projectIds, [entityId]).some(({ document }) => namesRevision(document))
+    try {
+      return canvasDocuments.listNaming(projectIds, [entityId]).some(({ document }) => namesRevision(document))
+    } catch {
+      // Nobody can tell what a damaged canvas names.
+      return true
+    }
   }
 
   /**
