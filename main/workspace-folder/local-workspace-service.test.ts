@@ -105,6 +105,15 @@ test('a paid result arrives although somebody has deleted the hidden folder for 
   expect([service.getState().status, readFileSync(path('Hero.png'), 'utf8')]).toEqual(['ready', 'paid'])
 })
 
+test('what a kill has left of a file that was being written goes, but not what another computer is writing', async () => {
+  const { service, path } = await openTestFolder()
+  const [left, current] = ['1', '2'].map((id) => path(`Clip.mp4.tovan-tmp-${id}`))
+  for (const file of [left!, current!]) writeFileSync(file, 'half a clip')
+  utimesSync(left!, 0, 0)
+  await service.rescan()
+  await expect.poll(() => [left!, current!].map((file) => existsSync(file)), { timeout: 20_000 }).toEqual([false, true])
+})
+
 test('a folder whose drive is plugged in again opens by itself, and gets what the studio has', async () => {
   const { store, service, root, path, nodes, save } = await openTestFolder()
   await save(textNode('Story', 'Rain'))

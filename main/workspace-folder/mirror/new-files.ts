@@ -1,9 +1,13 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { runWithConcurrency } from '#schema/run-with-concurrency'
-import { uniquePath } from '../paths'
+import { readOptionalDirectoryEntries, temporaryNameMark } from '../formats'
+import { lstatOrNull, uniquePath } from '../paths'
 import { SerialQueue } from '../service/serial-queue'
 
 /** Each waits for the drive many times. */
 const FILES_AT_ONCE = 8
+const ABANDONED_AFTER_MS = 60 * 60_000
 
 /**
  * Writes several at once, without those that can wait for another turn when it is theirs. Those of one blob follow each other:
@@ -26,6 +30,15 @@ export async function writeNewFiles<Item extends { blobHash: string }, Entry>(
     }
   })
   return { entries, isFinished }
+}
+
+/** What a studio that was killed has left of the files that it was writing. Another computer may be writing some now. */
+export async function removeAbandonedFiles(directory: string): Promise<void> {
+  for (const entry of await readOptionalDirectoryEntries(directory)) {
+    const path = join(directory, entry.name)
+    const found = entry.isFile() && entry.name.includes(temporaryNameMark) ? await lstatOrNull(path) : null
+    if (found && found.mtimeMs < Date.now() - ABANDONED_AFTER_MS) await rm(path, { force: true })
+  }
 }
 
 /** As `uniquePath`, for files that are written at the same time. */

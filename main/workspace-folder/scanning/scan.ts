@@ -1,6 +1,8 @@
+import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
-import { accessibleScopes, type EntityKind } from '../formats'
+import { accessibleScopes, type EntityKind, mediaVersionsDirectoryName, worldAssetDirectoryNames } from '../formats'
+import { removeAbandonedFiles } from '../mirror/new-files'
 import { type Adoption, mirrorEntity, mirrorFolder, recycleBinHost, type UnfinishedFolder } from '../mirror/mirror-entity'
 import {
   collectWorkspaceCasGarbage,
@@ -268,6 +270,9 @@ function collectGarbageLater(context: FolderContext, rootPath: string): void {
       context.runMaintenance(async () => {
         await releaseReplacedFilms(recycleBinHost(context))
         await collectWorkspaceCasGarbage(context.store, rootPath)
+        for (const [directory] of context.baseline.list())
+          for (const inner of ['', mediaVersionsDirectoryName, ...Object.values(worldAssetDirectoryNames)])
+            await removeAbandonedFiles(join(directory, inner))
       }),
     )
     .catch((error: unknown) => console.warn('[TovanStudio][local-workspace] Unused media could not be removed.', error))
