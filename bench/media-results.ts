@@ -1,18 +1,18 @@
-// Storing a provider's 300 MB video, against piping the same answer into a file. Run with `npm run bench media-results`; at most
-// 1.2 is wanted, in flat memory. The store also hashes the bytes and flushes them to the disk, which the plain pipe doesn't.
+// Storing a provider's 300 MB video, against piping the same answer into a file that is hashed and flushed, too. Run with
+// `npm run bench media-results`; at most 1.2 is wanted, in flat memory.
 import { fork } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { createWriteStream, mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { downloadVideoResult } from '../main/media-providers/result-download'
 import { LocalStore } from '../main/store'
 import { againstAim } from './figures/against-aim'
+import { hashIntoFile } from './transfers/hash-into-file'
 
 const MB = 1024 * 1024
 const RESULT_MB = 300
@@ -85,9 +85,8 @@ function storeResult(url: string, store: LocalStore) {
   return downloadVideoResult({ network, store }, { url, origin, name: 'film', timeoutMs: 60_000, durationSeconds: 15, ...hooks })
 }
 
-async function pipeToFile(url: string, { userDataFolder }: LocalStore) {
-  const { body } = await fetch(url)
-  await pipeline(Readable.fromWeb(body!), createWriteStream(join(userDataFolder, 'film.mp4')))
+function pipeToFile(url: string, { userDataFolder }: LocalStore) {
+  return hashIntoFile(url, join(userDataFolder, 'film.mp4'))
 }
 
 function median<Measure extends { ms: number }>(measures: Measure[]): Measure {

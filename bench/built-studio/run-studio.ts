@@ -24,7 +24,7 @@ export async function runStudio(userDataFolder: string, environment = {}) {
   }
   try {
     const port = await until(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0])
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 300_000 })
     const pages = () => browser.contexts().flatMap((context) => context.pages())
     const page = await until(() => pages().find((candidate) => candidate.url().includes('tovan.localhost')))
     await until(() => page.evaluate('tovan.localStore.getLocalWorkspaceFolder().then((state) => state.writable)').catch(() => false))

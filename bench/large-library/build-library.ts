@@ -9,6 +9,7 @@ import { createSampleConnection, createSampleWindow } from '#schema/canvas/sampl
 import { createStoredProduction } from '#schema/canvas/sample-production'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import type { WorldBundle } from '#schema/records/world'
+import { runWithConcurrency } from '#schema/run-with-concurrency'
 import sharp from 'sharp'
 import { runFfmpeg } from '../../main/media/run-ffmpeg'
 import { LocalStore } from '../../main/store'
@@ -20,11 +21,16 @@ const LIBRARIES = {
 }
 export type LibrarySize = keyof typeof LIBRARIES
 
+export interface BuiltLibrary {
+  projectId: string
+  shotId: string
+}
+
 /** They are all on the screen when the project is opened. */
 export const [WRITTEN_NODE, FILM_NODE, FIRST_SCRIPT_NODE] = ['written', 'film', 'script-0'] as const
 
 /** Stores one project as real runs leave it: scripts, shots, pictures and clips with their files, a World, and a film. */
-export async function buildLibrary(folder: string, size: LibrarySize) {
+export async function buildLibrary(folder: string, size: LibrarySize): Promise<BuiltLibrary> {
   const { episodes, assets, filmClips } = LIBRARIES[size]
   const store = new LocalStore({ userDataFolder: join(folder, 'data') })
   mkdirSync(join(folder, 'workspace'))
@@ -51,7 +57,7 @@ export async function buildLibrary(folder: string, size: LibrarySize) {
   store.canvas.saveCanvasDocument(project.id, { ...document, viewport: { x: 640, y: 200, zoom: 0.5 } })
   const shot = store.production.listShots(store.production.listEpisodes({ projectId: project.id })[0]!.id)[0]!
   store.close()
-  return { shotId: shot.id }
+  return { projectId: project.id, shotId: shot.id }
 }
 
 const isVideo = (named: string) => named.startsWith('sha256:f')
@@ -66,20 +72,21 @@ async function storeFiles(store: LocalStore, text: string): Promise<Map<string, 
   const image = await sharp({ create: { width: 640, height: 360, channels: 3, background: '#345' } })
     .png()
     .toBuffer()
-  const stored = new Map<string, string>()
-  for (const named of new Set(text.match(/sha256:\w{64}/g))) {
+  const names = [...new Set(text.match(/sha256:\w{64}/g))]
+  // Each waits for the drive.
+  const stored = await runWithConcurrency(names, 32, async (named, index) => {
     const tail = Buffer.alloc(16)
     tail.writeUInt32BE(16, 0)
     tail.write('free', 4)
-    tail.writeUInt32BE(stored.size, 12)
+    tail.writeUInt32BE(index, 12)
     const facts = isVideo(named)
       ? { kind: 'video' as const, mimeType: 'video/mp4', fileName: 'clip.mp4', width: 320, height: 180, durationSeconds: 6 }
       : { kind: 'image' as const, mimeType: 'image/png', fileName: 'picture.png', width: 640, height: 360 }
     const bytes = Buffer.concat([isVideo(named) ? video : image, tail])
     const { blobHash } = await store.assets.storeGeneratedMedia({ ...facts, content: bytes, generationSource: {} })
-    stored.set(named, blobHash)
-  }
-  return stored
+    return [named, blobHash] as const
+  })
+  return new Map(stored)
 }
 
 function storeEpisodes(store: LocalStore, projectId: string, document: CanvasDocument): CanvasDocument {

@@ -5,34 +5,36 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright'
 import { runStudio } from '../built-studio/run-studio'
-import { FILM_NODE, FIRST_SCRIPT_NODE, WRITTEN_NODE } from './build-library'
+import { type BuiltLibrary, FILM_NODE, FIRST_SCRIPT_NODE, WRITTEN_NODE } from './build-library'
 
-export type LibraryFigures = Record<string, number>
+/** Is told each figure as soon as it is known. */
+export type Report = (name: string, figure: number) => void
 
 const MOVES = 30
 const WORD = 'umbrella '
 const CALLS = 10
 const QUIET_MS = 60
-const LONGEST_REST_MS = 15_000
-const LONGEST_SETTLING_MS = 120_000
+const STEADY_MS = 250
+const LONGEST_REST_MS = 10_000
+const IDLE_SECONDS = 3
 const PATIENCE_MS = 300_000
 
-/** Walks through a library that was built in the folder. */
-export async function measureLibrary(folder: string, { shotId }: { shotId: string }): Promise<LibraryFigures> {
-  await settle(folder)
+/** Walks through a library that was built in the folder, and has settled. */
+export async function measureLibrary(folder: string, { projectId, shotId }: BuiltLibrary, report: Report): Promise<void> {
   const port = await findFreePort()
   const endpoint = { TOVAN_MCP_ENABLED: '1', TOVAN_MCP_PORT: `${port}`, TOVAN_MCP_TOKEN: 'bench' }
   const { page, pid, quit } = await runStudio(join(folder, 'data'), endpoint)
   page.setDefaultTimeout(PATIENCE_MS)
-  const figures: LibraryFigures = { 'start, ms': readProcess(pid).cpuMs }
+  report('start, ms', readProcess(pid).cpuMs)
   const { readCpuMs, rest } = await watchWork(page, pid)
+  let hasQuit = false
 
   async function measure(name: string, act: () => Promise<unknown>, times = 1) {
     await rest()
     const before = await readCpuMs()
     await act()
     await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))')
-    figures[name] = ((await readCpuMs()) - before) / times
+    report(name, ((await readCpuMs()) - before) / times)
   }
 
   const node = (id: string) => nodeOf(page, id)
@@ -60,15 +62,17 @@ export async function measureLibrary(folder: string, { shotId }: { shotId: strin
       await pause(1000)
       await rest()
     })
-    figures['a changed word, MB written'] = readProcess(pid).writtenMb - writtenMb
+    report('a changed word, MB written', readProcess(pid).writtenMb - writtenMb)
     // That is a large canvas' only after a longer pause.
     const canvasFile = findCanvasFile(folder)
     const signal = AbortSignal.timeout(PATIENCE_MS)
     while (statSync(canvasFile).mtimeMs < typedAt) await pause(200, undefined, { signal })
     await rest()
-    figures['the same until it is in the folder, ms'] = (await readCpuMs()) - before
-    figures['the same, MB written'] = readProcess(pid).writtenMb - writtenMb
+    report('the same until it is in the folder, ms', (await readCpuMs()) - before)
+    report('the same, MB written', readProcess(pid).writtenMb - writtenMb)
     await page.keyboard.press('Escape')
+    await rest()
+    await measure('idle, ms a second', () => pause(IDLE_SECONDS * 1000), IDLE_SECONDS)
 
     const call = (name: string, args: () => object) => async () => {
       for (let count = 0; count < CALLS; count += 1) await callTool(port, name, args())
@@ -94,22 +98,38 @@ export async function measureLibrary(folder: string, { shotId }: { shotId: strin
       await node(FILM_NODE).dblclick(corner)
       await page.getByRole('button', { name: 'Export film' }).waitFor()
     })
-    figures['main process, MB of memory'] = readProcess(pid).memoryMb
-    return figures
-  } finally {
+    report('main process, MB of memory', readProcess(pid).memoryMb)
+    await page.getByRole('dialog').getByRole('button', { name: /close/i }).first().click()
+
+    const readRevision = () => page.evaluate(`tovan.localStore.getCanvasDocumentRevision('${projectId}')`)
+    await node(WRITTEN_NODE).click({ position: { x: 12, y: 12 } })
+    await page.getByRole('textbox', { name: 'Prompt' }).click()
+    const revision = await readRevision()
+    await page.keyboard.type(WORD)
+    const typedLastAt = performance.now()
+    while ((await readRevision()) === revision) await pause(20, undefined, { signal })
+    report('a changed word is kept after, ms on the clock', performance.now() - typedLastAt)
+    await page.keyboard.type(WORD)
+    const askedAt = performance.now()
+    hasQuit = true
     await quit()
+    report('quit during a save, ms on the clock', performance.now() - askedAt)
+  } finally {
+    if (!hasQuit) await quit()
   }
 }
 
 /** The first start puts all files into the workspace folder, and the first opening brings the canvas up to date with its World. */
-async function settle(folder: string): Promise<void> {
+export async function settleLibrary(folder: string): Promise<void> {
   const { page, pid, quit } = await runStudio(join(folder, 'data'))
   try {
     page.setDefaultTimeout(PATIENCE_MS)
-    const { rest } = await watchWork(page, pid)
+    const signal = AbortSignal.timeout(PATIENCE_MS)
+    const receipt = join(folder, 'workspace', '.tovan', 'migration', 'local-media-v1.json')
+    while (!existsSync(receipt)) await pause(200, undefined, { signal })
     await openProject(page)
-    await pause(2000)
-    await rest(LONGEST_SETTLING_MS)
+    await pause(1000)
+    await (await watchWork(page, pid)).rest()
   } finally {
     await quit()
   }
@@ -134,14 +154,16 @@ async function watchWork(page: Page, pid: number) {
     return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000 + readProcess(pid).cpuMs
   }
 
-  /** Until a second takes hardly any work, which a busy machine may never reach. */
-  async function rest(longestMs = LONGEST_REST_MS) {
-    const end = performance.now() + longestMs
-    for (let before = await readCpuMs(); performance.now() < end; ) {
+  /** Until a second takes hardly any work, or no less than the one before. */
+  async function rest() {
+    const end = performance.now() + LONGEST_REST_MS
+    let [before, lastMs] = [await readCpuMs(), Number.POSITIVE_INFINITY]
+    while (performance.now() < end) {
       await pause(1000)
       const now = await readCpuMs()
-      if (now - before < QUIET_MS) return
-      before = now
+      const usedMs = now - before
+      if (usedMs < QUIET_MS || (usedMs < STEADY_MS && usedMs > lastMs * 0.8)) return
+      ;[before, lastMs] = [now, usedMs]
     }
   }
 
