@@ -44,6 +44,7 @@ export function CanvasSurface() {
         <ConnectionLines plan={plan} />
         <CanvasNodes plan={plan} />
       </InfiniteCanvas>
+      <div className="canvas-cover" />
       {connectionMenu}
     </>
   )

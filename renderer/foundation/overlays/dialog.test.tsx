@@ -116,9 +116,11 @@ test.each([
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument()
 })
 
-test('what is open takes the pointer from the page, but changes no style that everything on the page would inherit', async () => {
+test('what is open takes the pointer from the canvas, but changes no style that all its nodes would inherit', async () => {
   const screen = await renderSurfaces(
     <>
+      <div className="canvas-world">Node</div>
+      <div className="canvas-cover" />
       <Example />
       <Select>
         <SelectTrigger aria-label="Format">
@@ -130,20 +132,19 @@ test('what is open takes the pointer from the page, but changes no style that ev
       </Select>
     </>,
   )
-  screen.container.id = 'root'
-  const elsewhere = screen.getByText('Elsewhere').element()
-  const { x, y } = elsewhere.getBoundingClientRect()
+  const node = screen.getByText('Node').element()
+  const { x, y } = node.getBoundingClientRect()
   const reached = () => document.elementFromPoint(x + 4, y + 4)
-  expect(reached()).toBe(elsewhere)
+  expect(reached()).toBe(node)
   for (const [opener, role] of [[screen.getByLabelText('Format'), 'listbox'] as const, [screen.getByText('Open'), 'dialog'] as const]) {
     await opener.click()
     await expect.element(screen.getByRole(role)).toBeVisible()
     expect(document.body.style.pointerEvents).toBe('none')
-    expect(reached()).not.toBe(elsewhere)
-    const style = getComputedStyle(elsewhere)
+    expect(reached()).not.toBe(node)
+    const style = getComputedStyle(node)
     expect([style.pointerEvents, style.getPropertyValue('--removed-body-scroll-bar-size')]).toEqual(['auto', ''])
     await userEvent.keyboard('{Escape}')
-    await expect.poll(reached).toBe(elsewhere)
+    await expect.poll(reached).toBe(node)
   }
 })
 
