@@ -1,5 +1,6 @@
-import { useCallback, useMemo } from 'react'
+import { useCallback, useState } from 'react'
 import type { CanvasConnection, CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
 import './canvas-connections.css'
 import type { CanvasPoint } from './canvas-point'
 import { ConnectionEdge } from './connection-edge'
@@ -51,48 +52,54 @@ export function CanvasConnections({
   onDeleteConnection,
   labels = { deleteConnection: 'Delete connection' },
 }: CanvasConnectionsProps) {
-  const windowsById = useMemo(() => new Map(windows.map((window) => [window.id, window])), [windows])
+  const windowsById = indexWindows(windows)
   const callbacks = useLatest({ onSelectConnection, onDeleteConnection })
   const select = useCallback((id: string) => callbacks.current.onSelectConnection(id), [callbacks])
   const remove = useCallback((id: string) => callbacks.current.onDeleteConnection?.(id), [callbacks])
+  const [lights, setLights] = useState<SVGSVGElement | null>(null)
 
   return (
-    <svg
-      className={screenStableStrokes ? 'canvas-connections has-screen-stable-strokes' : 'canvas-connections'}
-      width="1"
-      height="1"
-      role="presentation"
-    >
-      {connections.map(({ id, fromWindowId, toWindowId }) => {
-        const [source, target] = [windowsById.get(fromWindowId), windowsById.get(toWindowId)]
-        if (!source || !target) return null
-        const [start, end] = [sourceAnchorOf(source), targetAnchorOf(target)]
-        return (
-          <ConnectionEdge
-            key={id}
-            id={id}
-            startX={start.x}
-            startY={start.y}
-            endX={end.x}
-            endY={end.y}
-            isActive={id === selectedConnectionId}
-            isRelated={selectedWindowId === fromWindowId || selectedWindowId === toWindowId}
-            isDimmed={highlightedWindowIds !== null && !(highlightedWindowIds.has(fromWindowId) && highlightedWindowIds.has(toWindowId))}
-            isDeletable={onDeleteConnection !== undefined && (deletableConnectionIds?.has(id) ?? true)}
-            flowAnimationsEnabled={flowAnimationsEnabled}
-            edgeInteractionsEnabled={edgeInteractionsEnabled}
-            deleteLabel={labels.deleteConnection}
-            onSelect={select}
-            onDelete={remove}
-          />
-        )
-      })}
-      <DraftConnection
-        source={connectingFromWindowId === null ? undefined : windowsById.get(connectingFromWindowId)}
-        target={connectingToWindowId === null ? undefined : windowsById.get(connectingToWindowId)}
-        startPoint={draftStartPoint}
-        point={draftPoint}
-      />
-    </svg>
+    <>
+      <svg ref={setLights} className="canvas-connections canvas-connection-lights" width="1" height="1" role="presentation" />
+      <svg
+        className={screenStableStrokes ? 'canvas-connections has-screen-stable-strokes' : 'canvas-connections'}
+        width="1"
+        height="1"
+        role="presentation"
+      >
+        <rect className="canvas-above-lights" x="-500000" y="-500000" width="1000000" height="1000000" />
+        {connections.map(({ id, fromWindowId, toWindowId }) => {
+          const [source, target] = [windowsById.get(fromWindowId), windowsById.get(toWindowId)]
+          if (!source || !target) return null
+          const [start, end] = [sourceAnchorOf(source), targetAnchorOf(target)]
+          return (
+            <ConnectionEdge
+              key={id}
+              id={id}
+              startX={start.x}
+              startY={start.y}
+              endX={end.x}
+              endY={end.y}
+              isActive={id === selectedConnectionId}
+              isRelated={selectedWindowId === fromWindowId || selectedWindowId === toWindowId}
+              isDimmed={highlightedWindowIds !== null && !(highlightedWindowIds.has(fromWindowId) && highlightedWindowIds.has(toWindowId))}
+              lights={lights}
+              isDeletable={onDeleteConnection !== undefined && (deletableConnectionIds?.has(id) ?? true)}
+              flowAnimationsEnabled={flowAnimationsEnabled}
+              edgeInteractionsEnabled={edgeInteractionsEnabled}
+              deleteLabel={labels.deleteConnection}
+              onSelect={select}
+              onDelete={remove}
+            />
+          )
+        })}
+        <DraftConnection
+          source={connectingFromWindowId === null ? undefined : windowsById.get(connectingFromWindowId)}
+          target={connectingToWindowId === null ? undefined : windowsById.get(connectingToWindowId)}
+          startPoint={draftStartPoint}
+          point={draftPoint}
+        />
+      </svg>
+    </>
   )
 }

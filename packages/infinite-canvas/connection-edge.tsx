@@ -1,4 +1,5 @@
 import { memo, useState } from 'react'
+import { createPortal } from 'react-dom'
 import { Scissors } from 'lucide-react'
 import { ConnectionFlow } from './connection-flow'
 import { getConnectionGeometry } from './connection-geometry'
@@ -14,6 +15,8 @@ export interface ConnectionEdgeProps {
   isRelated: boolean
   isDimmed: boolean
   isDeletable: boolean
+  /** Where the running light is drawn. */
+  lights: Element | null
   flowAnimationsEnabled: boolean
   edgeInteractionsEnabled: boolean
   deleteLabel: string
@@ -24,7 +27,7 @@ export interface ConnectionEdgeProps {
 const DELETE_SIZE = 32
 
 export const ConnectionEdge = memo(function ConnectionEdge(props: ConnectionEdgeProps) {
-  const { id, isActive, isRelated } = props
+  const { id, isActive, isRelated, lights } = props
   const [isPointedAt, setPointedAt] = useState(false)
   const geometry = getConnectionGeometry({ x: props.startX, y: props.startY }, { x: props.endX, y: props.endY })
   const isInteractive = props.edgeInteractionsEnabled || isActive
@@ -32,10 +35,11 @@ export const ConnectionEdge = memo(function ConnectionEdge(props: ConnectionEdge
   const isEmphasised = isActive || isRelated || isHovered
   const classes = ['connection-path', isActive && 'is-active', isEmphasised && 'is-related']
   const { path, midPoint } = geometry
+  const groupClass = props.isDimmed ? 'connection-group is-production-scope-dimmed' : 'connection-group'
 
   return (
     <g
-      className={props.isDimmed ? 'connection-group is-production-scope-dimmed' : 'connection-group'}
+      className={groupClass}
       data-connection-id={id}
       onPointerEnter={isInteractive ? () => setPointedAt(true) : undefined}
       onPointerLeave={() => setPointedAt(false)}
@@ -52,7 +56,15 @@ export const ConnectionEdge = memo(function ConnectionEdge(props: ConnectionEdge
         />
       )}
       <path className={classes.filter(Boolean).join(' ')} d={path} />
-      {isEmphasised && (props.flowAnimationsEnabled || isActive || isRelated) && <ConnectionFlow id={id} geometry={geometry} />}
+      {lights &&
+        isEmphasised &&
+        (props.flowAnimationsEnabled || isActive || isRelated) &&
+        createPortal(
+          <g className={groupClass}>
+            <ConnectionFlow id={id} geometry={geometry} />
+          </g>,
+          lights,
+        )}
       {props.isDeletable && (isActive || isHovered) && (
         <foreignObject
           className="connection-delete-control is-visible"

@@ -92,9 +92,9 @@ export class ViewportLayers {
 
   setNavigating(isNavigating: boolean) {
     this.root.classList.toggle('is-navigating', isNavigating)
-    const connections = this.root.querySelector<SVGSVGElement>('.canvas-connections')
-    if (isNavigating) connections?.pauseAnimations()
-    else connections?.unpauseAnimations()
+    const lights = this.root.querySelector<SVGSVGElement>('.canvas-connection-lights')
+    if (isNavigating) lights?.pauseAnimations()
+    else lights?.unpauseAnimations()
   }
 }
 
