@@ -86,3 +86,18 @@ test('keys belong to a text until something else is pressed, and to the large te
   await expect.element(large).not.toBeInTheDocument()
   await expect.element(screen.getByText('Hello')).toBeVisible()
 })
+
+test('in a node’s panel one press goes from list to list, and one on the canvas only closes the list', async () => {
+  await page.viewport(1280, 860)
+  const screen = await open('lists')
+  await screen.getByRole('button', { name: 'Add a node' }).click()
+  await screen.getByRole('dialog', { name: 'Add a node' }).getByRole('button', { name: 'Video', exact: true }).click()
+  const lists = screen.getByRole('combobox', { includeHidden: true })
+  await lists.nth(0).click()
+  await expect.element(lists.nth(0)).toHaveAttribute('aria-expanded', 'true')
+  await lists.nth(1).click()
+  await expect.element(lists.nth(1)).toHaveAttribute('aria-expanded', 'true')
+  await screen.getByRole('main', { includeHidden: true }).click({ position: { x: 600, y: 110 } })
+  await expect.element(lists.nth(1)).toHaveAttribute('aria-expanded', 'false')
+  await expect.element(lists.nth(1)).toBeVisible()
+})
