@@ -84,8 +84,8 @@ async function makeImages({ model, options, references: [source], wording }: Sub
 async function makeVideo({ task: { input }, options, wording }: Submission) {
   const size = clipSize(options.target_kind === 'video_upscale' ? '1080p' : toText(options.resolution), input.aspect_ratio)
   const seconds = Number(input.duration_seconds)
-  // The cloud passes on what the models' makers deliver.
-  const isHevc = options.resolution === '1080p'
+  // The cloud passes on what the makers of its generating models deliver.
+  const isHevc = options.resolution === '1080p' && options.target_kind !== 'video_upscale'
   const bytes = await makeSampleClip({ ...size, ...wording, seconds, hasSound: options.generate_audio !== false, isHevc })
   return [{ bytes, facts: { file_name: 'clip.mp4', content_type: 'video/mp4', ...size, duration_seconds: seconds } }]
 }
