@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { isAbsolute, join } from 'node:path'
+import { dirname, isAbsolute, join } from 'node:path'
 import { readBuildSettings } from './build-settings.mjs'
 import { compilerAdvice, requirePrograms } from './programs.mjs'
 
@@ -34,9 +34,18 @@ export function preparePackages({ tests = false } = {}) {
 }
 
 function installPackages() {
-  const options = { stdio: ['inherit', 'inherit', 'pipe'], encoding: 'utf8', maxBuffer: Infinity }
+  const env = { ...process.env, ...ownHeaders() }
+  const options = { env, stdio: ['inherit', 'inherit', 'pipe'], encoding: 'utf8', maxBuffer: Infinity }
   const { status, stderr, error } = runToEnd('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], options)
   if (status !== 0) fail(error?.message ?? compilerAdvice(stderr) ?? stderr)
+}
+
+/** Most installations of Node.js hold what packages are compiled with. npm would load it from a site that not every network reaches. */
+function ownHeaders() {
+  const nodedir = dirname(dirname(process.execPath))
+  const [major] = process.versions.node.split('.')
+  const isOwn = read(join(nodedir, 'include/node/node_version.h'))?.includes(`#define NODE_MAJOR_VERSION ${major}\n`)
+  return isOwn && { npm_package_config_node_gyp_nodedir: nodedir }
 }
 
 export function prepareProgram() {

@@ -61,6 +61,8 @@ Then start again.`,
 export function compilerAdvice(errors) {
   if (!errors.includes('gyp ERR!')) return undefined
   const log = /A complete log .*/.exec(errors)?.[0] ?? ''
+  if (/gyp ERR! stack .*(downloading|getaddrinfo|ECONN|ETIMEDOUT)/.test(errors))
+    return `Neither the database's package nor what compiles it could be downloaded. See whether this computer reaches github.com or nodejs.org, and start again.\n\n${log}`
   return `The database's package could not be downloaded ready-made. To compile it, this computer needs ${COMPILERS[process.platform]}\n\n${log}`
 }
 
