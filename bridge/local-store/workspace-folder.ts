@@ -12,6 +12,7 @@ export interface LocalWorkspaceState {
   initializing: boolean
   /** The interface may already show what is stored. */
   backgroundInitialization?: boolean
+  /** Also set once the folder is open, while many files go on being read or written. */
   initializationProgress: WorkspaceInitializationProgress | null
   projectCount: number
   worldCount: number

@@ -26,6 +26,7 @@ import { readStoredBaseline } from './stored-baseline'
 
 /** For what was changed in the folder since the last time. */
 const LONGEST_OPENING_MS = 3000
+const GOING_ON = { phase: 'scanning_local', percent: 10, completed: null, total: null } as const
 
 interface ScanOptions {
   full?: boolean
@@ -57,7 +58,13 @@ export function enqueueScan(context: FolderContext, options: ScanOptions = {}): 
       context.pending.putBack(request)
       if (isOfDrive(describeFailure(error))) context.pending.retryLater()
       if (context.isSameAccount)
-        context.updateState({ status: failureStatus(error), initializing: false, message: describeFailure(error), conflict: null })
+        context.updateState({
+          status: failureStatus(error),
+          initializing: false,
+          initializationProgress: null,
+          message: describeFailure(error),
+          conflict: null,
+        })
       return false
     }
   })
@@ -161,6 +168,8 @@ async function mirrorPlan(
       }
       return void reading.then(lookAgain, lookAgain)
     }
+    // The page tells of it when it lasts.
+    if (!context.state.initializationProgress) context.updateState({ initializationProgress: GOING_ON })
     await reading
     if (!context.stopping) return attemptFolder(unfinished)
     isComplete = false

@@ -107,6 +107,14 @@ test('a notice of a full drive that was put aside comes back when the user scans
   await expect.element(notice).toBeVisible()
 })
 
+test('a folder that takes long to fill is told once, and the user can go on', async () => {
+  const { push } = await renderWithFolder({ rootPath: '/films' })
+  push({ rootPath: '/films', initializationProgress: { phase: 'scanning_local', percent: 10, completed: null, total: null } })
+  await story.fill('It rained.')
+  await expect.element(page.getByText('Many files are being brought in line with “/films”.'), { timeout: 20_000 }).toBeVisible()
+  await expect.element(story).toHaveValue('It rained.')
+})
+
 test('of two versions the chosen one is kept, after a second look', async () => {
   const counts = (projectCount: number) => ({ projectCount, worldCount: 1, nodeCount: 9, worldAssetCount: 2 })
   const resolveLocalWorkspaceConflict = vi.fn<LocalStore['resolveLocalWorkspaceConflict']>()

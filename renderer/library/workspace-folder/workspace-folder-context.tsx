@@ -28,6 +28,10 @@ const LocalWorkspaceFolderContext = createContext<LocalWorkspaceFolderContextVal
 const NOTICE_ID = 'workspace-write-required'
 /** Stays until the folder has followed the studio again. */
 const OBSTACLE_ID = 'workspace-folder-obstacle'
+const GOING_ON_ID = 'workspace-folder-going-on'
+/** When work on many files needs an explanation. */
+const LONG_MS = 8000
+const GOING_ON_SHOWN_MS = 8000
 
 export function LocalWorkspaceFolderProvider({ children }: { children: ReactNode }) {
   const { t } = useI18n()
@@ -69,6 +73,17 @@ export function LocalWorkspaceFolderProvider({ children }: { children: ReactNode
       appToast.dismiss(OBSTACLE_ID)
     }
   }, [obstacle, hasFollowed])
+
+  const goesOn = state?.status !== 'error' && state?.initializing === false && state.initializationProgress !== null
+  const tellGoingOn = useEffectEvent(() => {
+    const text = interpolateMessage(t('projects.workspaceFolder.goingOn'), { folder: state?.rootPath ?? '' })
+    appToast.info(text, { id: GOING_ON_ID, duration: GOING_ON_SHOWN_MS })
+  })
+  useEffect(() => {
+    if (!goesOn) return
+    const timer = setTimeout(tellGoingOn, LONG_MS)
+    return () => clearTimeout(timer)
+  }, [goesOn])
 
   const folder = useMemo(() => ({ state, initialized, busy, ...session.actions }), [state, initialized, busy, session])
   return (

@@ -100,6 +100,11 @@ export const workspaceFolderTexts = {
     zh: '无法写入“{folder}”。修改已保存在程序中，文件夹恢复可写后会同步写入。',
     ja: '「{folder}」に書き込めません。編集内容はアプリに保存され、書き込めるようになるとフォルダーに反映されます。',
   },
+  goingOn: {
+    en: 'Many files are being brought in line with “{folder}”. You can go on working.',
+    zh: '正在与“{folder}”同步大量文件，你可以继续工作。',
+    ja: '多くのファイルを「{folder}」と合わせています。そのまま作業を続けられます。',
+  },
   initializationCount: { en: '{completed} of {total}', zh: '{completed} / {total}', ja: '{completed} / {total}' },
   initializationPhases: {
     applying_personal: { en: 'Bringing in your content…', zh: '正在载入你的内容…', ja: '内容を取り込んでいます…' },
