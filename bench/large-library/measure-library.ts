@@ -17,7 +17,7 @@ const QUIET_MS = 60
 const STEADY_MS = 250
 const LONGEST_REST_MS = 10_000
 const IDLE_SECONDS = 3
-const PATIENCE_MS = 300_000
+const PATIENCE_MS = 900_000
 
 /** Walks through a library that was built in the folder, and has settled. */
 export async function measureLibrary(folder: string, { projectId, shotId }: BuiltLibrary, report: Report): Promise<void> {
