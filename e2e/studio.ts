@@ -122,17 +122,23 @@ async function rememberFolder(userDataFolder: string, workspaceFolder: string): 
 
 /** Waits until the window of a started program shows the interface. */
 export async function openPage({ userDataFolder }: { userDataFolder: string }): Promise<Page> {
-  const portFile = portFileOf(userDataFolder)
-  const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], { timeout: 60_000 })
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  onTestFinished(() => browser.close())
-  const pages = () => browser.contexts().flatMap((context) => context.pages())
-  const page = await vi.waitUntil(() => pages().find((candidate) => candidate.url().replace(/[?#].*/s, '') === INTERFACE_URL), {
-    timeout: 60_000,
-  })
+  // The browser of a program that was killed while both started writes its port late, and then it ends.
+  const page = await vi.waitFor(() => findPage(portFileOf(userDataFolder)), { timeout: 120_000 })
   afterFailure((folder) => page.screenshot({ path: join(folder, 'window.png') }).catch(() => {}))
   await page.waitForLoadState()
   return page
+}
+
+async function findPage(portFile: string): Promise<Page> {
+  const [port] = readFileSync(portFile, 'utf8').split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  onTestFinished(() => browser.close())
+  const pages = () => browser.contexts().flatMap((context) => context.pages())
+  const find = () => {
+    if (!browser.isConnected()) throw new Error('The browser has ended.')
+    return pages().find((candidate) => candidate.url().replace(/[?#].*/s, '') === INTERFACE_URL)
+  }
+  return vi.waitUntil(find, { timeout: 60_000 })
 }
 
 const portFileOf = (userDataFolder: string) => join(userDataFolder, 'browser', 'DevToolsActivePort')
