@@ -138,10 +138,7 @@ async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
     cloudTaskId: readCloudTaskId(data),
     responseMode: 'text_parallel_pipeline',
   }
-  const result = await requestScript(editor, request, (event) => {
-    run.write(describeScriptProgress(event))
-    if (event.stage === 'submitted') savePaidWork(editor)
-  })
+  const result = await requestScript(editor, request, (event) => run.write(describeScriptProgress(event)))
   const story = { assetSourceSignature, isSameStory, scope }
   await completeScriptGenerationRun(editor, { windowId, runId, run, ...story, worldBundle, model, limits, request, result })
 }
