@@ -47,6 +47,8 @@ const deliveries = [
   { text: '旁白：那年冬天', expected: 'narration' },
   { text: 'ナレーション：あの冬', expected: 'narration' },
   { text: '旁白：那年冬天\n张三：走', expected: 'dialogue' },
+  { text: 'Amos (narrator, hoarse): “I left.”', expected: 'narration' },
+  { text: '鲁迅（旁白）：“我走了。”', expected: 'narration' },
   { text: 'Lin (V.O.): I left.', expected: 'inner_narration' },
   { text: 'Lin (O.S.): Who is there?', expected: 'offscreen_dialogue' },
   { text: '林夏（OS）：我该走了', expected: 'inner_narration' },

@@ -11,6 +11,8 @@ const NARRATOR_WITH_NOTE = new RegExp(`^(?:${NARRATOR_LABELS.join('|')}|voice-ov
 /** Screenplays write "Lin (V.O.)" and "Lin (O.S.)"; Chinese ones write "OS" for a thought, whose thinker is seen. */
 const VOICE_OVER_NOTE = /\(\s*(?:v\.?\s?o\.?|心の声|モノローグ)\s*\)|\p{Script=Han}\s*\(\s*o\.?\s?s\.?\s*\)/iu
 const OFFSCREEN_NOTE = /\(\s*o\.?\s?s\.?\s*\)/iu
+/** A character who tells the story: "Amos (narrator, hoarse)". */
+const NARRATOR_NOTE = new RegExp(`\\([^()]*(?:${NARRATOR_LABELS.join('|')})\\s*[,)]`, 'iu')
 
 /** One that is never closed is taken too, without its last group: else each further opening mark would be followed to the end. */
 const QUOTED_RUN = new RegExp(`(?!${WORD_APOSTROPHE})["“‘']((?:${WORD_APOSTROPHE}|[^"”’'])+)(["”’'])?`, 'gu')
@@ -48,6 +50,7 @@ export function resolveSpeechDelivery(mode: ScriptSpeechMode, dialogue: string |
   const [introduction = ''] = /^[^:"“「『]*/u.exec(foldDialogue(dialogue)) ?? []
   if (labels.length > 1) return mode
   if (VOICE_OVER_NOTE.test(introduction)) return 'inner_narration'
+  if (NARRATOR_NOTE.test(introduction)) return 'narration'
   return OFFSCREEN_NOTE.test(introduction) ? 'offscreen_dialogue' : mode
 }
 
