@@ -7,6 +7,7 @@ import {
   referenceBinding,
   rewriteVideoPromptReferenceMentions,
   type VideoPromptReference,
+  withoutBindingLine,
 } from './video-reference-bindings'
 
 const roles = [
@@ -96,4 +97,12 @@ test('describes a reference only in the language of the prompt, and always tells
   expect(bind('高个女子，红色外套')).toBe(bind(''))
   expect(bind('tall, red coat')).toContain('"Mara" (tall, red coat): ')
   expect(bind('当前设定图固定修订：短发')).toContain('(当前设定图固定修订：短发)')
+})
+
+test.each([
+  ['Bound references: @Mr. Hale, @Wren.', ''],
+  ['Bound references: @Wren. She smiles at last.', 'Bound references: @Wren. She smiles at last.'],
+  ['资产绑定: @林秀, 提着灯笼.', '资产绑定: @林秀, 提着灯笼.'],
+])('of the last line "%s" what the user has written stays', (line, left) => {
+  expect(withoutBindingLine(`Frame: A pier.\n${line}`)).toBe(`Frame: A pier.\n${left}`.trimEnd())
 })

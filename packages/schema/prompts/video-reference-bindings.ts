@@ -174,7 +174,12 @@ export function indexVideoReferences<R extends VideoPromptReference>(
 
 /** Opens the line that ties assets to a prompt which doesn't name them. */
 export const BINDING_LINE_LABELS = { zh: '资产绑定', en: 'Bound references' }
-const BINDING_LINE = new RegExp(`^(?:${Object.values(BINDING_LINE_LABELS).join('|')}): [^\\n]+\\.(?:\\n|$)`, 'gmu')
+/** A full stop inside a name follows a title. Behind any other begins what the user has added to the line. */
+const BOUND_NAME = '@(?:[^\\n@,.。]|\\b(?:Mrs?|Ms|Dr|St|Mme|Prof|Capt|Sgt|Lt|Jr|Sr|[A-Z])\\.)+'
+const BINDING_LINE = new RegExp(
+  `^(?:${Object.values(BINDING_LINE_LABELS).join('|')}): ${BOUND_NAME}(?:, ${BOUND_NAME})*\\.(?:\\n|$)`,
+  'gmu',
+)
 
 /** The block of bindings says what each upload is. A bare list of them tells a generator nothing more. */
 export function withoutBindingLine(prompt: string): string {
