@@ -26,7 +26,8 @@ const REPLACEABLE: Partial<Record<Table, string>> = {
 }
 
 const COMPLETE_BLOB = `ON CONFLICT (hash) DO UPDATE SET generation_source_json = excluded.generation_source_json
-  WHERE json_extract(asset_blobs.generation_source_json, '$.source') = 'personal_sync'`
+  WHERE CASE WHEN json_valid(asset_blobs.generation_source_json)
+    THEN json_extract(asset_blobs.generation_source_json, '$.source') = 'personal_sync' END`
 
 /** Writes the rows that the cloud's snapshots carry as they are stored. */
 export class PulledRowRepository {
