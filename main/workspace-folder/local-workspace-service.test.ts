@@ -109,7 +109,10 @@ test('what a kill has left of a file that was being written goes, but not what a
   const { service, path } = await openTestFolder()
   const [left, current] = ['1', '2'].map((id) => path(`Clip.mp4.tovan-tmp-${id}`))
   for (const file of [left!, current!]) writeFileSync(file, 'half a clip')
-  utimesSync(left!, 0, 0)
+  const later = Date.now() + 2 * 60 * 60_000
+  utimesSync(current!, later / 1000, later / 1000)
+  vi.useFakeTimers({ toFake: ['Date'], now: later })
+  onTestFinished(() => void vi.useRealTimers())
   await service.rescan()
   await expect.poll(() => [left!, current!].map((file) => existsSync(file)), { timeout: 20_000 }).toEqual([false, true])
 })

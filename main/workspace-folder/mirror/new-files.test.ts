@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { openTestStore } from '../../store/test-store'
 import { generate, imageNode, listVisible, newFolder, startService } from '../test-folder'
+import { removeAbandonedFiles } from './new-files'
 
 vi.mock('./indexed-files', async (importOriginal) => ({
   ...(await importOriginal<typeof import('./indexed-files')>()),
@@ -61,4 +62,13 @@ test('files that were written right before a kill, and not indexed, are doubled 
   for (const path of manifests) writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, 'utf8')), assets: [] }))
   await service.start({ waitForScan: true })
   expect(await read()).toEqual(filled)
+})
+
+test('a copy that is still being written stays, though it has the time of its original', async () => {
+  const folder = newFolder()
+  const path = join(folder, 'Clip.mp4.tovan-tmp-1')
+  writeFileSync(path, 'half a clip')
+  utimesSync(path, 0, 0)
+  await removeAbandonedFiles(folder)
+  expect(existsSync(path)).toBe(true)
 })

@@ -37,7 +37,9 @@ export async function removeAbandonedFiles(directory: string): Promise<void> {
   for (const entry of await readOptionalDirectoryEntries(directory)) {
     const path = join(directory, entry.name)
     const found = entry.isFile() && entry.name.includes(temporaryNameMark) ? await lstatOrNull(path) : null
-    if (found && found.mtimeMs < Date.now() - ABANDONED_AFTER_MS) await rm(path, { force: true })
+    // Some systems and cloud drives give a copy the time of its original, also while it is being checked.
+    const usedAt = found && Math.max(found.mtimeMs, found.ctimeMs, found.birthtimeMs)
+    if (usedAt !== null && usedAt < Date.now() - ABANDONED_AFTER_MS) await rm(path, { force: true })
   }
 }
 

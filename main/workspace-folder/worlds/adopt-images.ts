@@ -130,6 +130,8 @@ export async function adoptWorldImages(
 export function holdsOnlyPictures({ worlds, worldArchive, blobs }: LocalStore, worldId: string, directory: string): boolean {
   const bundle = worlds.getWorld(worldId)
   if (!bundle || bundle.world.revision > 1 || bundle.sharedAssets.length > 0) return false
+  // An agent can make a world with its lore and style at once.
+  if ([bundle.world.lore, bundle.world.style].some((texts) => Object.keys(texts).length > 0)) return false
   const inFolder = new Set(blobs.listAssetFilesBeginningWith(directory + sep).map(({ blobHash }) => blobHash))
   const shown = new Set(
     [...bundle.characterAssets, ...bundle.sceneAssets, ...bundle.propAssets].flatMap(({ parentId, blobHash }) =>

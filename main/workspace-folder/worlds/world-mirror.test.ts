@@ -228,6 +228,16 @@ test('a world of early pictures that somebody has worked on stays beside the one
   expect(here.store.worlds.listWorlds().map(({ id }) => id)).toEqual(expect.arrayContaining([early!.id, there.id]))
 })
 
+test('a world that has nothing but its lore stays when a cloud drive puts another into its folder', async () => {
+  const [there, here] = [await openCastle(), await openTestFolder()]
+  const { id } = here.store.worlds.createWorld({ name: 'Other', lore: { era: 'Iron' } })
+  await here.service.flushPendingChanges()
+  for (const name of [WORLD!, MANIFEST!]) writeFileSync(join(here.root, 'local/Other.world', name), readFileSync(there.path(name)))
+  await here.service.rescan()
+  await here.service.flushPendingChanges()
+  expect(here.store.worlds.listWorlds().map((world) => world.id)).toEqual(expect.arrayContaining([id, there.id]))
+})
+
 test('an edited world file is taken in, also when the studio writes first', async () => {
   const { service, path, id, world } = await openCastle()
   writeFileSync(path('world.json'), JSON.stringify({ ...world(), world: { ...world().world, lore: { era: 'Iron' } } }))
