@@ -52,7 +52,8 @@ test("an agent's cut is refused after one of the user's, and not because the can
   const trim = (trimEnd: number) => [{ ...nodes[0].data.clips[0], trimEnd }]
   const pan = () => store.canvas.saveCanvasDocument(projectId, { ...canvas(), viewport: { x: canvas().viewport.x + 9, y: 0, zoom: 1 } })
   pan()
-  const { revision } = await call('update_composition', { projectId, windowId, clips: trim(0.5), expectedRevision })
+  const { revision, replaced } = await call('update_composition', { projectId, windowId, clips: trim(0.5), expectedRevision })
+  expect(replaced).toEqual({ clips: nodes[0].data.clips })
   pan()
   await call('update_composition', { projectId, windowId, clips: trim(0.6), expectedRevision: revision })
 

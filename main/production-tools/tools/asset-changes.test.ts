@@ -24,3 +24,18 @@ test('who changes a look hears which pictures and clips still show the earlier o
   const { replaced, warning } = await call('update_world', { worldId, style })
   expect([replaced.style.profiles[0].name, warning]).toEqual(['Ink', expect.stringContaining('Tower')])
 })
+
+test('a change of facts or gender can be taken back whole, and names the clips that have the earlier voice', async () => {
+  const { call, createFilm, storeClip } = await openTestTools()
+  const { projectId, episodeId, characterId, shotIds } = await createFilm()
+  await call('update_shot', { shotId: shotIds[0], dialogue: 'Ann: Look there.' })
+  await call('update_shot', { shotId: shotIds[1], dialogue: null })
+  const { blobHash } = await storeClip('red')
+  await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: shotIds.map((shotId: string) => ({ shotId, blobHash })) })
+  const before = await call('update_character', { characterId, description: 'The keeper' })
+  const voiceDirection = { ageGroup: 'elderly', language: 'en', traits: ['monster'] }
+  const { replaced, warning } = await call('update_character', { characterId, gender: 'male', dna: { ...before.dna, voiceDirection } })
+  expect(warning).toContain(`another voice now. To hear it, make the clips of these shots with their shotId: ${shotIds[0]}.`)
+  const { dna, gender } = await call('update_character', { characterId, ...replaced })
+  expect([dna, gender]).toEqual([before.dna, before.gender])
+})

@@ -1,6 +1,9 @@
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
-import { readString, toText } from '#schema/record-reading'
-import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
+import { isEqual } from '#schema/is-equal'
+import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels } from '#schema/production/voices/dialogue'
+import type { ShotRecord } from '#schema/production/shots/shot'
+import { type JsonRecord, readString, toText } from '#schema/record-reading'
+import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
@@ -17,9 +20,36 @@ const MOST_LISTED = 50
 export function assetChange<Changed extends Asset>(store: LocalStore, before: Asset, changed: Changed) {
   refreshMaterializedWorldCanvases(store, changed.worldId)
   const [earlier, current] = [editedTexts(before), editedTexts(changed)]
-  const replaced = replacedFields(earlier, current)
+  const replaced = { ...replacedFields(earlier, current), ...replacedFacts(before, changed) }
   const isNewLook = lookOf(earlier) !== lookOf(current)
-  return { ...changed, replaced, warning: isNewLook ? warnOfEarlierLook(store, changed.worldId, changed.id) : undefined }
+  const warnings = [isNewLook && warnOfEarlierLook(store, changed.worldId, changed.id), warnOfEarlierVoice(store, before, changed)]
+  const warning = warnings.filter(Boolean).join(' ') || undefined
+  return { ...changed, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
+}
+
+/** All of them, since the tools replace them whole. Their texts alone have names of their own. */
+function replacedFacts(before: Asset, changed: Asset) {
+  if (isEqual(otherFacts(before), otherFacts(changed))) return undefined
+  return 'dna' in before ? { dna: before.dna } : { metadata: before.metadata }
+}
+
+function otherFacts(asset: Asset): JsonRecord {
+  const { profile: _profile, visualDescription: _look, imagePrompt: _prompt, sourcePrompt: _source, ...others } = factsOf(asset)
+  return others
+}
+
+function warnOfEarlierVoice(store: LocalStore, before: Asset, changed: Asset): string | undefined {
+  if (!('dna' in before && 'dna' in changed)) return undefined
+  if (before.voiceProfile?.sampleBlobHash === changed.voiceProfile?.sampleBlobHash) return undefined
+  const names = [before.name, changed.name]
+  const speaks = ({ dialogue }: ShotRecord) =>
+    extractDialogueSpeakerLabels(dialogue).some((label) => names.includes(cleanDialogueSpeakerLabel(label)))
+  return followChange(() => {
+    const shots = listWorldEpisodes(store, changed.worldId).flatMap(({ id }) => listShotsWithClips(store, id, speaks))
+    return shots.length > 0
+      ? `${changed.name} has another voice now. To hear it, make the clips of these shots with their shotId: ${list(shots)}.`
+      : undefined
+  })
 }
 
 /** Which pictures and clips of a World, or of one of its assets, were made before a change of its look. Nothing when there are none. */
@@ -28,7 +58,12 @@ export function warnOfEarlierLook(store: LocalStore, worldId: string, assetId?: 
     const bundle = requireWorld(store, worldId)
     const assets = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).filter(({ id }) => id === (assetId ?? id))
     const pictured = assets.filter(({ id }) => bundle.assetImageVersions.some(({ entityId, isCurrent }) => isCurrent && entityId === id))
-    const shots = listWorldEpisodes(store, worldId).flatMap(({ id }) => listShotsWithClips(store, id, bundle, assetId && assets))
+    const shows = (shot: ShotRecord) => {
+      const { characterIds, propIds, sceneId } = normalizeShotPolicy(shot, bundle)
+      return assets.some(({ id, name }) => [...characterIds, ...propIds, sceneId].includes(id) || shot.prompt.includes(`@${name}`))
+    }
+    const concerns = assetId ? shows : () => true
+    const shots = listWorldEpisodes(store, worldId).flatMap(({ id }) => listShotsWithClips(store, id, concerns))
     if (pictured.length === 0 && shots.length === 0) return undefined
     const next = [
       pictured.length > 0 && `make the pictures of ${list(pictured.map(({ name }) => name))} with submit_image_generation and targetAsset`,
@@ -38,24 +73,15 @@ export function warnOfEarlierLook(store: LocalStore, worldId: string, assetId?: 
   })
 }
 
-function listShotsWithClips(
-  store: LocalStore,
-  episodeId: string,
-  bundle: WorldBundle,
-  assets: readonly Asset[] | '' | undefined,
-): string[] {
+function listShotsWithClips(store: LocalStore, episodeId: string, concerns: (shot: ShotRecord) => boolean): string[] {
   const clips = listShotClips(store, episodeId)
-  return store.production.listShots(episodeId).flatMap((shot) => {
-    const { characterIds, propIds, sceneId } = normalizeShotPolicy(shot, bundle)
-    const isShown = ({ id, name }: Asset) => [...characterIds, ...propIds, sceneId].includes(id) || shot.prompt.includes(`@${name}`)
-    const isConcerned = clips.some(({ shotIndex }) => shotIndex === shot.index) && (!assets || assets.some(isShown))
-    return isConcerned ? shot.id : []
-  })
+  const shots = store.production.listShots(episodeId).filter(({ index }) => clips.some(({ shotIndex }) => shotIndex === index))
+  return shots.filter(concerns).map(({ id }) => id)
 }
 
 /** Under the names that the tools take. */
 function editedTexts(asset: Asset) {
-  const facts = 'dna' in asset ? asset.dna : asset.metadata
+  const facts = factsOf(asset)
   return {
     name: asset.name,
     gender: 'dna' in asset ? asset.gender : undefined,
@@ -64,6 +90,8 @@ function editedTexts(asset: Asset) {
     imagePrompt: readString(facts, 'imagePrompt', 'sourcePrompt') ?? '',
   }
 }
+
+const factsOf = (asset: Asset): JsonRecord => ('dna' in asset ? asset.dna : asset.metadata)
 
 const lookOf = ({ imagePrompt, visualDescription, description, gender }: ReturnType<typeof editedTexts>) =>
   JSON.stringify([imagePrompt || visualDescription || description, gender])

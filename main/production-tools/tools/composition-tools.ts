@@ -38,6 +38,7 @@ import { expandHomePath } from '../../platform/app-life'
 import { noteSeenNodes } from '../canvas/seen-nodes'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
 import { filmExports } from '../film-exports'
+import { replacedFields } from '../replaced-fields'
 import { liveAgentWork } from '../generation/shown-run'
 import { blobHash, expectedRevision, id, videoAspectRatio, waitSeconds } from '../input-fragments'
 import { defineTool } from '../tool'
@@ -115,7 +116,14 @@ export const compositionTools = {
       const shown = findWindow(settled, node.id)!
       noteSeenNodes(store, projectId, revision, [shown])
       const data: CompositionData = withoutAgentWork(shown.data)
-      return { windowId: node.id, data, blocker: prepareComposition(data, undefined, settled.windows).blocker, revision }
+      const replaced = windowId && replacedTimeline(node, shown)
+      return {
+        windowId: node.id,
+        data,
+        replaced: replaced || undefined,
+        blocker: prepareComposition(data, undefined, settled.windows).blocker,
+        revision,
+      }
     },
   }),
   export_composition: defineTool({
@@ -216,6 +224,15 @@ async function completeSound<Clip extends z.output<typeof timelineClip>>({ local
 }
 
 const now = () => new Date().toISOString()
+
+/** In the form in which the tool takes it back. What had no value keeps the new one. */
+function replacedTimeline(node: CanvasWindow, shown: CanvasWindow) {
+  const before = timelineOf(node)
+  return replacedFields(before, timelineOf(shown), Object.keys(before))
+}
+
+const timelineOf = ({ title, data }: CanvasWindow) =>
+  setFields({ title, clips: readCompositionClips(data.clips), aspectRatio: data.aspectRatioId, exportPresetId: data.exportPresetId })
 
 /** An export that a crash left behind locks nothing. */
 function requireComposition({ document }: LoadedCanvas, windowId: string, whileExporting: string): CanvasWindow {

@@ -95,7 +95,7 @@ export const worldTools = {
     input: {
       characterId: id,
       name: text.optional(),
-      gender,
+      gender: gender.nullable(),
       ...texts,
       dna,
       status: entityStatus.optional(),
