@@ -1,9 +1,10 @@
-import { lstat, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { basename, dirname, extname, isAbsolute, join } from 'node:path'
 import { z } from 'zod'
 import { listMediaExtensions } from '#schema/media-types'
 import { isInside } from '../workspace-folder/paths'
 import type { ProductionServices } from './production-services'
+import { DESTINATION_TAKEN, isTaken } from './taken-destination'
 
 export type ExportServices = Pick<ProductionServices, 'localStore' | 'media'>
 
@@ -24,8 +25,7 @@ export async function resolveDestination(userDataFolder: string, path: string, e
   if (isInside(await realpath(userDataFolder), destination))
     throw new Error("destinationPath must lie outside TovanStudio's own data folder.")
   // Not only when it is copied there: a film may take minutes to render.
-  if (await lstat(destination).catch(() => undefined))
-    throw new Error('EEXIST: file already exists at destinationPath. Choose another name.')
+  if (await isTaken(destination)) throw new Error(DESTINATION_TAKEN)
   return destination
 }
 

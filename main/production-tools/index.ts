@@ -6,6 +6,7 @@ export type { McpGenerationTaskManager } from './generation/task-manager'
 export type { ProductionServices } from './production-services'
 export { shortenRepeats } from './listed-schemas'
 export { nodeContentHash, readProjectContext } from './project-context'
+export { findTakenDestination } from './taken-destination'
 
 /** The tools, their schemas and the protocol's library are loaded with the first agent, not at every start of the studio. */
 export const loadToolServer = () => import('./create-mcp-server')

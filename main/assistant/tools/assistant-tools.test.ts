@@ -1,4 +1,6 @@
+import { writeFileSync } from 'node:fs'
 import { request } from 'node:http'
+import { join } from 'node:path'
 import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openTestRuntime, WAIT } from '../test-runtime'
@@ -67,6 +69,16 @@ test('finished clips and other projects are changed only with permission, and a 
   await turn.call('upsert_episode', { projectId: made.id, title: 'Summer' })
 })
 
+test('an export onto a file that exists fails without asking the user', async () => {
+  const { send, state, receipts, projectId, store } = await openTestRuntime()
+  const destinationPath = join(store.userDataFolder, 'film.mp4')
+  writeFileSync(destinationPath, 'the first cut')
+  const turn = await send()
+  await expect(turn.call('export_composition', { projectId, windowId: 'film', destinationPath })).rejects.toThrow('Choose another name')
+  expect(state().permission).toBeUndefined()
+  expect(receipts().map(({ status }) => status)).toEqual(['failed'])
+})
+
 test('the user is told by name what a call would remove, and where it would write', async () => {
   const { store, worldId } = await openTestRuntime()
   store.worlds.updateWorld(worldId, { name: 'Harbour' })
@@ -90,6 +102,7 @@ test('the model is shown few tools until it asks for more, or reads a module tha
     return discovery.names().filter((name) => !before.includes(name))
   }
   expect(await added('discover_studio_tools', { query: ' get_shot ' })).toEqual(['get_shot'])
+  expect(await added('discover_studio_tools', { query: 'voiceDirection' })).toContain('update_character')
   expect(await added('discover_studio_tools', { names: ['update_shot', 'create_prop'] })).toEqual(['create_prop', 'update_shot'])
   const missed = await turn.call('discover_studio_tools', { names: ['undo_last_edit'] })
   expect(missed).toMatchObject({ tools: [], unknown: ['undo_last_edit'], instructions: expect.stringMatching(/^No tool matches/) })

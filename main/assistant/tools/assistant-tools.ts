@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord } from '#schema/record-reading'
 import type { AssistantOperationReceipt } from '#schema/records/assistant-conversation'
 import { TOOL_CALL_LIMIT_MS } from '#schema/records/production-tools'
 import { loadToolServer, type ProductionServices } from '../../production-tools'
+import type { LocalStore } from '../../store'
 import { assertProject } from '../conversation/project-access'
 import type { AssistantToolSet, PermissionQuestion, ToolDefinition } from '../engine-contract'
 import type { StudioHarness } from '../harness/studio-harness'
@@ -42,7 +43,7 @@ export async function createAssistantTools(deps: Deps): Promise<AssistantToolSet
   const client = await connectInProcess(server, 'tovan-assistant')
   const { tools: listed } = await client.listTools()
   const definitions = listed.filter(({ name }) => editable || ASSISTANT_READ_TOOLS.has(name))
-  const discovery: StudioToolDiscovery = new StudioToolDiscovery(definitions)
+  const discovery: StudioToolDiscovery = new StudioToolDiscovery(definitions, () => hasShots(store, projectId))
 
   const callTool = (name: string, args: JsonRecord) => client.callTool({ name, arguments: args }, { timeout: TOOL_CALL_LIMIT_MS })
   harness.setPreview(callTool)
@@ -86,6 +87,10 @@ export async function createAssistantTools(deps: Deps): Promise<AssistantToolSet
       else await closeBoth()
     },
   }
+}
+
+function hasShots({ production }: LocalStore, projectId: string): boolean {
+  return production.listEpisodes({ projectId }).some(({ id }) => production.listShots(id).length > 0)
 }
 
 /** A tool's schema is compiled at its first call: a conversation uses few of them. */

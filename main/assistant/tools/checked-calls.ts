@@ -3,7 +3,7 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { AssistantOperationReceipt } from '#schema/records/assistant-conversation'
 import { ASSISTANT_MESSAGE_MAX_CHARS } from '#schema/records/assistant-limits'
 import { fingerprint } from '../../db'
-import type { ProductionServices } from '../../production-tools'
+import { findTakenDestination, type ProductionServices } from '../../production-tools'
 import { agentErrorCode } from '../agent-error'
 import { interruptedOperation } from '../conversation/restored-state'
 import type { PermissionQuestion, ToolResult } from '../engine-contract'
@@ -64,6 +64,12 @@ export class CheckedCalls {
       if (plan.replay) {
         note(outcome(receipt, plan, plan.replay))
         return harness.result(tool, plan.replay)
+      }
+      const obstacle = await findTakenDestination(this.#deps.services.localStore, args)
+      if (obstacle) {
+        harness.finish(plan, refusal(obstacle))
+        note({ status: 'failed', finishedAt: Date.now() })
+        return refusal(obstacle)
       }
       if (!(await this.#isPermitted(tool, args))) {
         harness.finish(plan, refusal('User declined this operation.'), true)

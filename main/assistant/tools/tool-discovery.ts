@@ -25,6 +25,19 @@ function toolGroup(name: string): StudioToolGroup {
   return GROUP_PATTERNS.find(([, pattern]) => pattern.test(name))?.[0] ?? 'context'
 }
 
+/** What making a film takes, as the guide tells it. */
+const FILM_MAKING = [
+  ...['create_world', 'set_project_active_world', 'create_character', 'create_scene', 'create_prop'],
+  ...['upsert_episode', 'replace_episode_shots', 'sync_episode_to_canvas'],
+  ...['submit_image_generation', 'preview_image_generation_batch', 'submit_image_generation_batch'],
+  ...['preview_video_generation_batch', 'submit_video_generation_batch', 'export_composition'],
+]
+/** What most changes of a film take, and going back to earlier clips. */
+const FILM_CHANGING = [
+  ...['get_episode', 'get_shot', 'update_shot', 'submit_video_generation', 'get_world', 'update_character'],
+  ...['list_canvas_media_versions', 'activate_canvas_media_version', 'update_composition', 'export_composition'],
+]
+
 /** The words of a document that look like the names of tools. */
 export function guideToolNames(text: string): string[] {
   return text.match(/\b[a-z]+(?:_[a-z]+)+\b/g) ?? []
@@ -38,9 +51,11 @@ export class StudioToolDiscovery {
   readonly #loaded = new Map<string, number>()
   /** That the model is at. */
   step = 0
+  readonly #hasFilm: () => boolean
 
-  constructor(definitions: readonly ToolDefinition[]) {
+  constructor(definitions: readonly ToolDefinition[], hasFilm: () => boolean) {
     this.#definitions = definitions
+    this.#hasFilm = hasFilm
     this.version = fingerprint(definitions.map(({ name, inputSchema }) => [name, inputSchema]))
   }
 
@@ -62,6 +77,15 @@ export class StudioToolDiscovery {
     }
   }
 
+  /**
+   * A request begins with what its project plainly calls for, since asking for it would cost a step. Where there is little room, these
+   * are the first to go.
+   */
+  beginRequest(previousStart: number): void {
+    this.#dropLongUnused(previousStart)
+    for (const name of this.#hasFilm() ? FILM_CHANGING : FILM_MAKING) if (!this.#loaded.has(name)) this.#loaded.set(name, 0)
+  }
+
   /** Also what is only called stays described from then on. */
   activate(names: Iterable<string>): void {
     for (const name of names) this.#loaded.set(name, this.step)
@@ -78,7 +102,7 @@ export class StudioToolDiscovery {
   }
 
   /** The same, but the latest ones stay for as long as they take little room. */
-  dropLongUnused(since: number): void {
+  #dropLongUnused(since: number): void {
     let room = ROOM_FOR_UNUSED
     for (const [name] of this.#unusedSince(since)) {
       const { length } = JSON.stringify(this.#definitions.find((tool) => tool.name === name) ?? '')
@@ -101,6 +125,8 @@ export class StudioToolDiscovery {
   #search(query: string): ToolDefinition[] {
     if (!query) return []
     const words = query.toLowerCase()
-    return this.#definitions.filter(({ name, description = '' }) => `${name} ${description}`.toLowerCase().includes(words))
+    const found = this.#definitions.filter(({ name, description = '' }) => `${name} ${description}`.toLowerCase().includes(words))
+    // Some things are only a part of what a tool does, such as the voice of a character.
+    return found.length > 0 ? found : this.#definitions.filter((tool) => JSON.stringify(tool).toLowerCase().includes(words))
   }
 }

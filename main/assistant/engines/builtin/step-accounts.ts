@@ -104,7 +104,7 @@ export class StepAccounts {
     discovery.step += 1
     const { requestId } = harness.run()
     if (requestId === this.#request.id) return false
-    discovery.dropLongUnused(this.#request.firstStep)
+    discovery.beginRequest(this.#request.firstStep)
     this.#request = { id: requestId, firstStep: discovery.step }
     return true
   }
@@ -114,7 +114,7 @@ export class StepAccounts {
     const { discovery } = this.#tools
     let offer = this.#offer()
     let isTooLong = measure(offer) >= room
-    for (let step = 1; step < discovery.step && isTooLong; step++) {
+    for (let step = 1; step < Math.max(discovery.step, 2) && isTooLong; step++) {
       discovery.dropUnused(step)
       const shorter = this.#offer()
       // Each measurement reads the whole history.

@@ -31,29 +31,29 @@ test.each([
   )
   const { error, messages, run, contextMetrics } = await ask()
   expect([error, messages.at(-1)?.text]).toEqual([undefined, 'Looking.\n\nAnn keeps the lamp.'])
-  expect(receipts().map(({ tool }) => tool)).toEqual(['get_project_context', 'discover_studio_tools', 'get_world'])
-  expect(assistant.views[0]?.tools).not.toContain('get_world')
-  expect(assistant.views.at(-1)?.results[2]?.value).toMatch(/AGENT_TOOL_INPUT_INVALID: .*worldId/)
+  expect(receipts().map(({ tool }) => tool)).toEqual(['get_project_context', 'get_world'])
+  expect(assistant.views[0]?.tools).toContain('get_world')
+  expect(assistant.views.at(-1)?.results[1]?.value).toMatch(/AGENT_TOOL_INPUT_INVALID: .*worldId/)
   const tokens = model.ledger.charges.reduce((sum, { amount }) => sum + amount, 0)
-  expect(run?.usage).toMatchObject({ textCalls: 5, tokens, reservedTokens: 0 })
+  expect(run?.usage).toMatchObject({ textCalls: 4, tokens, reservedTokens: 0 })
   expect(contextMetrics).toMatchObject({ estimateSource: 'observed_prefix' })
 })
 
 test('a tool that the model only knows by name runs, and is described after a wrong call; unused, only small ones stay', async () => {
-  const { ask, assistant, worldId } = await open()
+  const { ask, assistant, episodeId } = await open()
   assistant.script(
-    { calls: [{ name: 'get_world', args: { id: worldId } }], fromMemory: true },
-    { calls: [{ name: 'get_world', args: { worldId } }] },
+    { calls: [{ name: 'list_shots', args: { id: episodeId } }], fromMemory: true },
+    { calls: [{ name: 'list_shots', args: { episodeId } }] },
     { text: 'Ann.' },
   )
   await ask()
   const [before, wrong, right] = assistant.views
-  expect([before, wrong].map((view) => view?.tools.includes('get_world'))).toEqual([false, true])
+  expect([before, wrong].map((view) => view?.tools.includes('list_shots'))).toEqual([false, true])
   expect(right?.results.map(({ value }) => value)).toEqual([
-    expect.stringContaining("'worldId'"),
-    expect.objectContaining({ world: expect.objectContaining({ id: worldId }) }),
+    expect.stringContaining("'episodeId'"),
+    expect.arrayContaining([expect.objectContaining({ episodeId })]),
   ])
-  assistant.script({ calls: [{ name: 'discover_studio_tools', args: { names: ['submit_video_generation'] } }] }, { text: 'Second.' })
+  assistant.script({ calls: [{ name: 'discover_studio_tools', args: { names: ['submit_image_generation'] } }] }, { text: 'Second.' })
   await ask({ prompt: 'Go on' })
   for (const text of ['Third.', 'Fourth.']) {
     assistant.script({ text })
@@ -61,8 +61,8 @@ test('a tool that the model only knows by name runs, and is described after a wr
   }
   const offered = assistant.views
     .slice(-2)
-    .map(({ tools }) => ['get_world', 'submit_video_generation'].filter((name) => tools.includes(name)))
-  expect(offered).toEqual([['get_world', 'submit_video_generation'], ['get_world']])
+    .map(({ tools }) => ['list_shots', 'submit_image_generation'].filter((name) => tools.includes(name)))
+  expect(offered).toEqual([['list_shots', 'submit_image_generation'], ['list_shots']])
 })
 
 test('what each step of a film sends besides its history stays short', async () => {
