@@ -12,6 +12,7 @@ import {
 import { createSeededRandom, SampleEditor } from './sample-edits'
 
 const node = (fields: Partial<CanvasWindow>) => createSampleWindow({ id: 'node', ...fields })
+const DAMAGED_SCRIPT = { characters: [], scenes: [], props: [], shots: [null] }
 const clips = (...ids: string[]) => node({ data: { clips: ids.map((id) => ({ id })) } })
 
 const nodeCases: { name: string; base?: CanvasWindow; local?: CanvasWindow; remote?: CanvasWindow; expected?: CanvasWindow }[] = [
@@ -65,6 +66,13 @@ const nodeCases: { name: string; base?: CanvasWindow; local?: CanvasWindow; remo
     local: clips('a', 'x', 'y', 'b'),
     remote: clips('b', 'a', 'r'),
     expected: clips('x', 'y', 'b', 'a', 'r'),
+  },
+  {
+    name: 'unites the data of a node whose storyboard is damaged',
+    base: node({ data: { script: DAMAGED_SCRIPT } }),
+    local: node({ data: { script: DAMAGED_SCRIPT, prompt: 'Rain' } }),
+    remote: node({ data: { script: DAMAGED_SCRIPT, status: 'idle' } }),
+    expected: node({ data: { script: DAMAGED_SCRIPT, prompt: 'Rain', status: 'idle' } }),
   },
   { name: 'unites a list that both sides started', base: node({}), local: clips('l'), remote: clips('r'), expected: clips('r', 'l') },
 ]
