@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { findNormaliserFault } from '../hostile-values'
-import type { GeneratedScript } from '../production/generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { createLighthouseScript, createRainNightScript, createSampleScript, createSampleShot } from './sample-scripts'
 import {
   createRetainedScriptShotGroupingPlan,
@@ -195,4 +195,10 @@ test('a planner reads sizes in the storyboard’s language, and they stay the sa
   expect(shotSize).toBe('Wide shot')
   const plan = readScriptShotGroupingPlan({ groups: [{ segments: [{ sourceShotIndex: 1, shotSize }, { sourceShotIndex: 2 }] }] })
   expect(materializeScriptShotGrouping(source, plan)?.shots[0]?.timelineSegments?.[0]?.shotSize).toBe('远景')
+})
+
+test('a storyboard that an earlier version stored without shot sizes is grouped, too', () => {
+  const { shotSize: _none, ...shot } = createSampleShot({ index: 1 })
+  const script = createSampleScript([shot as GeneratedScriptShot])
+  expect(createScriptShotGroupingRequest({ script, locale: 'en' }).sourceText).not.toContain('Medium shot')
 })

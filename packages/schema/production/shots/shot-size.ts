@@ -94,9 +94,9 @@ export function findShotSizeOption(size: string): ShotSizeOption | undefined {
   return SHOT_SIZE_CANONICAL_VALUES.find((option) => option.value === value)
 }
 
-/** The size alone, in the language. */
+/** The size alone, in the language. A shot without one, as older storyboards have them, gets none. */
 export function nameShotSize(size: string, language: TextLanguage): string {
-  return (language === 'en' && findShotSizeOption(size)?.en) || size
+  return (language === 'en' && size && findShotSizeOption(size)?.en) || size
 }
 
 /** The size and what it is for, as a prompt tells it. */
