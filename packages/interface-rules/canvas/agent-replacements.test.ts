@@ -38,3 +38,9 @@ test.each<[type: string, mine: JsonRecord, theirs: JsonRecord]>([
   expect(replacement).toMatchObject({ id: 'kept', windowId: 'node' })
   expect(replacement?.before.windows[0]?.data).toEqual(mine)
 })
+
+test('a storyboard that was damaged since an agent changed it keeps no canvas from opening', () => {
+  const agentWork = { signature: 'known', replaced: { id: 'kept', data: { script: script('Mine') } } }
+  const data = { script: { ...script('Theirs'), shots: [null] }, agentWork }
+  expect(listAgentReplacements(createSampleDocument([createSampleWindow({ type: 'script', data })]))).toEqual([])
+})

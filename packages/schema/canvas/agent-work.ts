@@ -2,6 +2,7 @@ import { isGeneratedScript, mapShotTexts } from '../production/generated-script'
 import { setFields } from '../production/set-fields'
 import { isRecord, type JsonRecord, readString, toList } from '../record-reading'
 import { createId } from './create-id'
+import { unlessScriptIsDamaged } from './script-shots'
 import { hashStableValue } from './stable-hash'
 
 /** What an agent, or another device, keeps in a node whose work it has replaced. */
@@ -84,8 +85,10 @@ const isLeftByAgent = (type: string, data: JsonRecord, work: AgentWork | undefin
 
 /** Of a storyboard only what its shots say: their pictures and states change while nobody works on it. */
 function signWork(type: string, data: JsonRecord): string {
-  if (type === 'script' && isGeneratedScript(data.script)) {
-    return hashStableValue(data.script.shots.map((shot) => [shot.id, mapShotTexts((field) => shot[field] || undefined), shot.finalPrompt]))
+  const { script } = data
+  if (type === 'script' && isGeneratedScript(script)) {
+    const readTexts = () => script.shots.map((shot) => [shot.id, mapShotTexts((field) => shot[field] || undefined), shot.finalPrompt])
+    return hashStableValue(unlessScriptIsDamaged<unknown>(script.shots, readTexts))
   }
   const [field, ...others] = listFields(type)
   return hashStableValue(others.length === 0 && field ? data[field] : pickWork(type, data))
