@@ -122,17 +122,23 @@ export const worldTools = {
   }),
 }
 
-/** Without the long prompts of its pictures, which would fill an agent's memory. */
+/** What an agent works with. Every later step of its request is charged for each character, and `list_world_asset_image_versions` has the rest. */
 export function describeWorld(bundle: WorldBundle) {
   const brief = <Picture extends object>(pictures: readonly Picture[]) =>
-    pictures.map((picture) => ({ ...picture, generationSource: undefined, generationPrompt: undefined }))
+    pictures.map((picture) => ({ ...picture, generationSource: undefined, generationPrompt: undefined, previewUrl: undefined }))
   return {
     ...bundle,
+    characters: bundle.characters.map(({ voiceProfile: voice, ...character }) => ({
+      ...character,
+      voiceProfile: voice && { id: voice.id, name: voice.name },
+    })),
     characterAssets: brief(bundle.characterAssets),
     sceneAssets: brief(bundle.sceneAssets),
     propAssets: brief(bundle.propAssets),
     sharedAssets: brief(bundle.sharedAssets),
-    assetImageVersions: brief(bundle.assetImageVersions),
+    assetImageVersions: bundle.assetImageVersions.map(({ id, entityKind, entityId, blobHash, isCurrent }) => ({
+      ...{ id, entityKind, entityId, blobHash, isCurrent },
+    })),
   }
 }
 
