@@ -6,7 +6,7 @@ import { perEditor } from '../../workbench/features/per-editor'
 import { DEFAULT_PRODUCTION_DRAFT, type ProductionDraft } from '../budget/production-draft'
 import type { RouteChoice } from '../engines/route-choice'
 import { type AssistantInputDraft, EMPTY_ASSISTANT_INPUT } from '../inputs/input-draft'
-import { keepUnsentPrompt, readUnsentPrompt } from './unsent-prompts'
+import { keepUnsentMessage, readUnsentMessage } from './unsent-message'
 
 /** All that the user has typed and chosen lives here, so that closing the panel loses nothing. */
 export interface AssistantDockState {
@@ -33,14 +33,15 @@ export interface AssistantDockState {
 export type DockStore = StoreApi<AssistantDockState>
 
 function createDock(projectId: string): DockStore {
+  const { prompt, mentions } = readUnsentMessage(projectId)
   const dock = createStore<AssistantDockState>(() => ({
     allowed: false,
     visible: false,
     open: false,
     expanded: false,
     following: true,
-    prompt: readUnsentPrompt(projectId),
-    inputDraft: EMPTY_ASSISTANT_INPUT,
+    prompt,
+    inputDraft: { ...EMPTY_ASSISTANT_INPUT, mentions },
     importing: false,
     importError: '',
     route: {},
@@ -48,8 +49,8 @@ function createDock(projectId: string): DockStore {
     production: DEFAULT_PRODUCTION_DRAFT,
     sentCount: 0,
   }))
-  dock.subscribe(({ prompt }, before) => {
-    if (prompt !== before.prompt) keepUnsentPrompt(projectId, prompt)
+  dock.subscribe(({ prompt, inputDraft: { mentions } }, before) => {
+    if (prompt !== before.prompt || mentions !== before.inputDraft.mentions) keepUnsentMessage(projectId, { prompt, mentions })
   })
   return dock
 }
