@@ -99,7 +99,7 @@ export const generationTools = {
       createBatchSubmissionResult(await submitImages(services, 'submit_image_generation_batch', input, input.items)),
   }),
   submit_video_generation: defineTool({
-    description: `Make one video. Pass shotId so that it lands on the shot's node and in the film. ${ONCE} ${QUEUED}`,
+    description: `Make one video. Pass shotId so that it lands on the shot's node and in the film, where it keeps the earlier clip's trims: update_composition changes them. ${ONCE} ${QUEUED}`,
     input: { ...videoRequest.shape, operationId },
     async run(input, services) {
       const tasks = await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)])
