@@ -1,5 +1,6 @@
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
+import { readTaskStanding } from '#schema/canvas/generation-state/index'
 import { startCloudStandIn } from '../stand-ins/cloud'
 import { button, generate, openProject, readNode } from './generation-steps'
 import { startKeychain } from './keychain'
@@ -65,7 +66,8 @@ test('a world and a project with its media arrive on a second device, which neit
   // The newest card lies over it.
   await button(studio, 'Play').first().dispatchEvent('click')
   await expect.poll(() => studio.locator('video').evaluate((video: HTMLVideoElement) => video.currentTime), WAITING).toBeGreaterThan(0)
-  expect(await readNode(studio, 'The ferry leaves')).toMatchObject({ status: 'idle' })
+  expect(readTaskStanding((await readNode(studio, 'The ferry leaves'))!)).toBe('unclear')
+  await studio.getByText('Another device is making this').first().waitFor(WAITING)
 
   // The clip that the first device paid for arrives in the open canvas.
   cloud.tasks.runningPolls = 0

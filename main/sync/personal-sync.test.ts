@@ -1,5 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import type { JsonRecord } from '#schema/record-reading'
 import { LocalStore } from '../store'
 import { addTestBlob, recordChanges } from '../store/test-store'
@@ -284,8 +285,8 @@ test('the other device starts none of the runs, and its edits do not call them o
   await home.sync()
   await studio.sync()
   const windows = studio.store.canvas.getCanvasDocument(id)?.windows
-  expect(windows).toEqual([{ id: 'node', data: { status: 'idle', prompt: 'Gulls' } }])
-  expect(studio.store.worlds.listWorldAssetGenerationStates(worldId)[0]?.state).toEqual({ status: 'idle' })
+  expect(windows).toEqual([{ id: 'node', data: { ...ORDERED_ELSEWHERE, prompt: 'Gulls' } }])
+  expect(studio.store.worlds.listWorldAssetGenerationStates(worldId)[0]?.state).toEqual(ORDERED_ELSEWHERE)
 
   write(studio, 'edited', { windows })
   await studio.sync()

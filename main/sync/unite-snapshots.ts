@@ -50,6 +50,8 @@ export function uniteSnapshots(
   // In its copy the other device has called off the runs of this one.
   const settled = { ...theirs, canvas: withOwnGenerationOnly(theirs.canvas, base?.canvas) }
   const sides = [base ?? {}, settled, ours].map((snapshot) => mapLists(snapshot, identify)) as [JsonRecord, JsonRecord, JsonRecord]
+  const [{ generationStates }, other] = sides
+  if (other.generationStates) other.generationStates = withOwnGenerationOnly(other.generationStates, generationStates)
   const lists = sides.map(indexLists) as [Lists, Lists, Lists]
   const continued = findContinued(lists, new Set([theirs, ours].flatMap(listGenerating)))
   const common = mapLists(sides[0], (list, key) => {

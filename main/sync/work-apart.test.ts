@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { ORDERED_ELSEWHERE, readTaskStanding } from '#schema/canvas/generation-state/index'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
@@ -222,9 +223,9 @@ test('a clip that one device pays for stays its own while the other edits its ca
   save(home, { status: 'generating', ...run }, 'start')
   await home.sync()
   await studio.sync()
-  expect(readData(studio)[0]).toEqual({ status: 'idle' })
+  expect(readData(studio)[0]).toEqual(ORDERED_ELSEWHERE)
 
-  save(studio, { status: 'idle' }, 'edited')
+  save(studio, ORDERED_ELSEWHERE, 'edited')
   await studio.sync()
   const failed = { status: 'failed', ...run }
   save(home, failed, 'start')
@@ -234,11 +235,51 @@ test('a clip that one device pays for stays its own while the other edits its ca
   save(home, { status: 'generating', ...run }, 'edited')
   await home.sync()
   await studio.sync()
-  save(studio, { status: 'idle' }, 'edited again')
+  save(studio, ORDERED_ELSEWHERE, 'edited again')
   const finished = { status: 'complete', videoBlobHash: addTestBlob(home.store), ...run }
   save(home, finished, 'edited')
   for (const device of [home, studio, home]) await device.sync()
   for (const device of [home, studio]) expect(readData(device)).toEqual([finished, { text: 'edited again' }])
+})
+
+test('what one device has ordered is not due on the other until it ends there, and can be ordered anew when that device is lost', async () => {
+  const { home, studio, id, worldId, sceneId } = await shareProject()
+  const picture = { worldId, entityType: 'scene', entityId: sceneId, sourceProjectId: null, sourceWindowId: null } as const
+  const save = ({ store }: TestDevice, data: JsonRecord, text = '') => {
+    store.canvas.saveCanvasDocument(id, { text, windows: [{ id: 'clip', type: 'video-generation', data }] })
+    store.worlds.upsertWorldAssetGenerationState({ ...picture, state: data })
+  }
+  const read = ({ store }: TestDevice) => [
+    toRecord(toRecord(toList(store.canvas.getCanvasDocument(id)?.windows)[0]).data),
+    store.worlds.listWorldAssetGenerationStates(worldId)[0]!.state,
+  ]
+  const order = (name: string, more: JsonRecord) => ({
+    ...{ generationMode: 'cloud', generationRunId: name, generationTaskId: name, queuedAt: `2026-01-0${name}T00:00:00.000Z` },
+    ...more,
+  })
+
+  for (const { state, standing } of [
+    { state: order('1', { status: 'queued', generationTaskId: '' }), standing: 'unclear' },
+    { state: order('2', { status: 'generating' }), standing: 'unclear' },
+    { state: order('3', { status: 'failed', generationErrorCode: 'CLOUD_REQUEST_TIMEOUT' }), standing: 'unclear' },
+    { state: order('4', { status: 'failed', generationProviderStatus: 'failed' }), standing: 'settled' },
+    { state: order('5', { status: 'generating' }), standing: 'unclear' },
+  ]) {
+    save(home, state)
+    await home.sync()
+    await studio.sync()
+    expect(read(studio).map(readTaskStanding)).toEqual([standing, standing])
+    studio.store.canvas.saveCanvasDocument(id, { ...studio.store.canvas.getCanvasDocument(id), text: 'edited' })
+    studio.store.worlds.updateScene(sceneId, { description: standing })
+    await studio.sync()
+    await home.sync()
+    expect(read(home)).toEqual([state, state])
+  }
+
+  const again = order('6', { status: 'generating' })
+  save(studio, again)
+  for (const device of [studio, home, studio]) await device.sync()
+  expect(read(studio)).toEqual([again, again])
 })
 
 test('a storyboard that both have changed is numbered anew, and a shot stays that one deleted and the other has rewritten', async () => {
@@ -292,7 +333,7 @@ for (const isKnownThere of [true, false]) {
 
     expect(home.store.canvas.getCanvasDocument(id)?.windows).toEqual([{ id: 'clip', data: run }])
     expect(home.store.worlds.listWorldAssetGenerationStates(worldId)).toMatchObject([{ state: run }])
-    expect(studio.store.canvas.getCanvasDocument(id)?.windows).toEqual([{ id: 'clip', data: { status: 'idle' } }])
+    expect(studio.store.canvas.getCanvasDocument(id)?.windows).toEqual([{ id: 'clip', data: ORDERED_ELSEWHERE }])
     expect(studio.store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ id: sceneId }])
   })
 }

@@ -15,6 +15,7 @@ import {
   canFetchPaidResult,
   isDesktopMcpGeneration,
   isGenerationRunning,
+  isOrderedElsewhere,
   NO_FAILURE,
   readTaskStanding,
 } from '#schema/canvas/generation-state/index'
@@ -52,7 +53,7 @@ const USERS_ORDERS = {
 
 /** An agent's run may overtake another of an agent, whose result stays in the history. What the user pays or has paid for would be lost. */
 export function assertNotTheUsers(node: CanvasWindow | undefined, busyMessage: string): void {
-  if (!node || isDesktopMcpGeneration(node.data)) return
+  if (!node || (isDesktopMcpGeneration(node.data) && !isOrderedElsewhere(node.data))) return
   if (isGenerationRunning(node.data)) throw new Error(busyMessage)
   const standing = readTaskStanding(node.data)
   if (standing !== 'settled') throw new Error(USERS_ORDERS[standing])

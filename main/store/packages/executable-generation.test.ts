@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import { withoutExecutableGeneration } from './executable-generation'
 
 const run = { generationRunId: 'run', generationTaskId: 'task' }
@@ -15,6 +16,11 @@ const cases = [
     name: 'a failed run that would be taken up again',
     data: { status: 'failed', generationError: 'No network', generationRetryable: true, ...run },
     settled: { status: 'failed', generationError: 'No network' },
+  },
+  {
+    name: 'what another device is generating',
+    data: { ...ORDERED_ELSEWHERE, videoBlobHash: 'sha256:1' },
+    settled: { status: 'complete', videoBlobHash: 'sha256:1' },
   },
   {
     name: 'the assets and jobs of a script',

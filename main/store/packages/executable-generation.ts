@@ -1,3 +1,4 @@
+import { awaitsResult, isOrderedElsewhere, ORDERED_ELSEWHERE, readTaskStanding } from '#schema/canvas/generation-state/index'
 import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
 
 const STATUS_FIELDS = [
@@ -34,15 +35,23 @@ const JOB_FIELDS = ['promptCompositionTasks', 'spreadsheetImportJob']
  * The canvas document without anything that would go on generating when the project is opened: it may come from someone else,
  * and would spend the money of whoever opens it. Finished work stays as it is.
  */
-export function withoutExecutableGeneration<Value>(value: Value): Value
-export function withoutExecutableGeneration(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map((item: unknown) => withoutExecutableGeneration(item))
+export const withoutExecutableGeneration = <Value>(value: Value): Value => callOff(value, false)
+
+/** The same for what another device of the user wrote, whose orders must not be bought here once more. */
+export const withOrdersElsewhere = <Value>(value: Value): Value => callOff(value, true)
+
+function callOff<Value>(value: Value, isOfUser: boolean): Value
+function callOff(value: unknown, isOfUser: boolean): unknown {
+  if (Array.isArray(value)) return value.map((item: unknown) => callOff(item, isOfUser))
   if (!isRecord(value)) return value
+  const isOrdered = isOfUser && (awaitsResult(value) || readTaskStanding(value) === 'unclear')
   const dropped = STATUS_FIELDS.some((field) => value[field] === 'failed' || isOneOf(ACTIVE, value[field]))
     ? [...RUN_FIELDS, ...JOB_FIELDS]
     : JOB_FIELDS
   const kept = Object.entries(value).filter(([field]) => !dropped.includes(field))
-  return Object.fromEntries(kept.map(([field, item]) => [field, settle(value, field, item)]))
+  // A script that waits has the same status as a picture or clip, but isn't shown like one.
+  const settled = kept.map(([field, item]) => [field, settle(value, field, item, isOfUser && value.type !== 'script')])
+  return { ...Object.fromEntries(settled), ...(isOrdered && ORDERED_ELSEWHERE) }
 }
 
 /** Work that was still waiting is called off, so that opening the canvas pays for nothing. Submitted runs can still be fetched. */
@@ -55,7 +64,7 @@ export function withoutUnsubmittedGeneration(value: unknown): unknown {
   return Object.fromEntries(
     Object.entries(value).map(([field, item]) => [
       field,
-      isCalledOff(field) ? settle(value, field, item) : withoutUnsubmittedGeneration(item),
+      isCalledOff(field) ? settle(value, field, item, false) : withoutUnsubmittedGeneration(item),
     ]),
   )
 }
@@ -65,7 +74,7 @@ export function withoutUnsubmittedGeneration(value: unknown): unknown {
  * under way go on, though the other has called them off in its copy.
  */
 export function withOwnGenerationOnly<Value>(value: Value, stored: unknown): Value {
-  return withRunsOf(withoutExecutableGeneration(value), stored)
+  return withRunsOf(withOrdersElsewhere(value), stored)
 }
 
 /** Whether something is under way in it that somebody pays for. */
@@ -84,15 +93,19 @@ function withRunsOf(value: unknown, stored: unknown): unknown {
   if (!isRecord(value) || !isRecord(stored)) return value
   const fields = Object.entries(value).map(([field, item]) => [field, withRunsOf(item, stored[field])])
   const hasEndedThere = value.generationRunId !== undefined && value.generationRunId === stored.generationRunId
+  const isFromElsewhere = isOrderedElsewhere(stored) || (isOrderedElsewhere(value) && readTaskStanding(stored) === 'settled')
   // What a failed run has paid for may still be fetched.
-  const isOpen = (field: string) => isOneOf(ACTIVE, stored[field]) || (stored[field] === 'failed' && value[field] === 'failed')
+  const isOwnFailure = (field: string) => !isFromElsewhere && stored[field] === 'failed' && value[field] === 'failed'
+  const isOpen = (field: string) => isOneOf(ACTIVE, stored[field]) || isOwnFailure(field)
   const open = hasEndedThere ? [] : STATUS_FIELDS.filter(isOpen)
   // A job also holds answers that are paid for and still to be stored, while nothing runs.
-  const own = [...open, ...(open.length > 0 ? RUN_FIELDS : []), ...JOB_FIELDS].filter((field) => field in stored)
-  return Object.fromEntries([...fields, ...own.map((field) => [field, stored[field]])])
+  const own = [...open, ...(open.length > 0 ? RUN_FIELDS : []), ...JOB_FIELDS]
+  const others = fields.filter(([field]) => !isOneOf(own, field))
+  return Object.fromEntries([...others, ...own.filter((field) => field in stored).map((field) => [field, stored[field]])])
 }
 
-function settle(record: JsonRecord, field: string, value: unknown): unknown {
-  if (!STATUS_FIELDS.includes(field) || !isOneOf(ACTIVE, value)) return withoutExecutableGeneration(value)
+function settle(record: JsonRecord, field: string, value: unknown, isOfUser: boolean): unknown {
+  const isUnderWay = isOneOf(ACTIVE, value) || (field === 'status' && isOrderedElsewhere(record))
+  if (!STATUS_FIELDS.includes(field) || !isUnderWay) return callOff(value, isOfUser)
   return field === 'status' && (record.imageBlobHash || record.videoBlobHash) ? 'complete' : 'idle'
 }

@@ -13,6 +13,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { planShotMerge } from '#schema/scripts/shot-arrangement'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
@@ -614,7 +615,7 @@ test('two computers that share the folder go on with each other’s canvas, and 
   expect(nodes()).toMatchObject([{ data: { text: 'two' } }, run])
   await save(textNode('Story', 'three'), run)
   await settle()
-  expect(other.canvas.getCanvasDocument(projectId)).toMatchObject({ windows: [{ data: { text: 'three' } }, { data: { status: 'idle' } }] })
+  expect(other.canvas.getCanvasDocument(projectId)).toMatchObject({ windows: [{ data: { text: 'three' } }, { data: ORDERED_ELSEWHERE }] })
   const written = () => ['canvas.json', '.tovan-project.json'].map((name) => statSync(path(name)).mtimeMs)
   const before = written()
   await settle()

@@ -67,6 +67,11 @@ export const generationErrorTexts = {
     zh: '你目前无法使用该模型，请更换，或到供应商处开通。',
     ja: 'このモデルは現在利用できません。別のモデルを選ぶか、プロバイダー側で有効にしてください。',
   },
+  GENERATION_ON_OTHER_DEVICE: {
+    en: 'Another device is making this, and the result will appear here. Generate it again only if that device is lost: you would pay twice.',
+    zh: '另一台设备正在生成此内容，结果会显示在这里。仅当那台设备已无法使用时才重新生成，否则会重复付费。',
+    ja: 'ほかのデバイスで生成中です。結果はここに表示されます。再生成すると二重に課金されるため、そのデバイスが使えなくなった場合だけにしてください。',
+  },
   GENERATION_PROMPT_POLICY_BLOCKED: {
     en: 'The prompt contains words that are not allowed. Change them before you generate.',
     zh: '提示词含有受限词语，请修改后再生成。',

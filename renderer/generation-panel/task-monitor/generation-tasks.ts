@@ -8,6 +8,7 @@ import {
   hasPendingAssetMaterialization,
   isAssetMaterializationRetry,
   isDesktopMcpGeneration,
+  isOrderedElsewhere,
 } from '#schema/canvas/generation-state/index'
 import {
   asNode,
@@ -89,6 +90,7 @@ export function countGenerationTasks(tasks: readonly CanvasGenerationTask[], lef
 
 function toTask(window: CanvasWindow): CanvasGenerationTask | undefined {
   const [image, video, script] = [getImageGenerationTaskData(window), asNode(window, 'video-generation'), asNode(window, 'script')]
+  if (isOrderedElsewhere(image ?? video?.data ?? {})) return undefined
   if (image) return toImageTask(window, image)
   return video ? toVideoTask(window, video.data) : script && toScriptTask(window, script.data)
 }

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
@@ -158,6 +159,18 @@ test('neither redo nor a second run buys a finished video again, and what the us
   expect((await generate()).credits.byShotId).toEqual({ 'shot-2': 24 })
   expect(statuses()).toEqual(['complete', 'queued', 'complete'])
   expect(videos()[1]!.data).toMatchObject(mine)
+})
+
+test('a clip that another device is making is ordered here only when the user picks it', async () => {
+  const { editor, videos, ask, generate, finishAll, statuses } = openScript()
+  await generate()
+  editor.updateWindowDataWithoutHistory(videos()[1]!.id, ORDERED_ELSEWHERE)
+  finishAll()
+  expect((await ask()).selectedShotIds).toEqual([])
+  await generate()
+  expect(statuses()).toEqual(['complete', 'failed', 'complete'])
+  await generate(() => ({ selectedShotIds: ['shot-2'] }))
+  expect(statuses()).toEqual(['complete', 'queued', 'complete'])
 })
 
 test('a finished clip with settings of its own is made again only when the user has chosen others for the batch', async () => {

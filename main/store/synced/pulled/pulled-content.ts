@@ -6,7 +6,7 @@ import { RepairQueries } from '../../../db'
 import { storeBlobFile } from '../../blobs/blob-files'
 import type { AssetFacts, BlobStore } from '../../blobs/blob-store'
 import type { CanvasMediaVersions } from '../../canvas/canvas-media-versions'
-import { isGenerating, withOwnGenerationOnly, withoutExecutableGeneration } from '../../packages/executable-generation'
+import { isGenerating, withOrdersElsewhere, withOwnGenerationOnly } from '../../packages/executable-generation'
 import type { StoreCore } from '../../store-core'
 import { replaceWorldUnderRuns } from '../../worlds/world-bundles'
 import {
@@ -82,10 +82,10 @@ export class PulledContent {
     return runs.some((run) => here?.has(run.entityId) && !kept?.has(run.entityId))
   }
 
-  /** Without the runs of other devices, which this one doesn't take over: they would look like something that it has removed. */
+  /** With the runs of other devices as this one stores them: else they would look like something that it has changed. */
   rememberPulledSnapshot(pulled: PulledSyncEntity): void {
     const { canvas, generationStates, ...payload } = pulled.payload
-    const settled = withoutExecutableGeneration({ canvas, generationStates })
+    const settled = withOrdersElsewhere({ canvas, generationStates })
     this.#core.repositories.syncOperations.rememberSnapshot(pulled, pulled.serverRevision, { ...payload, ...settled })
   }
 
@@ -192,10 +192,11 @@ export class PulledContent {
     for (const blob of readSyncRows(payload.assetBlobs, 'asset blobs')) pulledRows.insertSyncRow('asset_blobs', blob)
     const bundle = readLocalWorldBundleFromSyncPayload(payload)
     validateSyncWorldBundle(bundle, entityId, workspaceId)
+    const known = new Map(states.list(entityId).map((stored) => [stored.entityId, stored.state]))
     const { runs } = replaceWorldUnderRuns(this.#core, withCharacterGendersAndVoices(bundle), workspaceId)
     const ownRunIds = new Map(runs.map((run) => [run.entityId, run.state.generationRunId]))
     for (const pulled of readWorldGenerationStatesFromSyncPayload(payload, entityId)) {
-      const state = withoutExecutableGeneration(pulled.state)
+      const state = withOwnGenerationOnly(pulled.state, known.get(pulled.entityId))
       const hasEndedThere = state.status === 'complete' && state.generationRunId === ownRunIds.get(pulled.entityId)
       if (!ownRunIds.has(pulled.entityId) || hasEndedThere) states.upsert({ ...pulled, state })
     }

@@ -17,6 +17,8 @@ export type TaskStanding =
 
 /** In place of a provider's status: it no longer has the task or its result, or the user has removed the way to it. */
 export const TASK_GONE = 'gone'
+/** In place of a failure's code: another of the user's devices has ordered it, and its result may still come from there. */
+const ON_OTHER_DEVICE = 'GENERATION_ON_OTHER_DEVICE'
 /** The words with which services give a task up. */
 const ENDED = ['fail', 'failed', 'canceled', 'cancelled', 'expired', TASK_GONE]
 /** The cloud's codes that say the same, also of a task that was never submitted. */
@@ -48,7 +50,7 @@ export function readTaskStanding(state: JsonRecord): TaskStanding {
   if (state.status !== 'failed') return 'settled'
   const code = toText(state.generationErrorCode).toUpperCase()
   const told = toText(state.generationProviderStatus).toLowerCase()
-  if (code === 'PROVIDER_SUBMISSION_UNKNOWN') return 'unclear'
+  if (code === 'PROVIDER_SUBMISSION_UNKNOWN' || isOrderedElsewhere(state)) return 'unclear'
   // A result of the user's own provider can be late at its address: that it is lost is told in place of the provider's status.
   if (ENDED.includes(told) || (isCloudTask(state) && isEndOfTask(code))) return 'settled'
   const wasCutOff = code === 'DESKTOP_GENERATION_INTERRUPTED'
@@ -71,6 +73,12 @@ export const canFetchPaidResult = (state: JsonRecord): boolean => readTaskStandi
 
 /** Whether a result may still come to the node, which must stay for it. */
 export const awaitsResult = (state: JsonRecord): boolean => isGenerationRunning(state) || canFetchPaidResult(state)
+
+/** How a device shows what another is generating. That one alone follows the task; this one may order it anew if the other is lost. */
+export const ORDERED_ELSEWHERE = { status: 'failed', generationErrorCode: ON_OTHER_DEVICE } as const
+
+export const isOrderedElsewhere = ({ status, generationErrorCode }: JsonRecord): boolean =>
+  status === 'failed' && generationErrorCode === ON_OTHER_DEVICE
 
 export function hasResumableOwnKeyTask(state: JsonRecord): boolean {
   return readProviderTaskId(state) !== '' && !forgetsMediaTasks(state.generationProvider)
