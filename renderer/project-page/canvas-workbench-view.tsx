@@ -1,3 +1,4 @@
+import type { DragEvent } from 'react'
 import { CanvasLoadFailure, CanvasOpening } from '../canvas-document'
 import { StarterProjectGuide } from '../library/starter/starter-project-guide'
 import { CanvasContextMenu } from '../workbench/add-node/canvas-context-menu'
@@ -38,7 +39,11 @@ function CanvasView() {
   const isEmpty = useEditorState((state) => state.canvasLoad.status === 'ready' && state.document.windows.length === 0)
   return (
     // What lies over the canvas takes no drops of its own, and the first file is often dropped on the invitation in the middle.
-    <div className="contents" onDragOver={editor.handleCanvasDragOver} onDrop={(event) => editor.handleCanvasDrop(event)}>
+    <div
+      className="contents"
+      onDragOver={(event) => isOverCanvas(event) && editor.handleCanvasDragOver(event)}
+      onDrop={(event) => isOverCanvas(event) && editor.handleCanvasDrop(event)}
+    >
       <CanvasSurface />
       {isEmpty && <CanvasEmptyState onCreateStoryScript={editor.createStoryScriptStarter} />}
       <ActiveGroupPanel />
@@ -51,6 +56,9 @@ function CanvasView() {
     </div>
   )
 }
+
+/** React also reports drags over dialogs that nodes and panels open elsewhere on the page. A file would land unseen below them. */
+const isOverCanvas = ({ currentTarget, target }: DragEvent) => target instanceof Node && currentTarget.contains(target)
 
 /** Beside the rail. */
 function StarterGuide() {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { type Locator, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { TooltipProvider } from '../foundation/overlays'
@@ -100,4 +100,19 @@ test('in a node’s panel one press goes from list to list, and one on the canva
   await screen.getByRole('main', { includeHidden: true }).click({ position: { x: 600, y: 110 } })
   await expect.element(lists.nth(1)).toHaveAttribute('aria-expanded', 'false')
   await expect.element(lists.nth(1)).toBeVisible()
+})
+
+test('a file goes to the canvas from a panel that lies over it, but not from what the panel opens in front of all', async () => {
+  await page.viewport(1280, 860)
+  const screen = await open('drops')
+  await screen.getByRole('button', { name: 'Add a node' }).click()
+  await screen.getByRole('dialog', { name: 'Add a node' }).getByRole('button', { name: 'Image', exact: true }).click()
+  const settings = screen.getByRole('button', { name: /^Generation settings/ })
+  await settings.click()
+  const isTaken = (locator: Locator) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['x'], 'boat.png'))
+    return !locator.element().dispatchEvent(new DragEvent('dragover', { dataTransfer, bubbles: true, cancelable: true }))
+  }
+  expect([isTaken(settings), isTaken(screen.getByRole('dialog'))]).toEqual([true, false])
 })
