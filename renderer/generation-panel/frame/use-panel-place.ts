@@ -49,7 +49,7 @@ export function usePanelPlace(panelRef: RefObject<HTMLElement | null>, node: Can
   const isFar = settled.zoom < FAR_ZOOM
   const room = detachedBarPlace.useValue()
 
-  // It stays where it is while the canvas moves below it and when another node is selected, and makes way for what comes to rest there.
+  // It stays where it is as long as that is near the selected node, and makes way for what comes to rest there.
   const { x, y } = node
   useLayoutEffect(() => {
     if (!isFar) return detachedBarPlace.set(editor, undefined)
