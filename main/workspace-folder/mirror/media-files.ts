@@ -12,6 +12,7 @@ import { moveWithoutOverwrite } from '../paths/safe-move'
 import { holdsBlob, type MediaFile, moveToTrash, registerVerifiedFile, relocateRegisteredFiles } from '../recycle-bin'
 import type { TrashRequest } from '../recycle-bin/trash-moves'
 import type { FolderContext } from '../service/folder-context'
+import { hasStamp, readStamp } from './indexed-files'
 
 const FALLBACK_EXTENSIONS = { image: '.png', video: '.mp4', audio: '.mp3' }
 
@@ -37,12 +38,17 @@ export async function materializeMediaFile(context: FolderContext, { blobHash, f
     await moveMediaFile(context.store, { blobHash, filePath }, target)
     return true
   }
+  const [source, stamp] = [`${blobHash} ${filePath}`, await readStamp(filePath)]
+  if (hasStamp(stamp, context.brokenMedia.get(source))) return false
   context.store.blobs.forgetOtherBlobsAt(target, blobHash)
   const temporary = temporaryPathFor(target)
   let isMoved = false
   try {
     await copyFile(filePath, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    if (!(await holdsBlob(temporary, blobHash))) return false
+    if (!(await holdsBlob(temporary, blobHash))) {
+      context.brokenMedia.set(source, stamp)
+      return false
+    }
     await moveWithoutOverwrite(temporary, target)
     isMoved = true
   } finally {

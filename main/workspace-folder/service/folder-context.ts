@@ -2,6 +2,7 @@ import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore, MediaTools } from '../../store'
 import type { WorkspaceSnapshot } from '../formats'
+import type { FileStamp } from '../mirror/indexed-files'
 import type { ChangedFile } from '../projects/file-merge'
 import type { RecycleBinDeps } from '../recycle-bin'
 import { Baseline } from '../scanning/baseline'
@@ -86,6 +87,8 @@ export class FolderContext {
   readonly writtenDocuments = new Map<string, WrittenDocument>()
   /** By their paths. Reading one may take many seconds, so it happens outside the folder's turns, and not with every scan. */
   readonly fileReadings = new Map<string, FileReading>()
+  /** By their blobs and paths, files that were found to hold something else. To look again would take a turn each time. */
+  readonly brokenMedia = new Map<string, FileStamp>()
   /** By the folders whose files are being read now. */
   readonly folderReadings = new Map<string, Promise<void>>()
   /** Ends the reading of files when the service stops. */
