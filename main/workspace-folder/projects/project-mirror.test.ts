@@ -120,13 +120,14 @@ test('a file keeps its node when its name only changes case, and while it can’
 
 test('new files show one after the other, and one that can’t be read is not tried again with every edit', async () => {
   const { service, save, path, nodes } = await openTestFolder()
-  for (const name of ['1', '2', '3', '4', '5', '6 broken']) writeFileSync(path(`slow ${name}.mp4`), name)
+  const clips = Array.from({ length: 16 }, (_, index) => `${index}`)
+  for (const name of [...clips, 'broken']) writeFileSync(path(`slow ${name}.mp4`), name)
   const scan = service.rescan()
   await expect.poll(nodes, { timeout: 20_000, interval: 5 }).not.toEqual([])
-  expect(nodes().length).toBeLessThan(5)
+  expect(nodes().length).toBeLessThan(clips.length)
   await save(...nodes(), textNode('Story', 'typed meanwhile'))
-  expect((await scan).message).toContain('slow 6 broken.mp4')
-  expect(nodes()).toHaveLength(6)
+  expect((await scan).message).toContain('slow broken.mp4')
+  expect(nodes()).toHaveLength(clips.length + 1)
   probeMedia.mockClear()
   await save(...nodes(), textNode('More', 'and more'))
   await service.flushPendingChanges()
