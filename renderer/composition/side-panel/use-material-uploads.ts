@@ -16,13 +16,14 @@ export function useMaterialUploads(windowId: string, clock: CompositionClock, co
   const editor = useCanvasEditor()
   const [state, setState] = useState<CompositionMediaKind | 'failed'>()
 
-  /** To the clips as they are at this moment: an upload takes its time. */
-  function append(material: CompositionClip) {
+  /** To the clips as they are at this moment: an upload takes its time. False when the film takes none any more. */
+  function append(material: CompositionClip): boolean {
     const current = compositionWorkflow(editor).readClips(windowId)
     const clip = createClipOfMaterial(material, current)
-    if (!editor.isOpen() || !commands.commit([...current, clip], clip.id)) return
+    if (!editor.isOpen() || !commands.commit([...current, clip], clip.id)) return false
     // The clock has yet to learn how long the film is now; the old end of a track lies within the old film.
     clock.seek(getClipStart(clip))
+    return true
   }
 
   function choose(kind: CompositionMediaKind) {
@@ -43,7 +44,7 @@ export function useMaterialUploads(windowId: string, clock: CompositionClock, co
       setState(kind)
       try {
         if (!kind) throw new Error('Neither a video nor a recording.')
-        append(await importMaterial(kind, file))
+        if (!append(await importMaterial(kind, file))) throw new Error('The project was left meanwhile, or takes no changes.')
       } catch {
         appToast.error(t('canvas.compositionDialog.materials.uploadFailed'), { description: file.name })
       }
