@@ -26,11 +26,15 @@ export function useMaterialUploads(windowId: string, clock: CompositionClock, co
     return true
   }
 
+  /** As a notice, which is seen wherever the user is by then. */
+  const tellFailure = (description: string | undefined) =>
+    appToast.error(t('canvas.compositionDialog.materials.uploadFailed'), { description })
+
   function choose(kind: CompositionMediaKind) {
     setState(kind)
     uploadMaterial(kind).then(
       (material) => {
-        if (material) append(material)
+        if (material && !append(material)) tellFailure(material.label)
         setState(undefined)
       },
       () => setState('failed'),
@@ -46,7 +50,7 @@ export function useMaterialUploads(windowId: string, clock: CompositionClock, co
         if (!kind) throw new Error('Neither a video nor a recording.')
         if (!append(await importMaterial(kind, file))) throw new Error('The project was left meanwhile, or takes no changes.')
       } catch {
-        appToast.error(t('canvas.compositionDialog.materials.uploadFailed'), { description: file.name })
+        tellFailure(file.name)
       }
     }
     setState(undefined)
