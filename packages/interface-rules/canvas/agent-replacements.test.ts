@@ -42,5 +42,5 @@ test.each<[type: string, mine: JsonRecord, theirs: JsonRecord]>([
 test('a storyboard that was damaged since an agent changed it keeps no canvas from opening', () => {
   const agentWork = { signature: 'known', replaced: { id: 'kept', data: { script: script('Mine') } } }
   const data = { script: { ...script('Theirs'), shots: [null] }, agentWork }
-  expect(listAgentReplacements(createSampleDocument([createSampleWindow({ type: 'script', data })]))).toEqual([])
+  expect(listAgentReplacements(createSampleDocument([createSampleWindow({ id: 'node', type: 'script', data })]))).toEqual([])
 })
