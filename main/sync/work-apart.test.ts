@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
+import { isScriptShotPromptUnclear } from '#interface-rules/script-state/index'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { ORDERED_ELSEWHERE, readTaskStanding } from '#schema/canvas/generation-state/index'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { addTestBlob } from '../store/test-store'
@@ -280,6 +282,35 @@ test('what one device has ordered is not due on the other until it ends there, a
   save(studio, again)
   for (const device of [studio, home, studio]) await device.sync()
   expect(read(studio)).toEqual([again, again])
+})
+
+test('a prompt that one device has ordered is left out of a batch on the other until its answer comes or is called off', async () => {
+  const { home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, text: string, shot: Partial<GeneratedScriptShot>, tasks: JsonRecord) => {
+    const data = { script: createSampleScript([createSampleShot({ index: 1, id: 'gulls', ...shot })]), promptCompositionTasks: tasks }
+    store.canvas.saveCanvasDocument(id, { text, windows: [{ id: 'script', type: 'script', data }] })
+  }
+  const readShot = ({ store }: TestDevice) => {
+    const [node] = toList(store.canvas.getCanvasDocument(id)?.windows).map(toRecord)
+    return toList(toRecord(toRecord(node?.data).script).shots)[0] as GeneratedScriptShot
+  }
+  for (const answer of [{ finalPrompt: 'Gulls rise' }, {}]) {
+    save(home, 'ordered', {}, { gulls: { runId: 'run', sourceSignature: '' } })
+    await home.sync()
+    await studio.sync()
+    expect(isScriptShotPromptUnclear(readShot(studio))).toBe(true)
+    studio.store.canvas.saveCanvasDocument(id, { ...studio.store.canvas.getCanvasDocument(id), text: 'edited' })
+    await studio.sync()
+    await home.sync()
+    expect(readShot(home).finalPromptError).toBeUndefined()
+
+    save(home, 'edited', answer, {})
+    await home.sync()
+    await studio.sync()
+    expect(readShot(studio)).toEqual(readShot(home))
+    expect(readShot(studio)).toMatchObject(answer)
+    expect(isScriptShotPromptUnclear(readShot(studio))).toBe(false)
+  }
 })
 
 test('a storyboard that both have changed is numbered anew, and a shot stays that one deleted and the other has rewritten', async () => {

@@ -1,5 +1,12 @@
-import { awaitsResult, isOrderedElsewhere, ORDERED_ELSEWHERE, readTaskStanding } from '#schema/canvas/generation-state/index'
+import {
+  awaitsResult,
+  isOrderedElsewhere,
+  ORDERED_ELSEWHERE,
+  PROMPT_ORDERED_ELSEWHERE,
+  readTaskStanding,
+} from '#schema/canvas/generation-state/index'
 import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
+import { markOrderedPrompts, unmarkOwnPrompts } from './prompts-elsewhere'
 
 const STATUS_FIELDS = [
   'status',
@@ -40,18 +47,20 @@ export const withoutExecutableGeneration = <Value>(value: Value): Value => callO
 /** The same for what another device of the user wrote, whose orders must not be bought here once more. */
 export const withOrdersElsewhere = <Value>(value: Value): Value => callOff(value, true)
 
-function callOff<Value>(value: Value, isOfUser: boolean): Value
-function callOff(value: unknown, isOfUser: boolean): unknown {
+function callOff<Value>(value: Value, isOfUser: boolean, isScript?: boolean): Value
+function callOff(value: unknown, isOfUser: boolean, isScript = false): unknown {
   if (Array.isArray(value)) return value.map((item: unknown) => callOff(item, isOfUser))
   if (!isRecord(value)) return value
-  const isOrdered = isOfUser && (awaitsResult(value) || readTaskStanding(value) === 'unclear')
+  // A script that waits has the same status as a picture or clip, but isn't shown like one.
+  const isOrdered = isOfUser && !isScript && (awaitsResult(value) || readTaskStanding(value) === 'unclear')
   const dropped = STATUS_FIELDS.some((field) => value[field] === 'failed' || isOneOf(ACTIVE, value[field]))
     ? [...RUN_FIELDS, ...JOB_FIELDS]
     : JOB_FIELDS
-  const kept = Object.entries(value).filter(([field]) => !dropped.includes(field))
-  // A script that waits has the same status as a picture or clip, but isn't shown like one.
-  const settled = kept.map(([field, item]) => [field, settle(value, field, item, isOfUser && value.type !== 'script')])
-  return { ...Object.fromEntries(settled), ...(isOrdered && ORDERED_ELSEWHERE) }
+  const isForeignMark = (item: unknown) => !isOfUser && item === PROMPT_ORDERED_ELSEWHERE
+  const kept = Object.entries(value).filter(([field, item]) => !dropped.includes(field) && !isForeignMark(item))
+  const settled = kept.map(([field, item]) => [field, settle(value, field, item, isOfUser)])
+  const data: JsonRecord = { ...Object.fromEntries(settled), ...(isOrdered && ORDERED_ELSEWHERE) }
+  return isOfUser && isScript ? markOrderedPrompts(data, value) : data
 }
 
 /** Work that was still waiting is called off, so that opening the canvas pays for nothing. Submitted runs can still be fetched. */
@@ -101,11 +110,12 @@ function withRunsOf(value: unknown, stored: unknown): unknown {
   // A job also holds answers that are paid for and still to be stored, while nothing runs.
   const own = [...open, ...(open.length > 0 ? RUN_FIELDS : []), ...JOB_FIELDS]
   const others = fields.filter(([field]) => !isOneOf(own, field))
-  return Object.fromEntries([...others, ...own.filter((field) => field in stored).map((field) => [field, stored[field]])])
+  const merged = Object.fromEntries([...others, ...own.filter((field) => field in stored).map((field) => [field, stored[field]])])
+  return unmarkOwnPrompts(merged, stored)
 }
 
 function settle(record: JsonRecord, field: string, value: unknown, isOfUser: boolean): unknown {
   const isUnderWay = isOneOf(ACTIVE, value) || (field === 'status' && isOrderedElsewhere(record))
-  if (!STATUS_FIELDS.includes(field) || !isUnderWay) return callOff(value, isOfUser)
+  if (!STATUS_FIELDS.includes(field) || !isUnderWay) return callOff(value, isOfUser, record.type === 'script')
   return field === 'status' && (record.imageBlobHash || record.videoBlobHash) ? 'complete' : 'idle'
 }

@@ -1,3 +1,4 @@
+import { PROMPT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { shouldPreserveFinalPrompt } from '#schema/prompts/final-prompt'
 import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/script-shot-prompt'
@@ -14,9 +15,9 @@ export const countReadyPrompts = (script: GeneratedScript): number => script.sho
 
 export const getUncomposedScriptShots = (script: GeneratedScript) => script.shots.filter((shot) => !isScriptShotPromptReady(shot))
 
-/** The answer was lost, and may have been paid for: only the user orders such a prompt again, at its shot. */
-export function isScriptShotPromptUnclear({ finalPromptError }: GeneratedScriptShot): boolean {
-  return finalPromptError?.includes('[PROVIDER_SUBMISSION_UNKNOWN]') ?? false
+/** The answer was lost or goes to another device, and may have been paid for: only the user orders such a prompt again, at its shot. */
+export function isScriptShotPromptUnclear({ finalPromptError = '' }: GeneratedScriptShot): boolean {
+  return finalPromptError.includes('[PROVIDER_SUBMISSION_UNKNOWN]') || finalPromptError === PROMPT_ORDERED_ELSEWHERE
 }
 
 /** Before the first composition there was nothing to go back to, and the composed prompt would be gone. */

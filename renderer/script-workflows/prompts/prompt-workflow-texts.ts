@@ -11,9 +11,9 @@ export const promptWorkflowTexts = {
           ja: '一部のプロンプトは作成されませんでした。理由は各ショットで確認できます。',
         },
         unclearLeftOut: {
-          en: 'Some prompts were left out: their answer was lost, and may have been charged for. Compose each in the storyboard.',
-          zh: '部分提示词已跳过：结果丢失，但可能已计费。请在分镜中逐个编写。',
-          ja: '一部のプロンプトは対象外です。応答が失われ、課金された可能性があります。絵コンテで個別に作成してください。',
+          en: 'Some prompts were left out, as they may already have been charged for. Compose each in the storyboard.',
+          zh: '部分提示词可能已计费，因此已跳过。请在分镜中逐个编写。',
+          ja: '一部のプロンプトは、すでに課金された可能性があるため対象外です。絵コンテで個別に作成してください。',
         },
         pictureMissing: {
           en: "The picture's description is missing. Say what the shot shows.",
