@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
-import { withoutExecutableGeneration } from './executable-generation'
+import { isGenerating, withoutExecutableGeneration } from './executable-generation'
 
 const run = { generationRunId: 'run', generationTaskId: 'task' }
 
@@ -38,3 +38,8 @@ for (const { name, data, settled } of cases) {
     expect(withoutExecutableGeneration({ windows: [{ id: 'node', data }] })).toEqual({ windows: [{ id: 'node', data: settled }] })
   })
 }
+
+test('a storyboard that an agent replaced while its assets were drawn is not under way for ever', () => {
+  const script = { props: [{ generationStatus: 'generating' }] }
+  expect([{ script }, { agentWork: { replaced: { data: { script } } } }].map(isGenerating)).toEqual([true, false])
+})

@@ -1,3 +1,4 @@
+import { NO_AGENT_WORK } from '#schema/canvas/agent-work'
 import {
   awaitsResult,
   isOrderedElsewhere,
@@ -90,7 +91,9 @@ export function withOwnGenerationOnly<Value>(value: Value, stored: unknown): Val
 export function isGenerating(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(isGenerating)
   if (!isRecord(value)) return false
-  return STATUS_FIELDS.some((field) => isOneOf(ACTIVE, value[field])) || Object.values(value).some(isGenerating)
+  if (STATUS_FIELDS.some((field) => isOneOf(ACTIVE, value[field]))) return true
+  // What an agent has replaced goes on saying how things stood then.
+  return Object.entries(value).some(([field, item]) => !Object.hasOwn(NO_AGENT_WORK, field) && isGenerating(item))
 }
 
 function withRunsOf<Value>(value: Value, stored: unknown): Value
