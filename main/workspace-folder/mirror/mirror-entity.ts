@@ -23,6 +23,8 @@ import { findEntityDirectory, provideEntityFolder, scopeOfDirectory } from './en
 export interface Adoption {
   host: RecycleBinHost
   folderWins: boolean
+  /** In the time of `performance.now`. No file that can't be read is tried twice. */
+  startedAt: number
   /** The files that were changed while they were being read. They are left for the next scan. */
   unsettledPaths: Set<string>
   /** Of projects that the store is getting from their folders. */

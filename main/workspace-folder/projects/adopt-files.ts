@@ -13,7 +13,7 @@ import {
   readStamp,
   undoHalfMoves,
 } from '../mirror/indexed-files'
-import type { AdoptedFolder } from '../mirror/mirror-entity'
+import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FileReading, FolderContext } from '../service/folder-context'
 import { describeFailure } from '../service/public-errors'
@@ -47,7 +47,7 @@ export async function adoptProjectFiles(
   context: FolderContext,
   folder: ProjectFolder,
   files: readonly ProjectFile[],
-  { isNewToStore, unsettledPaths }: { isNewToStore: boolean; unsettledPaths: Set<string> },
+  { isNewToStore, unsettledPaths, startedAt }: Pick<Adoption, 'unsettledPaths' | 'startedAt'> & { isNewToStore: boolean },
 ): Promise<Omit<AdoptedFolder, 'directory'> & { assets: ProjectAsset[] }> {
   const { store, fileReadings } = context
   const { directory, manifest } = folder
@@ -74,7 +74,7 @@ export async function adoptProjectFiles(
     const isTrusted = entry && hasStamp(file, entry) && (!isMediaKind(file.kind) || present.has(entry.blobHash))
     if (isTrusted) continue
     const path = join(directory, file.relativePath)
-    const result = findReading(context, path, file)
+    const result = findReading(context, path, file, startedAt)
     if (result && 'file' in result) changed.push(result.file)
     else if (result) fail(file, result.error)
     else {
@@ -128,9 +128,15 @@ function addEditedVersion({ store }: FolderContext, projectId: string, { windowI
   })
 }
 
-function findReading({ fileReadings }: FolderContext, path: string, file: ProjectFile): FileReading['result'] | undefined {
+function findReading(
+  { fileReadings }: FolderContext,
+  path: string,
+  file: ProjectFile,
+  scanStartedAt: number,
+): FileReading['result'] | undefined {
   const reading = fileReadings.get(path)
-  const isValid = reading && hasStamp(file, reading) && ('file' in reading.result || performance.now() - reading.readAt < RETRY_AFTER_MS)
+  const retriedBefore = Math.min(scanStartedAt, performance.now() - RETRY_AFTER_MS)
+  const isValid = reading && hasStamp(file, reading) && ('file' in reading.result || reading.readAt > retriedBefore)
   return isValid ? reading.result : undefined
 }
 

@@ -51,7 +51,7 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   // Also a project whose first adoption was broken off.
   const isNewToStore = isNew || (store.canvas.getCanvasDocumentRevision(projectId) === 0 && indexed.size > 0)
   const canvasHash = await adoptCanvas(context, folder, { folderWins: adoption.folderWins || isNewToStore, isNewToStore })
-  const { assets, ...left } = await adoptProjectFiles(context, folder, files, { isNewToStore, unsettledPaths: adoption.unsettledPaths })
+  const { assets, ...left } = await adoptProjectFiles(context, folder, files, { ...adoption, isNewToStore })
   if (isNewToStore) adoption.newProjectIds.add(projectId)
   if (!left.readOn && adoption.newProjectIds.delete(projectId)) await adoptVideoVersions(context, folder.directory, projectId)
   const manifest = { ...folder.manifest, canvasHash, assets }

@@ -134,6 +134,23 @@ test('new files show one after the other, and one that can’t be read is not tr
   expect(probeMedia).not.toHaveBeenCalled()
 })
 
+test('many files that can’t be read, each after a long wait, keep nothing else from the folder', async () => {
+  const { service, save, path } = await openTestFolder()
+  const now = performance.now.bind(performance)
+  let waited = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + waited)
+  onTestFinished(() => clock.mockRestore())
+  probeMedia.mockImplementation(async () => {
+    waited += 15_000
+    return null
+  })
+  onTestFinished(() => void probeMedia.mockReset())
+  for (let index = 0; index < 8; index++) writeFileSync(path(`${index}.mp4`), `${index}`)
+  expect((await service.rescan()).message).toContain('7.mp4')
+  await save(textNode('Story', 'Rain'))
+  expect(readFileSync(path('Story.md'), 'utf8')).toBe('Rain')
+})
+
 test('a clip whose file another program deletes before it writes it anew keeps its prompt, its history and its connection', async () => {
   const { store, service, projectId, path, nodes } = await openTestFolder()
   const video = await generate(store, 'take one', 'video')

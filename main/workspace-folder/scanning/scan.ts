@@ -237,6 +237,7 @@ function createAdoption(context: FolderContext, { full }: ScanRequest, { folderW
   return {
     host: recycleBinHost(context),
     folderWins,
+    startedAt: performance.now(),
     unsettledPaths: new Set(),
     newProjectIds: new Set(),
     async takeBackFromRecycleBin() {
