@@ -6,6 +6,7 @@ export type WorkspaceFailureCode =
   | 'WORKSPACE_FOLDER_UNAVAILABLE'
   | 'WORKSPACE_RECOVERY_RECORD_INVALID'
   | 'WORKSPACE_ROLLBACK_FAILED'
+  | 'WORKSPACE_STORAGE_FULL'
 
 /** Names the code by which the interface chooses its words. The sentence is for the log, and the system's `code` stays. */
 export function workspaceFailure<Failure extends Error = Error>(workspaceCode: WorkspaceFailureCode, failure: Failure | string) {

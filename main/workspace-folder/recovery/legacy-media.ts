@@ -3,6 +3,7 @@ import { extname, isAbsolute, join, resolve } from 'node:path'
 import { runWithConcurrency } from '#schema/run-with-concurrency'
 import type { LocalStore } from '../../store'
 import { blobFilePath } from '../../store/blobs/blob-files'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { atomicWriteJson, hasFormat, hasTexts, migrationReceiptRoot, readJson, sha256Hex, workspaceMediaRoot } from '../formats'
 import { createTurnLimit } from '../mirror/indexed-files'
 import { createPathCheck, ensureSafeWorkspaceDirectory, isInside, lstatOrNull, pathExists } from '../paths'
@@ -58,6 +59,8 @@ export async function migrateLegacyMediaToWorkspace(
   let preservedLegacyFileCount = 0
   const isOld = (path: string) => isInside(legacyRoot, path)
   const blobHashes = [...groupFileLocations(store)].flatMap(([hash, paths]) => (visible.has(hash) && paths.some(isOld) ? hash : []))
+  // A whole library isn't read for nothing, again and again, while there is no room for it.
+  await requireFreeSpace(mediaRoot, listUncopied(store, workspaceRoot, blobHashes))
   await workInTurns(store, blobHashes, inTurn, async (blobHash, locations) => {
     const paths = locations.get(blobHash) ?? []
     const legacyPaths = paths.filter(isOld)
@@ -166,10 +169,21 @@ export async function inspectAssetFile(filePath: string, blobHash: string): Prom
   }
 }
 
+function listUncopied(store: LocalStore, workspaceRoot: string, blobHashes: readonly string[]): MediaFile[] {
+  const locations = groupFileLocations(store)
+  return blobHashes.flatMap((blobHash) => {
+    const paths = locations.get(blobHash) ?? []
+    return paths.some((path) => isInside(workspaceRoot, path)) ? [] : paths.slice(0, 1).map((filePath) => ({ blobHash, filePath }))
+  })
+}
+
 async function requireFreeSpace(mediaRoot: string, sources: readonly MediaFile[]): Promise<void> {
   let neededBytes = 0
   for (const { filePath } of sources) neededBytes += (await lstatOrNull(filePath))?.size ?? 0
   if (neededBytes === 0) return
   const { bavail, bsize } = await statfs(mediaRoot)
-  if (bavail * bsize < neededBytes) throw new Error('The selected Workspace does not have enough free space for safe media migration.')
+  if (bavail * bsize < neededBytes) {
+    const message = 'The selected Workspace does not have enough free space for safe media migration.'
+    throw workspaceFailure('WORKSPACE_STORAGE_FULL', message)
+  }
 }

@@ -89,8 +89,10 @@ async function scan(context: FolderContext, mounted: MountedFolder, request: Sca
     context.unknownFolders = null
   })
   // After the projects, which take most of it into their folders.
-  if (isComplete && !goesOn && (context.legacyMedia === 'waiting' || (context.legacyMedia === 'incomplete' && request.full)))
-    await migrateMedia(context, rootPath, openingEnd)
+  if (isComplete && !goesOn && (context.legacyMedia === 'waiting' || (context.legacyMedia === 'incomplete' && request.full))) {
+    const failure = await migrateMedia(context, rootPath, openingEnd)
+    if (failure) errors.add(failure)
+  }
   if (!isComplete) return false
 
   if ([...errors].some(isOfDrive)) context.pending.retryLater()
@@ -249,8 +251,11 @@ function createAdoption(context: FolderContext, { full }: ScanRequest, { folderW
   }
 }
 
-/** Goes on later when the folder is to be opened, and with the next start when the studio is closed. */
-async function migrateMedia(context: FolderContext, rootPath: string, openingEnd: number): Promise<void> {
+/**
+ * Goes on later when the folder is to be opened, and with the next start when the studio is closed. Answers what is wrong with the
+ * drive: the media can still be used where they are, and the folder without them.
+ */
+async function migrateMedia(context: FolderContext, rootPath: string, openingEnd: number): Promise<string | undefined> {
   const mustWait = () => context.stopping || openingEnd <= performance.now()
   const inTurn = (work: () => Promise<void>) =>
     context.turns.run(async () => {
@@ -261,11 +266,16 @@ async function migrateMedia(context: FolderContext, rootPath: string, openingEnd
     await migrateLegacyMediaToWorkspace(context.store, rootPath, inTurn)
     context.legacyMedia = 'migrated'
   } catch (error) {
-    if (mustWait()) return context.pending.retryLater()
+    if (mustWait()) {
+      context.pending.retryLater()
+      return undefined
+    }
+    if (isOfDrive(describeFailure(error))) return describeFailure(error)
     if (!(error instanceof LegacyMediaMigrationIncompleteError)) throw error
     context.legacyMedia = 'incomplete'
     console.warn('[local-workspace] Legacy media migration remains incomplete.', error.failures)
   }
+  return undefined
 }
 
 /** Room that was made on it, or that it can be written again, causes no scan. */
