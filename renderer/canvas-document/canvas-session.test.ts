@@ -284,6 +284,22 @@ test.each(AGENT_EDITS)('what an agent does to a %s is one undo step of the user'
   expect(read()).toMatchObject(theirsAgain)
 })
 
+test('what the user was typing when an agent replaced it comes back with one undo', async () => {
+  const { edits, documentWith } = editAsAgent('text-editor', { text: 'Mine' }, { text: 'Theirs' })
+  const store = new TestCanvasStore(documentWith({ text: 'Mine' }))
+  const { session } = openCanvas(store)
+  await session.load()
+  session.saveDocument(documentWith({ text: 'Mine, and more' }), recordedCanvasHistoryCommit('node.data'))
+  store.write(documentWith(edits[0]!))
+  await vi.advanceTimersByTimeAsync(10)
+  const texts = [session.document.windows[0]?.data.text]
+  for (const _ of ['agent', 'user']) {
+    session.undo()
+    texts.push(session.document.windows[0]?.data.text)
+  }
+  expect(texts).toEqual(['Theirs', 'Mine, and more', 'Mine'])
+})
+
 test('what an agent replaced while the project was closed can be undone when it is opened, and not for ever', async () => {
   const [type, mine, theirs, theirsAgain] = AGENT_EDITS[4]!
   const { edits, documentWith } = editAsAgent(type, mine, theirs, theirsAgain)

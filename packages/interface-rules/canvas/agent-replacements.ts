@@ -30,7 +30,7 @@ export function listAgentReplacements(document: CanvasDocument, known?: CanvasDo
     const replaced = findReplacedWork(type, node.data)
     if (!replaced || (data && findReplacedWork(type, data) === replaced)) return []
     // Last, since it reads the whole work, and a run's every step arrives as a new document.
-    const own = restoreReplacedWork(type, node.data)
+    const own = restoreReplacedWork(type, node.data, data)
     if (!own) return []
     const windows = document.windows.map((window) => (window === node ? { ...node, data: own.data } : window))
     return { id: own.id, state: replaced, windowId, kind: STEP_KINDS[type] ?? 'node.data', before: { ...document, windows } }

@@ -45,8 +45,7 @@ export function recordAgentWork(type: string, before: JsonRecord, after: JsonRec
   const signature = signWork(type, after)
   // Work that stays is still the user's when the agent comes back.
   if (signWork(type, before) === signature) return known ? { ...NO_AGENT_WORK, agentWork: known } : {}
-  const isUsers = hasWork(type, before) && !isLeftByAgent(type, before, known)
-  const replaced = isUsers ? { id: createId('replaced'), data: pickWork(type, before) } : known?.replaced
+  const replaced = isUsersWork(type, before, known) ? { id: createId('replaced'), data: pickWork(type, before) } : known?.replaced
   return { ...NO_AGENT_WORK, agentWork: setFields({ signature, replaced }) }
 }
 
@@ -56,11 +55,16 @@ export function findReplacedWork(type: string, data: JsonRecord): string | undef
   return replaced && `${replaced.id} ${signature}`
 }
 
-/** The data with what an agent has replaced back in its place; nothing once the user has gone on with the agent's work. */
-export function restoreReplacedWork(type: string, data: JsonRecord): { id: string; data: JsonRecord } | undefined {
+/**
+ * The data with what an agent has replaced back in its place; nothing once the user has gone on with the agent's work. `seen` is what the
+ * node showed until this moment: the user may have typed there what the agent never knew.
+ */
+export function restoreReplacedWork(type: string, data: JsonRecord, seen?: JsonRecord): { id: string; data: JsonRecord } | undefined {
   const work = readAgentWork(type, data)
-  if (!work?.replaced || !isLeftByAgent(type, data, work)) return undefined
-  const { id, data: own } = work.replaced
+  const isSeen = seen !== undefined && isUsersWork(type, seen, readAgentWork(type, seen))
+  if (!work?.replaced || !(isSeen || isLeftByAgent(type, data, work))) return undefined
+  const { id } = work.replaced
+  const own = isSeen ? pickWork(type, seen) : work.replaced.data
   const cleared = Object.fromEntries(listFields(type).map((field) => [field, undefined]))
   return { id, data: setFields({ ...withoutAgentWork(data), ...cleared, ...own }) }
 }
@@ -78,6 +82,9 @@ function readAgentWork(type: string, data: JsonRecord): AgentWork | undefined {
   const { id, data: whole, cut, ...fields } = stored
   return { signature: known, replaced: { id: String(id), data: [whole, cut].find(isRecord) ?? fields } }
 }
+
+const isUsersWork = (type: string, data: JsonRecord, known: AgentWork | undefined) =>
+  hasWork(type, data) && !isLeftByAgent(type, data, known)
 
 /** The clips of a film follow their nodes by themselves. What was kept of one stays until the user edits it in the cutting room. */
 const isLeftByAgent = (type: string, data: JsonRecord, work: AgentWork | undefined) =>
