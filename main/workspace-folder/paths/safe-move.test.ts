@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { link, rename, unlink } from 'node:fs/promises'
+import { copyFile, link, rename, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { newFolder } from '../test-folder'
@@ -34,6 +34,22 @@ test('a folder that cannot be renamed moves piece by piece, and all goes back wh
   vi.mocked(link).mockRejectedValueOnce({ code: 'UNKNOWN' })
   await moveWithoutOverwrite(path('source'), path('target'))
   expect([readFileSync(path('target/inner/b'), 'utf8'), existsSync(path('source'))]).toEqual(['source/inner/b', false])
+})
+
+test('where a file can only be copied, its new name stands for the whole file or for nothing', async () => {
+  const path = createTree()
+  vi.mocked(link).mockRejectedValue({ code: 'EPERM' })
+  onTestFinished(() => void vi.mocked(link).mockReset())
+  vi.mocked(copyFile).mockImplementationOnce(async (_, target) => {
+    writeFileSync(target as string, 'half')
+    expect(existsSync(path('moved'))).toBe(false)
+    throw Object.assign(new Error('unplugged'), { code: 'EIO' })
+  })
+  await expect(moveWithoutOverwrite(path('source/a'), path('moved'))).rejects.toMatchObject({ code: 'EIO' })
+  await expect(moveWithoutOverwrite(path('source/a'), path('taken'))).rejects.toMatchObject({ code: 'EEXIST' })
+  expect([readdirSync(path('')).sort(), readFileSync(path('taken'), 'utf8')]).toEqual([['source', 'taken'], 'taken'])
+  await moveWithoutOverwrite(path('source/a'), path('moved'))
+  expect([existsSync(path('source/a')), readFileSync(path('moved'), 'utf8')]).toEqual([false, 'source/a'])
 })
 
 test('on Windows a file that a virus scanner holds for a moment moves all the same', async () => {

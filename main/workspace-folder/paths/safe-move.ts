@@ -1,9 +1,10 @@
 import type { Stats } from 'node:fs'
-import { constants, copyFile, link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
+import { constants, copyFile, link, lstat, mkdir, open, readdir, rename, rm, rmdir, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { retryWhileShared } from '../../platform/shared-files'
 import { hashFile } from '../../store/blobs/blob-files'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
+import { temporaryPathFor } from '../formats/atomic-files'
 import { errorCode, listEntries, lstatOrNull, pathExists } from './file-status'
 import { uniquePath } from './free-paths'
 import { isInside } from './path-guards'
@@ -34,14 +35,13 @@ async function moveFile(source: string, target: string, before: Stats): Promise<
     if (errorCode(error) === 'EEXIST') throw error
     // USB sticks, network drives and cloud folders have no hard links, and each system has its own codes for that.
     isCopy = true
-    return copyFile(source, target, constants.COPYFILE_EXCL)
+    return copyWhole(source, target)
   })
   const created = await lstat(target)
   if (!created.isFile() || (!isCopy && !isSameFile(created, before))) {
     throw failure('EBUSY', 'Move destination changed unexpectedly; original data was retained.')
   }
   try {
-    if (isCopy) await verifyCopy(source, target)
     const holds = isCopy ? isUnchangedFile : isSameFile
     if (!holds(await lstat(source), before) || !holds(await lstat(target), created)) {
       throw failure('EBUSY', 'File changed during the move; no original was deleted.')
@@ -53,6 +53,25 @@ async function moveFile(source: string, target: string, before: Stats): Promise<
       if (isSameFile(await lstatOrNull(source), before) && isSameFile(await lstatOrNull(target), created))
         await retryWhileShared(() => unlink(target))
     })
+  }
+}
+
+/** The copy gets its name when it is whole: after a kill, half a clip would pass for one that the user has put there. */
+async function copyWhole(source: string, target: string): Promise<void> {
+  if (await pathExists(target)) throw failure('EEXIST', 'Move destination already exists.')
+  const temporary = temporaryPathFor(target)
+  try {
+    await copyFile(source, temporary, constants.COPYFILE_EXCL)
+    await verifyCopy(source, temporary)
+    // The empty file holds the name, since a rename replaces whatever is there.
+    await open(target, 'wx').then((file) => file.close())
+    await retryWhileShared(() => rename(temporary, target)).catch(async (error: unknown) => {
+      if ((await lstatOrNull(target))?.size === 0) await unlink(target)
+      throw error
+    })
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
   }
 }
 
