@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { NodeStreamableHTTPServerTransport } from '@modelcontextprotocol/node'
+import Database from 'better-sqlite3'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { startMcpHttpServer } from '../main/mcp-endpoint/mcp-http-server'
 import { createGenerationQueue, loadToolServer, type ProductionServices } from '../main/production-tools'
@@ -72,12 +73,17 @@ const batchMs = await timed(async () => {
   })
   while (store.tasks.listGenerationTasks({ status: 'completed' }).length < IMAGES) await new Promise((resolve) => setTimeout(resolve, 5))
 })
-const savesMs = await timed(async () => {
-  for (let step = 0; step < IMAGES * STATES; step++)
-    store.canvas.saveCanvasDocument(projectId, { ...store.canvas.peekCanvasDocument(projectId), title: `${step}` })
+const plainDatabase = new Database(join(userDataFolder, 'plain.db'))
+plainDatabase.pragma('journal_mode = WAL')
+plainDatabase.exec('CREATE TABLE canvas (id INTEGER PRIMARY KEY, text TEXT)')
+const write = plainDatabase.prepare('REPLACE INTO canvas VALUES (1, ?)')
+const document = store.canvas.getCanvasDocument(projectId)
+const writesMs = await timed(async () => {
+  for (let step = 0; step < IMAGES * STATES; step++) write.run(JSON.stringify({ ...document, title: `${step}` }))
 })
+plainDatabase.close()
 console.log(
-  `${IMAGES} images on ${NODES} nodes: ${batchMs.toFixed(0)} ms, ${againstAim(batchMs / savesMs, 1.5)} times one save for each change of state`,
+  `${IMAGES} images on ${NODES} nodes: ${batchMs.toFixed(0)} ms, ${againstAim(batchMs / writesMs, 1.5)} times writing the canvas as one text at each change of state`,
 )
 
 plain.closeAllConnections()

@@ -55,6 +55,20 @@ test.each(['{"windows":[{"id":"a"', '[]'])('a stored text that cannot be read (%
   expect(db.prepare('SELECT document_json AS text, revision FROM canvas_documents').get()).toEqual({ text, revision: 7 })
 })
 
+test('a small document stays one text, and its writer learns how it is stored', () => {
+  const { db, documents } = openDocuments()
+  const document = createSampleDocument(['lamp', 'desk', 'door', 'sea'].map((id) => createSampleWindow({ id })))
+  documents.save('project_1', document)
+  const edited = {
+    ...document,
+    windows: document.windows.with(1, createSampleWindow({ id: 'desk', data: { prompt: 'Oak', seed: undefined } })),
+  }
+  const stored = documents.saveChanges('project_1', document, edited, 1)
+  expect(stored).toMatchObject({ windows: [{}, { data: { prompt: 'Oak' } }, {}, {}] })
+  expect(new CanvasDocumentRepository(db).getSnapshot('project_1')).toStrictEqual({ document: stored, revision: 2 })
+  expect(db.prepare('SELECT count(*) FROM canvas_document_changes').pluck().get()).toBe(0)
+})
+
 describe('a large document', () => {
   const novel = createSampleWindow({ id: 'novel', data: { text: 'Rain over the harbour. '.repeat(50_000) } })
 

@@ -8,7 +8,7 @@ import { timestamp } from '../timestamp'
 import { applyChangedParts, type ChangedPart, findChangedParts, joinChangedParts } from './changed-parts'
 
 /** A smaller text is written about as quickly as what has changed in it. */
-const LARGE_BYTES = 1_000_000
+const LARGE_BYTES = 200_000
 
 interface Version {
   revision: number
@@ -131,17 +131,20 @@ export class CanvasDocumentRepository {
   }
 
   /**
-   * The same for a writer that knows what is stored at that revision, and writes only what differs. Answers the new document as
-   * it is stored, which shares all else with the former one. Undefined when nothing was saved, since the whole document is to be.
+   * The same for a writer that knows what is stored at that revision: of a large document, only what differs is written. Answers the
+   * new one as it is stored, which shares all else with the former. Undefined when nothing was saved, since too much is different.
    */
   saveChanges(projectId: string, stored: JsonRecord, document: JsonRecord, expectedRevision: number): JsonRecord | undefined {
     const save = this.#db.transaction(() => {
       const sizes = this.#getSizes(projectId)
-      if (!sizes || sizes.whole < LARGE_BYTES || this.getVersion(projectId)?.revision !== expectedRevision) return undefined
+      if (!sizes || this.getVersion(projectId)?.revision !== expectedRevision) return undefined
       const parts = findChangedParts(stored, document, sizes.whole / 2 - sizes.changes)
       const after = parts && applyChangedParts(stored, parts)
       if (!parts || !after) return undefined
-      this.#writeParts(projectId, parts, { revision: expectedRevision + 1, updatedAt: timestamp() })
+      const version = { revision: expectedRevision + 1, updatedAt: timestamp() }
+      if (sizes.whole < LARGE_BYTES) this.#writeWhole(projectId, toDocumentText(after), version)
+      else this.#writeParts(projectId, parts, version)
+      this.#readableSince.set(projectId, version.updatedAt)
       return after
     })
     return save()
@@ -212,7 +215,6 @@ export class CanvasDocumentRepository {
        ON CONFLICT (project_id, list, entity_id) DO UPDATE SET revision = @revision, updated_at = @updatedAt, value_json = @text`,
     )
     for (const part of parts) write.run({ ...part, projectId, revision, updatedAt })
-    this.#readableSince.set(projectId, updatedAt)
   }
 }
 
