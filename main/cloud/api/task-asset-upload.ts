@@ -1,8 +1,11 @@
 import { openAsBlob } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import type { ReferenceMediaKind } from '#schema/generation/media-requests'
 import { failureMessage } from '#schema/generation/generation-error'
 import { type JsonRecord, readString, toList, toRecord } from '#schema/record-reading'
+import { FileForm } from '../../account'
 import { uploadDirectTaskReferenceBatch, uploadFileToSignedUrl } from '../../media-providers'
+import { readChunks } from '../../store'
 import { apiPath, type CloudGenerationClient, REQUEST_TIMEOUT_MS, requireServicePath, UPLOAD_TIMEOUT_MS } from './cloud-generation-client'
 import { CloudGenerationError, hasCode, hasStatus, isTransientCloudHttpError, notSubmitted } from './cloud-generation-error'
 
@@ -53,10 +56,12 @@ export function describeUpload(item: UploadItem): JsonRecord {
   }
 }
 
-/** The file is read from disk while it is sent. */
-export async function appendFile(form: FormData, field: string, item: UploadItem, path = item.currentPath()): Promise<FormData> {
-  form.append(field, await openAsBlob(path, { type: item.contentType }), item.fileName)
-  return form
+/** The file is read from disk while it is sent. One that is missing is told before. */
+export async function createFileForm(item: UploadItem): Promise<FileForm> {
+  const { fileName, contentType } = item
+  const path = item.currentPath()
+  const { size: sizeBytes } = await stat(path)
+  return new FileForm({ fileName, contentType, sizeBytes, content: readChunks(path) })
 }
 
 function readUploadTargets(value: unknown, assetIds: readonly string[]): UploadTarget[] {
@@ -105,7 +110,7 @@ function uploadToTargets(client: CloudGenerationClient, taskId: string, targets:
     async upload({ asset_id, upload: { url, path = '', headers } }, signal, timeoutMs) {
       const item = items.get(asset_id)!
       if (url) await uploadFileToSignedUrl(url, headers, item.currentPath(), item.contentType, item.sizeBytes, { signal, timeoutMs })
-      else await client.requestForm(path, await appendFile(new FormData(), 'file', item), timeoutMs)
+      else await client.requestForm(path, await createFileForm(item), timeoutMs)
     },
   })
 }
@@ -118,7 +123,8 @@ function uploadAsOneForm(client: CloudGenerationClient, formPath: string, assetI
     try {
       const form = new FormData()
       form.append('asset_ids_json', JSON.stringify(assetIds))
-      for (const [index, item] of items.entries()) await appendFile(form, 'files', item, paths[index])
+      for (const [index, { contentType, fileName }] of items.entries())
+        form.append('files', await openAsBlob(paths[index]!, { type: contentType }), fileName)
       await client.requestForm(formPath, form, Math.max(1, deadline - Date.now()))
     } catch (error) {
       if (items.every((item, index) => item.currentPath() === paths[index])) throw error

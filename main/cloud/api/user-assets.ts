@@ -3,7 +3,7 @@ import { uploadFileToSignedUrl } from '../../media-providers'
 import { DEFAULT_POLL_INTERVAL_MS } from '../cloud-config'
 import { apiPath, type CloudGenerationClient } from './cloud-generation-client'
 import { CloudGenerationError, hasCode, hasStatus } from './cloud-generation-error'
-import { appendFile, describeUpload, type UploadItem } from './task-asset-upload'
+import { createFileForm, describeUpload, type UploadItem } from './task-asset-upload'
 
 // The account's library in the cloud: files that were uploaded once, found again by their hash.
 
@@ -29,7 +29,7 @@ export async function ensureReusableUserAsset(client: CloudGenerationClient, ite
   const uploadPath = readString(answer, 'upload_path')
   if (uploadPath) {
     if (await uploadDirectly(client, assetId, item, answer.upload)) return assetId
-    await client.requestForm(uploadPath, await appendFile(new FormData(), 'file', item))
+    await client.requestForm(uploadPath, await createFileForm(item))
     await completeUpload(client, assetId)
   }
   if ((await findReusableUserAssetId(client, item)) !== assetId) {
