@@ -45,8 +45,6 @@ test('a clip that the assistant has ordered outlives the program, and the film t
   media.ark.faults.clear()
   const { page, chooseInDialogs } = await startStudio({ environment, userDataFolder: studio.userDataFolder })
   await openProject(page)
-  await page.getByText('Result can be fetched').click()
-  await button(page, 'Fetch the result').first().click()
   await expect.poll(() => readNode(page, 'Gulls rise'), WAITING).toMatchObject({ status: 'complete' })
   expect(ledger.of({ step: 'submit' })).toHaveLength(1)
 
