@@ -36,6 +36,25 @@ test('a notice takes the place of the one with its identity, and nothing of that
   await expect.element(screen.getByRole('listitem')).toHaveTextContent(/^Folder found$/)
 })
 
+test('a notice that comes while the last one of its identity fades out does not go with it', async () => {
+  const screen = await host()
+  const again = () => appToast.error('Still not saved', { id: 'save' })
+  const anotherHasFadedOut = async () => {
+    const id = appToast.info('Another')
+    await expect.element(screen.getByText('Another')).toBeVisible()
+    appToast.dismiss(id)
+    await expect.element(screen.getByText('Another')).not.toBeInTheDocument()
+  }
+  appToast.error('Not saved', { id: 'save', action: { label: 'Retry', onClick: again } })
+  await screen.getByRole('button', { name: 'Retry' }).click()
+  await anotherHasFadedOut()
+  expect(screen.getByRole('listitem').element()).toHaveTextContent('Still not saved')
+  appToast.dismiss('save')
+  again()
+  await anotherHasFadedOut()
+  expect(screen.getByRole('listitem').element()).toHaveTextContent('Still not saved')
+})
+
 test('a notice about long work stays until it is dismissed', async () => {
   const screen = await host()
   const id = appToast.loading('Importing')
