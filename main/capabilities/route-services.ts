@@ -6,7 +6,7 @@ import type { CloudGeneration, OwnKeyMediaAdapters } from './workers'
 /** What the routes of images and videos choose among. */
 export interface RouteServices {
   store: LocalStore
-  keys: Pick<ByokKeyStore, 'getRouting' | 'getMediaProviderConfig'>
+  keys: Pick<ByokKeyStore, 'getRouting' | 'getMediaProviderConfig' | 'orderedVideos'>
   adapters: OwnKeyMediaAdapters
   cloud: CloudGeneration
   /** In seconds, to two decimals. Throws for a file that can't be read. */

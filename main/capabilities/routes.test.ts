@@ -73,6 +73,7 @@ describe('videos', () => {
     [{ resumeProvider: 'openrouter' }, { routing: { video: 'runway' } }, 'runwayVideo.generateVideo'],
     [{ resumeTaskId: 'task', resumeProvider: 'volcengine' }, {}, 'volcengineVideo.resumeVideoTask'],
     [{ resumeTaskId: 'task', resumeProvider: 'runway', model: 'bytedance/seedance-2-fast' }, {}, 'runwayVideo.resumeVideoTask'],
+    [{ resumeTaskId: 'task', resumeProvider: 'kie' }, { orderedFrom: 'runway' }, 'runwayVideo.resumeVideoTask'],
     [{ resumeTaskId: receipt('video'), ...sequential }, {}, 'protocol.generateVideo'],
     [{ cloudRecoveryOnly: true, ...sequential }, {}, 'cloud.recoverVideo'],
     [{ generationMode: 'cloud', resumeTaskId: 'task' }, {}, 'cloud.recoverVideo'],

@@ -2,7 +2,12 @@ import type { SignInState } from '../account/cloud-account'
 import { onTestFinished, vi } from 'vitest'
 import type { RequestsOf } from '#bridge/contract'
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
-import { defaultProviderRouting, type ProviderRouting, ROUTABLE_PROVIDERS } from '#schema/generation/own-key-providers'
+import {
+  defaultProviderRouting,
+  type FixedVideoProviderId,
+  type ProviderRouting,
+  ROUTABLE_PROVIDERS,
+} from '#schema/generation/own-key-providers'
 import type { GenerationProgressEvent, ProgressListener } from '#schema/generation/progress'
 import type { Sender } from '../platform/bridge'
 import { Requests } from '../platform/bridge/requests'
@@ -24,6 +29,8 @@ export interface TestOptions extends Pick<Partial<CapabilityIpcServices>, 'works
   store?: LocalStore
   routing?: Partial<ProviderRouting>
   mediaConfig?: { mediaProtocol?: string; imageApiMode?: string }
+  /** Who has the video tasks that are asked for again. */
+  orderedFrom?: FixedVideoProviderId
 }
 
 const WRITABLE_FOLDER: CapabilityIpcServices['workspaceFolder'] = {
@@ -32,7 +39,7 @@ const WRITABLE_FOLDER: CapabilityIpcServices['workspaceFolder'] = {
 }
 
 /** The real requests, service and store over workers that only record, and an account whose sign-in the test decides. */
-export function openTestCapabilities({ store = openTestStore(), routing, mediaConfig = {}, ...others }: TestOptions = {}) {
+export function openTestCapabilities({ store = openTestStore(), routing, mediaConfig = {}, orderedFrom, ...others }: TestOptions = {}) {
   const logs = [vi.spyOn(console, 'error'), vi.spyOn(console, 'warn')].map((spy) => spy.mockImplementation(() => {}))
   onTestFinished(() => logs.forEach((spy) => spy.mockRestore()))
   const calls: WorkerCall[] = []
@@ -52,6 +59,7 @@ export function openTestCapabilities({ store = openTestStore(), routing, mediaCo
       keys: {
         getRouting: async () => ({ ...defaultProviderRouting, ...routing }),
         getMediaProviderConfig: async () => mediaConfig,
+        orderedVideos: { find: async () => orderedFrom && { provider: orderedFrom } },
         getProviderSummary: async () => ({ imageResolution: '1K', videoModel: 'bytedance/seedance-2', videoResolution: '1080p' }),
       } as never,
       cloud: worker('cloud'),

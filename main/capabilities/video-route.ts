@@ -65,7 +65,9 @@ async function prepareRecordedRequest(services: RouteServices, recorded: JsonRec
 
 async function generateWithOwnKey({ keys, adapters }: RouteServices, composed: VideoGenerationRequest, onProgress: ProgressListener) {
   const { resumeTaskId, resumeProvider, videoOperation } = composed
-  const provider = isOneOf(['kie', 'runway', 'volcengine'] as const, resumeProvider) ? resumeProvider : (await keys.getRouting()).video
+  const ordered = resumeTaskId && (await keys.orderedVideos.find(resumeTaskId))
+  const known = ordered ? ordered.provider : resumeProvider
+  const provider = isOneOf(['kie', 'runway', 'volcengine'] as const, known) ? known : (await keys.getRouting()).video
   if (videoOperation && !resumeTaskId && provider !== 'volcengine' && provider !== 'kie') {
     throw new Error('[VIDEO_OPERATION_UNSUPPORTED] This local provider does not support video operations.')
   }

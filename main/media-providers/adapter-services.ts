@@ -7,7 +7,7 @@ import type {
   VolcengineProviderConfig,
 } from '#schema/generation/provider-configs'
 import type { NetworkSession } from '../platform/network'
-import type { MediaTaskStore } from '../provider-keys'
+import type { MediaTaskStore, OrderedVideos } from '../provider-keys'
 import type { LocalStore } from '../store'
 
 export type ProviderNetwork = Pick<NetworkSession, 'fetch' | 'resolveProxy'>
@@ -15,6 +15,7 @@ export type ProviderNetwork = Pick<NetworkSession, 'fetch' | 'resolveProxy'>
 /** Read anew for every run, so that a change of settings counts from the next one. */
 export interface MediaProviderKeys {
   mediaTasks: Pick<MediaTaskStore, 'create' | 'read' | 'write'>
+  orderedVideos: Pick<OrderedVideos, 'keep' | 'find'>
   getKieProviderConfig(capability: MediaCapability): Promise<MediaProviderConfig>
   getMediaProviderConfig(capability: MediaCapability, provider: MediaProviderId): Promise<MediaProviderConfig>
   getImageProviderConfig(provider: FixedImageProviderId): Promise<ImageProviderConfig>

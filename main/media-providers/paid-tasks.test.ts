@@ -25,18 +25,24 @@ function mediaProtocol(protocol: 'openrouter' | 'aipai') {
 const PROVIDERS = [
   {
     name: 'Kie',
+    id: 'kie' as const,
+    key: 'KIE_API_KEY',
     service: (t: TestProviders) => t.kie,
     generate: (t: TestProviders) => new KieVideoProvider(t.services).generateVideo(REQUEST, t.listener),
     resume: fromReceipt,
   },
   {
     name: 'Ark',
+    id: 'volcengine' as const,
+    key: 'VOLCENGINE_ARK_API_KEY',
     service: (t: TestProviders) => t.ark,
     generate: (t: TestProviders) => new VolcengineVideoProvider(t.services).generateVideo(REQUEST, t.listener),
     resume: (t: TestProviders, id: string) => new VolcengineVideoProvider(t.services).resumeVideoTask(id, REQUEST, t.listener),
   },
   {
     name: 'Runway',
+    id: 'runway' as const,
+    key: 'RUNWAYML_API_SECRET',
     service: (t: TestProviders) => t.runway,
     generate: (t: TestProviders) => new RunwayVideoProvider(t.services).generateVideo(REQUEST, t.listener),
     resume: (t: TestProviders, resumeTaskId: string) => new RunwayVideoProvider(t.services).generateVideo({ ...REQUEST, resumeTaskId }),
@@ -99,6 +105,32 @@ describe.each(PROVIDERS)('a video from $name', ({ service, generate, resume }) =
     expect(t.ledger.charges).toHaveLength(1)
   })
 })
+
+test.each(PROVIDERS.flatMap((provider) => ('id' in provider ? provider : [])))(
+  'a video from $name comes after the user has moved to another address, and with a new key where the old one was withdrawn',
+  async ({ id, key, service, generate, resume }) => {
+    const t = await startTestProviders()
+    const save = (apiKey: string, baseUrl: string) => t.keys.setProvider({ provider: id, apiKey, baseUrl })
+    const { baseUrl } = await t.keys.getProviderSummary(id, 'video')
+    const apiKey = (t.env as Record<string, string>)[key]!
+    await save(apiKey, baseUrl)
+    const order = async () => {
+      await save(apiKey, baseUrl)
+      service(t).faults.at('poll', { kind: 'fail', status: 400 })
+      await failureOf(generate(t))
+      return t.events.at(-1)!.taskId!
+    }
+    const moved = await order()
+    await save('other', 'https://elsewhere.example')
+    expect((await resume(t, moved)).sizeBytes).toBeGreaterThan(1_000_000)
+
+    const withdrawn = await order()
+    await save(`${apiKey}-new`, baseUrl)
+    service(t).faults.at('poll', { kind: 'fail', status: 401 })
+    expect((await resume(t, withdrawn)).sizeBytes).toBeGreaterThan(1_000_000)
+    expect(t.ledger.charges).toHaveLength(2)
+  },
+)
 
 test('a receipt is finished with its own key, forgets that key, and answers from then on without the provider', async () => {
   const t = await startTestProviders()

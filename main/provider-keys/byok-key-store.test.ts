@@ -240,6 +240,20 @@ test('clearing a provider takes its receipts along, also unreadable ones, and no
   expect(await keys.getProviderSummary('kie')).toMatchObject({ configuredCapabilities: ['video'] })
 })
 
+test('with what a video was ordered is kept under lock until its provider is removed', async () => {
+  const keys = testKeyStore()
+  await keys.setProvider({ provider: 'volcengine', apiKey: 'secret-key' })
+  const ordered = { provider: 'volcengine', config: await keys.getVolcengineProviderConfig() } as const
+  await keys.orderedVideos.keep('cgt-1', ordered)
+  expect(await keys.orderedVideos.find('cgt-1')).toEqual(ordered)
+  const folder = join(`${keys.filePath}.ordered-videos`, 'volcengine')
+  expect(readFileSync(join(folder, readdirSync(folder)[0]!)).includes('secret-key')).toBe(false)
+
+  await keys.clearProvider('volcengine')
+  await keys.orderedVideos.keep('cgt-2', ordered)
+  expect([await keys.orderedVideos.find('cgt-1'), await keys.orderedVideos.find('cgt-2')]).toEqual([undefined, undefined])
+})
+
 test('a task that is paid for is recorded at once, while the receipts of others are still being written', async () => {
   const secureStrings = new SecureStrings(new MemoryKeychain())
   const keys = testKeyStore({ secureStrings })

@@ -33,6 +33,7 @@ import { KeyFile } from './key-file'
 import { MediaTaskStore } from './media-task-store'
 import { ProviderChecks, type ProviderClients } from './provider-checks'
 import { type KeySources, requireProvider } from './provider-lookup'
+import { OrderedVideos } from './ordered-videos'
 import { logByokWarning } from './provider-messages'
 import { removeProvider } from './provider-removal'
 import { saveProvider, saveProviderModels } from './provider-saves'
@@ -55,6 +56,7 @@ export interface ByokKeyStoreDeps {
 export class ByokKeyStore {
   readonly filePath: string
   readonly mediaTasks: MediaTaskStore
+  readonly orderedVideos: OrderedVideos
   readonly assetLibrary: AssetLibrarySettings
   readonly secrets: StoredSecrets
   readonly #env: Environment
@@ -65,6 +67,8 @@ export class ByokKeyStore {
     this.filePath = join(deps.userDataFolder, FILE_NAME)
     deps.migrateLegacyFileIfMissing?.(this.filePath, FILE_NAME)
     this.mediaTasks = new MediaTaskStore(`${this.filePath}.media-tasks`, deps.secureStrings)
+    const hasKey = async (provider: LocalByokProviderId) => (await this.getProviderSummary(provider)).configured
+    this.orderedVideos = new OrderedVideos(`${this.filePath}.ordered-videos`, deps.secureStrings, hasKey)
     this.secrets = new StoredSecrets(deps.secureStrings)
     this.#env = deps.env
     this.#file = new KeyFile(this.filePath)
@@ -86,7 +90,7 @@ export class ByokKeyStore {
   }
 
   async clearProvider(provider: LocalByokProviderId, capability?: ByokCapability): Promise<ProviderSummary> {
-    await this.#file.change((document) => removeProvider(document, this.mediaTasks, provider, capability))
+    await this.#file.change((document) => removeProvider(document, this, provider, capability))
     return this.getProviderSummary(provider, capability ?? (provider === 'openrouter' ? 'text' : undefined))
   }
 

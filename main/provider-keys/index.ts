@@ -1,4 +1,5 @@
 export { isMediaTaskId, type MediaTaskReceipt, MediaTaskStore } from './media-task-store'
+export type { OrderedVideos } from './ordered-videos'
 export {
   parseJsonOrNothing,
   readApiErrorMessage,

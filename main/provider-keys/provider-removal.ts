@@ -7,19 +7,20 @@ import {
 } from '#schema/generation/own-key-providers'
 import { disableProvider, isMediaCapability, type KeyDocument, MEDIA_SLOTS } from './key-document'
 import type { MediaTaskStore } from './media-task-store'
+import type { OrderedVideos } from './ordered-videos'
 import { refuseKieText } from './provider-summaries'
 
-/** Takes a configuration out of the document. Its receipts go first, since they hold the key too. */
+/** Takes a configuration out of the document. What is kept of its orders goes first, since that holds the key too. */
 export async function removeProvider(
   document: KeyDocument,
-  receipts: MediaTaskStore,
+  { mediaTasks, orderedVideos }: { mediaTasks: MediaTaskStore; orderedVideos: OrderedVideos },
   provider: LocalByokProviderId,
   capability?: ByokCapability,
 ): Promise<void> {
   refuseKieText(provider, capability)
   const { providers } = document
   if ((provider === 'kie' || provider === 'openrouter') && capability !== 'text') {
-    await receipts.clear(capability, provider)
+    await mediaTasks.clear(capability, provider)
     if (isMediaCapability(capability)) {
       providers[MEDIA_SLOTS[provider][capability]] = null
       // Nothing reads the record that both shared any more, and it holds the key.
@@ -28,6 +29,7 @@ export async function removeProvider(
     }
     for (const slot of Object.values(MEDIA_SLOTS[provider])) providers[slot] = provider === 'kie' ? undefined : null
   }
+  await orderedVideos.clear(provider)
   delete providers[provider]
   disableProvider(document, provider)
   const lost = provider === 'openrouter' && capability ? [capability] : BYOK_CAPABILITIES

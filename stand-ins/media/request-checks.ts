@@ -41,8 +41,9 @@ export function checkSeconds(seconds: unknown, most: number): number {
   return seconds
 }
 
+/** An account can have several keys: the others begin with that one. */
 function checkKey({ headers }: ServiceRequest, key: string): void {
-  if (headers.authorization !== `Bearer ${key}`) throw new Refusal(401, 'Invalid API key.')
+  if (!headers.authorization?.startsWith(`Bearer ${key}`)) throw new Refusal(401, 'Invalid API key.')
 }
 
 export function withKey(key: string, routes: Route[]): Route[] {

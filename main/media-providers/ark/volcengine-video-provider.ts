@@ -1,6 +1,7 @@
 import { toClosestVideoAspectRatioId } from '#schema/generation/media-aspect-ratios'
 import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
+import type { VideoProviderConfig } from '#schema/generation/provider-configs'
 import type { GeneratedVideoAsset } from '#schema/generation/results'
 import {
   DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
@@ -15,6 +16,7 @@ import { isOneOf, type JsonRecord } from '#schema/record-reading'
 import { createProgressEmitter } from '../../media-submission'
 import type { AdapterServices } from '../adapter-services'
 import { describeResult, videoCompletion } from '../generated-assets'
+import { fetchOrderedVideo } from '../ordered-settings'
 import { describeFailure, MediaProviderError } from '../provider-errors'
 import { chooseUploader } from '../references/choose-uploader'
 import { distinctReferences, ofKind, toWireReference, withStoredKind } from '../references/reference-media'
@@ -51,7 +53,8 @@ export class VolcengineVideoProvider {
 
   async generateVideo(request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
     const { keys, store } = this.#services
-    const { values, duration, references: given, client, emit, complete } = await this.#begin(request, listener)
+    const config = await keys.getVolcengineProviderConfig()
+    const { values, duration, references: given, client, emit, complete } = this.#begin(request, config, listener)
     const { model, prompt } = values
     const kinded = given.map((reference) => withStoredKind(reference, store))
     const references = getVolcengineVideoLimits(model).allowAudioOnly ? kinded : filterVolcengineOptionalAudioReferences(kinded)
@@ -86,17 +89,25 @@ export class VolcengineVideoProvider {
       watermark: false,
     })
     const requestedResolution = resolution === values.resolution ? undefined : values.resolution
-    return complete(taskId, referenceMediaCount, { providerPrompt, resolution, requestedResolution, ...transport })
+    // The id is told first: without it nothing leads to the video.
+    const [video] = await Promise.all([
+      complete(taskId, referenceMediaCount, { providerPrompt, resolution, requestedResolution, ...transport }),
+      keys.orderedVideos.keep(taskId, { provider: 'volcengine', config }),
+    ])
+    return video
   }
 
   /** Uploads and submits nothing. */
   async resumeVideoTask(taskId: string, request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
-    const { references, complete } = await this.#begin(request, listener)
-    return complete(taskId, references.length, {})
+    const { keys } = this.#services
+    const readPresent = () => keys.getVolcengineProviderConfig()
+    return fetchOrderedVideo(keys, taskId, readPresent, (config) => {
+      const { references, complete } = this.#begin(request, config, listener)
+      return complete(taskId, references.length, {})
+    })
   }
 
-  async #begin(request: VideoGenerationRequest, listener: ProgressListener | undefined) {
-    const config = await this.#services.keys.getVolcengineProviderConfig()
+  #begin(request: VideoGenerationRequest, config: VideoProviderConfig, listener: ProgressListener | undefined) {
     const prompt = requirePrompt(VolcengineVideoProviderError, 'Video', request.prompt)
     const model = normalizeVolcengineModel(request.model || config.videoModel.trim() || DEFAULT_VOLCENGINE_VIDEO_MODEL)
     const values = {

@@ -9,6 +9,7 @@ import type { AdapterServices } from '../adapter-services'
 import { imageCompletion, videoCompletion } from '../generated-assets'
 import { KieImageProvider } from '../kie/kie-image-provider'
 import { KieVideoProvider } from '../kie/kie-video-provider'
+import { fetchWithOrderedSettings } from '../ordered-settings'
 import { submitMediaRequest } from './media-api'
 import { prepareImageSubmission } from './media-image-submission'
 import { finishImageTask, finishVideoTask, type ImageReceipt, unconfirmedSubmission, type VideoReceipt } from './media-task-results'
@@ -126,12 +127,16 @@ export class OtherMediaProvider {
       return result
     }
     const isKie = receipt.protocol === 'kie'
-    if (isKie) {
-      if (!receipt.remoteId) throw unconfirmedSubmission()
-      const input = { ...receipt.input, windowId: request.windowId, runId: request.runId }
-      const relay: ProgressListener = (event) => listener?.({ ...event, taskId: receipt.id })
-      result = await finisher.resumeKie(this.#services, { ...receipt, input }, receipt.remoteId, relay)
-    } else result = await finisher.finishTask(this.#services, receipt, emit)
+    const { remoteId, capability } = receipt
+    if (isKie && !remoteId) throw unconfirmedSubmission()
+    const input = { ...receipt.input, windowId: request.windowId, runId: request.runId }
+    const relay: ProgressListener = (event) => listener?.({ ...event, taskId: receipt.id })
+    const readPresent = () => this.#services.keys.getMediaProviderConfig(capability, receipt.config.mediaProvider ?? 'kie')
+    result = await fetchWithOrderedSettings(receipt.config, readPresent, (config) =>
+      isKie && remoteId
+        ? finisher.resumeKie(this.#services, { ...receipt, config, input }, remoteId, relay)
+        : finisher.finishTask(this.#services, { ...receipt, config }, emit),
+    )
     const config = { ...receipt.config, apiKey: '', videoApiKey: '' }
     await recordPaidTask(() => this.#services.keys.mediaTasks.write({ ...receipt, config, imagePayload: undefined, result }))
     // Kie's adapters have told it themselves.

@@ -1,11 +1,13 @@
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
+import type { VideoProviderConfig } from '#schema/generation/provider-configs'
 import type { GeneratedVideoAsset } from '#schema/generation/results'
 import { composeProviderVideoPrompt } from '#schema/prompts/provider-video-prompt'
 import { runWithConcurrency } from '#schema/run-with-concurrency'
 import { createProgressEmitter, type ProgressUpdate } from '../../media-submission'
 import type { AdapterServices } from '../adapter-services'
 import { describeResult, videoCompletion } from '../generated-assets'
+import { fetchOrderedVideo } from '../ordered-settings'
 import { distinctReferences, inferReferenceMediaKind, ofKind, orderByKind } from '../references/reference-media'
 import { allVideoReferences } from '../request-values'
 import { downloadVideoResult, MIN_RESULT_BYTES } from '../result-download'
@@ -25,18 +27,27 @@ export class RunwayVideoProvider {
     this.#services = services
   }
 
-  generateVideo(request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
-    return this.#finish(request, request.resumeTaskId?.trim(), listener)
+  async generateVideo(request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
+    const taskId = request.resumeTaskId?.trim()
+    if (taskId) return this.resumeVideoTask(taskId, request, listener)
+    return this.#finish(request, await this.#services.keys.getRunwayProviderConfig(), undefined, listener)
   }
 
-  resumeVideoTask(taskId: string, request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
-    return this.#finish(request, taskId.trim(), listener)
+  async resumeVideoTask(givenTaskId: string, request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
+    const taskId = givenTaskId.trim()
+    const { keys } = this.#services
+    const readPresent = () => keys.getRunwayProviderConfig()
+    return fetchOrderedVideo(keys, taskId, readPresent, (config) => this.#finish(request, config, taskId, listener))
   }
 
   /** Creates no task when there is one to follow. */
-  async #finish(request: VideoGenerationRequest, resumed: string | undefined, listener: ProgressListener | undefined) {
+  async #finish(
+    request: VideoGenerationRequest,
+    config: VideoProviderConfig,
+    resumed: string | undefined,
+    listener: ProgressListener | undefined,
+  ) {
     const { keys, network, store } = this.#services
-    const config = await keys.getRunwayProviderConfig()
     const values = readRunwayValues(request, config)
     const references = orderByKind(
       distinctReferences(allVideoReferences(request))
@@ -72,7 +83,9 @@ export class RunwayVideoProvider {
     const task = resumed ? { taskId: resumed } : await submit()
     const { taskId } = task
     const report = (update: ProgressUpdate) => emit({ ...update, taskId, referenceMediaCount })
+    // The id is told first: without it nothing leads to the video.
     report({ stage: 'submitted', referenceImageCount })
+    if (!resumed) await keys.orderedVideos.keep(taskId, { provider: 'runway', config })
     const url = await waitForTask(this.#services, client, taskId, report)
     report({ stage: 'downloading' })
     const counts = {

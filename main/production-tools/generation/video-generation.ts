@@ -46,7 +46,7 @@ export function collectedVideo(
   target: NodeTarget | undefined,
 ): ShownGeneration['generate'] {
   const node = asNode(target && findWindow(requireCanvas(localStore, target.projectId).document, target.windowId), 'video-generation')
-  // Without a node that knows its maker, it is looked for with the provider that makes videos now.
+  // Only for tasks of which nothing else tells with whom they were ordered.
   const maker = node && readProviderTaskId(node.data) === resumeTaskId ? node.data.generationProvider : undefined
   const resumeProvider = isOneOf(VIDEO_PROVIDERS, maker) ? maker : undefined
   // What continues another shot was checked when it was ordered.
