@@ -174,7 +174,7 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
   const waiting = [1, 2].map(() => call('export_composition', { projectId, windowId }))
   expect(await Promise.all(waiting)).toMatchObject([{ blobHash }, { blobHash }])
   await expect
-    .poll(() => node(windowId).data, { timeout: 60_000 })
+    .poll(() => node(windowId).data)
     .toMatchObject({ exportHistory: [{ id: exportId, status: 'complete' }, {}] })
 })
 

@@ -14,7 +14,7 @@ async function submitShot(step: string, fault: Fault, times = 1) {
   const request = { projectId, shotId, prompt: 'Gulls rise', generationMode: 'cloud', resolution: '480p', durationSeconds: 4 }
   await call('submit_video_generation', request)
   const task = () => store.tasks.listGenerationTasks({ kind: 'video' })[0]!
-  const until = (status: string) => vi.waitUntil(() => task().status === status, { timeout: 20_000 })
+  const until = (status: string) => vi.waitUntil(() => task().status === status)
   const node = () => canvas().windows.find(({ data }) => data.generationTaskId === task().id)!
   return { cloud, sent, call, task, until, node, origin: { projectId, shotId } }
 }
@@ -50,11 +50,11 @@ test("an agent's picture of a character is collected for its World after the stu
   cloud.faults.at('poll', { kind: 'cut', when: 'before' }, { times: 99 })
   await call('submit_image_generation', { projectId, worldId, targetAsset, prompt: 'Ann at dawn', generationMode: 'cloud' })
   const task = () => store.tasks.listGenerationTasks({ kind: 'image' })[0]!
-  await vi.waitUntil(() => task().status === 'failed', { timeout: 20_000 })
+  await vi.waitUntil(() => task().status === 'failed')
 
   cloud.faults.clear()
   await call('list_generation_tasks')
-  await vi.waitUntil(() => task().status === 'completed', { timeout: 20_000 })
+  await vi.waitUntil(() => task().status === 'completed')
   const { blobHash, savedWorldAsset } = task().result!
   expect(savedWorldAsset).toMatchObject({ worldId, entityId, blobHash })
   expect(store.worlds.getWorld(worldId)!.characterAssets).toMatchObject([{ blobHash }])

@@ -74,6 +74,21 @@ test('what its provider was making when the studio closed is fetched from that p
   store.close()
 })
 
+test('clips that wait for a provider that no longer answers hold up no new order', async () => {
+  const before = await openTestTools({ routing: { video: 'volcengine' } })
+  const { shotIds, projectId } = await before.createFilm()
+  for (const shotId of shotIds) await before.call('submit_video_generation', { shotId, prompt: 'Up' })
+  await expect.poll(() => before.calls.length).toBe(2)
+  before.calls.forEach(({ emit }, at) => emit({ provider: 'volcengine', stage: 'submitted', taskId: `cgt-${at}` }))
+
+  const { store, call, calls } = await openTestTools({ store: new LocalStore(before.store), concurrency: 1 })
+  await call('list_generation_tasks')
+  await call('submit_image_generation', { projectId, prompt: 'A lamp' })
+  const resumed = 'volcengineVideo.resumeVideoTask'
+  await expect.poll(() => calls.map(({ name }) => name)).toEqual([resumed, resumed, 'kieImage.generateImage'])
+  store.close()
+})
+
 test('a shot whose clip is being made is ordered again only as another take', async () => {
   const { call, calls, createFilm } = await openTestTools()
   const { shotIds } = await createFilm()

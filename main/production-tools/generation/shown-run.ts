@@ -17,6 +17,7 @@ export interface ShownGeneration {
   input: object
   target: NodeTarget | undefined
   turn?: string | undefined
+  onlyFetches?: boolean
   queue(target: NodeTarget, taskId: string): void
   generate(onProgress: ProgressListener, taskId: string): Promise<object>
 }
@@ -37,10 +38,11 @@ export function enqueue(
 }
 
 function toSubmission(store: LocalStore, generation: ShownGeneration): GenerationSubmission {
-  const { kind, target, turn } = generation
+  const { kind, target, turn, onlyFetches } = generation
   return {
     kind,
     turn,
+    onlyFetches,
     input: toPlainJson(generation.input),
     onQueued: (taskId) => target && onCanvas(() => generation.queue(target, taskId)),
     execute: (report, taskId) =>

@@ -20,6 +20,8 @@ export interface GenerationSubmission {
   input: JsonRecord
   /** Those with the same follow one another, each with what the one before has made. */
   turn?: string | undefined
+  /** It waits for what was ordered before. */
+  onlyFetches?: boolean | undefined
   execute(report: ReportProviderTask, taskId: string): Promise<JsonRecord>
   /** Before `execute`. Neither is called when a repeated operation finds the task of its first time. */
   onQueued?(taskId: string): void
@@ -39,6 +41,7 @@ interface QueuedGenerationEntry {
   group?: string
   limit?: number
   turn?: string | undefined
+  onlyFetches?: boolean | undefined
 }
 
 const RECOVERY_PAUSE_MS = 60_000
@@ -75,7 +78,8 @@ export class McpGenerationTaskManager {
       if (receipt.id !== id) return receipt
       const own = scope && { ...scope, remoteCreditCap: scope.remoteCreditCaps?.[position] ?? scope.remoteCreditCap }
       const execute = (report: ReportProviderTask) => asSubmitter(() => inScope(own, () => submission.execute(report, id)))
-      this.#queue.push({ receipt, execute, group, limit, turn: submission.turn })
+      const { turn, onlyFetches } = submission
+      this.#queue.push({ receipt, execute, group, limit, turn, onlyFetches })
       submission.onQueued?.(id)
       return receipt
     })
@@ -129,7 +133,8 @@ export class McpGenerationTaskManager {
     if (receipt.status !== 'queued' || receipt.cancelRequested) return
     this.#recoveryAttempts.set(task.id, Infinity)
     const scope = { ownerId, workspaceId: task.workspaceId }
-    this.#queue.push({ receipt, execute: (report) => withDesktopExecutionScope(scope, () => recovery.recover(task, report)) })
+    const execute = (report: ReportProviderTask) => withDesktopExecutionScope(scope, () => recovery.recover(task, report))
+    this.#queue.push({ receipt, execute, onlyFetches: true })
     this.#scheduleDrain()
   }
 
@@ -138,12 +143,15 @@ export class McpGenerationTaskManager {
   }
 
   #drain(): void {
-    const hasRoom = ({ group, limit = this.#maxConcurrency, turn }: QueuedGenerationEntry) => {
+    const hasRoom = ({ group, limit = this.#maxConcurrency, turn, onlyFetches }: QueuedGenerationEntry) => {
       const running = [...this.#running]
       if (turn !== undefined && running.some((other) => other.turn === turn)) return false
-      return group === undefined || running.filter((other) => other.group === group).length < limit
+      // A service that doesn't answer for an hour holds up neither what others have made nor what is still to be ordered.
+      if (onlyFetches) return true
+      const orders = running.filter((other) => !other.onlyFetches)
+      return orders.length < this.#maxConcurrency && (group === undefined || orders.filter((other) => other.group === group).length < limit)
     }
-    while (this.#running.size < this.#maxConcurrency) {
+    for (;;) {
       const index = this.#queue.findIndex(hasRoom)
       const [entry] = index < 0 ? [] : this.#queue.splice(index, 1)
       if (!entry) return

@@ -34,6 +34,7 @@ export function resumedVideo(services: ProductionServices, prepared: PreparedVid
   const shown = onVideoNode(services.localStore, prepared)
   return {
     ...shown,
+    onlyFetches: true,
     input: { ...prepared, providerTaskId: resumeTaskId },
     generate: collectedVideo(services, prepared, resumeTaskId, shown.target),
   }
