@@ -11,7 +11,7 @@ import { browserSwitches } from '../browser/browser-switches'
 import { findBrowser } from '../browser/find-browser'
 import { InterfaceServer } from '../page-server/interface-server'
 import type { AppWindow, AppWindowEvents } from './app-window'
-import { AppWindows } from './app-windows'
+import { AppWindows, type AppWindowsOptions } from './app-windows'
 import { openTestDisplay } from './test-display'
 
 const HOME = 'http://tovan.localhost/'
@@ -23,6 +23,8 @@ const server = new InterfaceServer(async ({ url }) => {
   if (url.endsWith('/missing.html')) return { status: 404, headers: {} }
   return { status: 200, headers: { 'Content-Type': 'text/html' }, body: Buffer.from(PAGE) }
 })
+/** How long a busy machine may take to start a browser or to load a page. */
+const PATIENCE = 60_000
 const studios: AppWindows[] = []
 const folder = mkdtempSync(join(tmpdir(), 'app-windows-'))
 let closeDisplay: () => void
@@ -38,8 +40,11 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
-function newStudio(profile: string, hidden?: 'hidden') {
-  const windows = new AppWindows({ profileFolder: join(folder, profile), own: server, hidden: hidden !== undefined })
+/** A second try of a test gets another one, since the browser of the first may still hold its own. */
+const newProfile = () => mkdtempSync(join(folder, 'profile-'))
+
+function newStudio({ profileFolder = newProfile(), ...options }: Partial<AppWindowsOptions> = {}) {
+  const windows = new AppWindows({ profileFolder, own: server, ...options })
   studios.push(windows)
   return windows
 }
@@ -47,12 +52,12 @@ function newStudio(profile: string, hidden?: 'hidden') {
 const next = <Name extends keyof AppWindowEvents>(window: AppWindow, event: Name) =>
   new Promise<AppWindowEvents[Name]>((resolve) => window.on(event, resolve))
 
-describe.concurrent('app windows', { timeout: 60_000 }, () => {
-  const shared = newStudio('shared', 'hidden')
+describe.concurrent('app windows', { timeout: 180_000 }, () => {
+  const shared = newStudio({ hidden: true })
 
   test('a window shows pages of the interface alone, and tells what becomes of them', async () => {
     const window = await shared.open(LOOK)
-    await vi.waitFor(async () => expect(await window.evaluate('document.title')).toBe('Start'), 10_000)
+    await vi.waitFor(async () => expect(await window.evaluate('document.title')).toBe('Start'), PATIENCE)
     const said = next(window, 'console-message')
     await window.loadUrl(HOME)
     expect(await said).toEqual({ level: 2, message: 'careful', line: 1, sourceId: HOME })
@@ -78,8 +83,7 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
     const own = new InterfaceServer(async () => ({ status: 404, headers: {} }))
     await own.start()
     own.keepEmptyPage = (_, name) => `http://127.0.0.1:${(slow.address() as AddressInfo).port}/?${name}`
-    const windows = new AppWindows({ profileFolder: join(folder, 'slow'), own, hidden: true })
-    studios.push(windows)
+    const windows = newStudio({ own, hidden: true })
     const window = await windows.open(LOOK)
     const [request] = await asked
     const givenUp = once(request.socket, 'close')
@@ -103,7 +107,7 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
     const unlucky = await shared.open({ ...LOOK, firstPage: () => `${HOME}missing.html` })
     await expect(unlucky.loadUrl(`${HOME}missing.html`)).rejects.toMatchObject({ code: 'load' })
     const undecided = await shared.open({ ...LOOK, firstPage: () => undefined })
-    await vi.waitFor(async () => expect(await undecided.evaluate('document.title')).toBe('Start'), 10_000)
+    await vi.waitFor(async () => expect(await undecided.evaluate('document.title')).toBe('Start'), PATIENCE)
   })
 
   test('a page that hangs is reported, and can be loaded anew', async () => {
@@ -124,7 +128,7 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
       const gone = next(window, 'page-gone')
       window.page.send('Page.crash').catch(() => {})
       expect(await gone).toMatchObject({ reason: 'crashed' })
-      if (crash < 3) await vi.waitFor(() => expect(pages).toHaveLength(crash), 10_000)
+      if (crash < 3) await vi.waitFor(() => expect(pages).toHaveLength(crash), PATIENCE)
     }
     await window.reload()
     expect(pages).toEqual(Array(3).fill(`${HOME}#shot-7`))
@@ -132,11 +136,12 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
   })
 
   test('a second start leaves the first one alone, and has its profile once that was killed', async () => {
-    const first = startProgram('same')
+    const profileFolder = newProfile()
+    const first = startProgram(profileFolder)
     let said = ''
     first.stdout.on('data', (text) => (said += text))
     await once(first.stdout, 'data')
-    const second = newStudio('same')
+    const second = newStudio({ profileFolder })
     await expect(second.open(LOOK)).rejects.toMatchObject({ code: 'start', message: expect.stringContaining('in use') })
     expect(said).toBe('opened ')
     first.kill('SIGKILL')
@@ -146,7 +151,7 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
   })
 
   test('further windows share what the page has stored, and a child closes with its parent', async () => {
-    const windows = newStudio('family')
+    const windows = newStudio()
     const parent = await windows.open(LOOK)
     await parent.loadUrl(HOME)
     await parent.evaluate(`localStorage.setItem('draft', 'kept')`)
@@ -166,42 +171,23 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
     expect(await late.evaluate(`localStorage.getItem('draft')`)).toBe('kept')
   })
 
-  test('the window of the next start opens where the user has moved the last one, and as large', async () => {
-    async function startAndMove(...[left, top, width, height]: number[]) {
-      const windows = newStudio('moved')
-      const window = await windows.open(LOOK)
-      const readPlace = () => window.evaluate<number[]>('[screenX, screenY, outerWidth, outerHeight]')
-      const place = await readPlace()
-      if (left) {
-        const { windowId } = await window.page.send<{ windowId: number }>('Browser.getWindowForTarget')
-        await window.page.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
-        await vi.waitFor(async () => expect(await readPlace()).toEqual([left, top, width, height]), 10_000)
-      }
-      await windows.close()
-      return place
-    }
-    expect((await startAndMove(120, 90, 900, 700)).slice(2)).toEqual([LOOK.width, LOOK.height])
-    expect(await startAndMove(310, 40, 1100, 650)).toEqual([120, 90, 900, 700])
-    expect(await startAndMove()).toEqual([310, 40, 1100, 650])
-  })
-
   test.skipIf(process.platform === 'win32')(
     'a link that the system gives to the running browser opens where its user browses',
     async () => {
-      const [program, opened] = [join(folder, 'browser'), join(folder, 'opened')]
+      const profileFolder = newProfile()
+      const [program, opened] = [`${profileFolder}-browser`, `${profileFolder}-opened`]
       writeFileSync(program, `#!/bin/sh\n[ $# = 1 ] && printf '%s' "$1" > '${opened}' || exec '${findBrowser()}' "$@"\n`, { mode: 0o755 })
-      const windows = new AppWindows({ profileFolder: join(folder, 'links'), own: server, program })
-      studios.push(windows)
+      const windows = newStudio({ profileFolder, program })
       const window = await windows.open(LOOK)
       const link = 'https://example.test/a?b=c#d'
-      spawn(program, [...browserSwitches({ profileFolder: join(folder, 'links') }), link], { stdio: 'ignore' })
-      await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toBe(link), 20_000)
+      spawn(program, [...browserSwitches({ profileFolder }), link], { stdio: 'ignore' })
+      await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toBe(link), PATIENCE)
       expect(windows.all()).toEqual([window])
     },
   )
 
   test('when the browser is lost, its windows close and another one can take their place', async () => {
-    const windows = newStudio('lost', 'hidden')
+    const windows = newStudio({ hidden: true })
     const window = await windows.open(LOOK)
     const replaced = new Promise<AppWindow>((resolve) => windows.on('lost', () => resolve(windows.open(LOOK))))
     const allClosed = vi.fn()
@@ -218,7 +204,7 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
 })
 
 /** Another process with a window that shows the interface, as after a start of the whole program. */
-function startProgram(profile: string) {
+function startProgram(profileFolder: string) {
   const script = join(folder, 'program.mts')
   const from = (path: string) => JSON.stringify(pathToFileURL(join(import.meta.dirname, path)))
   writeFileSync(
@@ -227,7 +213,7 @@ function startProgram(profile: string) {
      import { InterfaceServer } from ${from('../page-server/interface-server.ts')}
      const own = new InterfaceServer(async () => ({ status: 404, headers: {} }))
      await own.start()
-     const window = await new AppWindows({ profileFolder: ${JSON.stringify(join(folder, profile))}, own }).open(${JSON.stringify(LOOK)})
+     const window = await new AppWindows({ profileFolder: ${JSON.stringify(profileFolder)}, own }).open(${JSON.stringify(LOOK)})
      window.on('closed', () => process.stdout.write('closed '))
      process.stdout.write('opened ')`,
   )

@@ -17,7 +17,7 @@ test('a window that the user closes stays while its page objects, and until its 
   for (const reload of reloads) {
     await window.evaluate('void (stays = true)')
     await reload()
-    await vi.waitFor(async () => expect(await window.evaluate('typeof stays')).toBe('undefined'), 10_000)
+    await vi.waitFor(async () => expect(await window.evaluate('typeof stays')).toBe('undefined'))
   }
   expect(work).not.toHaveBeenCalled()
   const closeAsUser = () => void window.page.send('Page.close').catch(() => {})
@@ -25,15 +25,15 @@ test('a window that the user closes stays while its page objects, and until its 
   await window.evaluate(`void (onbeforeunload = () => { window.asked = (window.asked ?? 0) + 1; return 'open changes' })`)
   closeAsUser()
   // By the browser, and then whether the page itself objects.
-  await vi.waitFor(async () => expect(await window.evaluate('asked')).toBe(2), 10_000)
+  await vi.waitFor(async () => expect(await window.evaluate('asked')).toBe(2))
   expect(work).not.toHaveBeenCalled()
 
   await window.evaluate('void (onbeforeunload = null)')
   closeAsUser()
-  await vi.waitFor(() => expect(work).toHaveBeenCalledOnce(), 10_000)
+  await vi.waitFor(() => expect(work).toHaveBeenCalledOnce())
   closeAsUser()
   expect(await window.evaluate('document.title')).toBe('Test')
   finish()
-  await vi.waitFor(() => expect(window.destroyed).toBe(true), 10_000)
+  await vi.waitFor(() => expect(window.destroyed).toBe(true))
   expect(work).toHaveBeenCalledOnce()
 })

@@ -7,7 +7,7 @@ let studio: Awaited<ReturnType<typeof openTestWindow>>
 
 beforeAll(async () => {
   studio = await openTestWindow('', PAGE)
-}, 30_000)
+})
 afterAll(() => studio?.close())
 
 /** Whether the browser would still do what it does on its own account, and whether the page's handler found the event untouched. */

@@ -38,7 +38,7 @@ test('a page of somebody else stays within its rules, and so do the windows it m
   for (const path of ['other', 'popup']) await window.evaluate(`void open('${url}/${path}')`, { userGesture: true })
   const popup = await opened
   expect(refused).toEqual([`${url}/other`])
-  await vi.waitFor(async () => expect(await popup.evaluate('document.title')).toBe('/popup'), 10_000)
+  await vi.waitFor(async () => expect(await popup.evaluate('document.title')).toBe('/popup'))
   await expect(popup.loadUrl(`${url}/away`)).rejects.toMatchObject({ code: 'load' })
   expect(windows.all()).toContain(popup)
 
