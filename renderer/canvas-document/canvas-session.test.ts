@@ -319,6 +319,34 @@ test('what an agent replaced while the project was closed can be undone when it 
   expect(counts).toEqual([1, 0, 1, 0])
 })
 
+test('what an agent replaced is kept until the project is opened after the user has gone on, and undo still leads back', async () => {
+  const { edits, documentWith } = editAsAgent('text-editor', { text: 'Mine' }, { text: 'Theirs' })
+  const store = new TestCanvasStore(documentWith({ text: 'Mine' }))
+  const reopen = async () => {
+    const { session, close } = openCanvas(store)
+    await session.load()
+    return { session, close, read: () => session.document.windows[0]!.data }
+  }
+  const first = await reopen()
+  store.write(documentWith(edits[0]!))
+  await vi.advanceTimersByTimeAsync(10)
+  first.close()
+  const second = await reopen()
+  expect(second.read()).toHaveProperty('agentWork')
+  second.session.saveDocument(documentWith({ ...second.read(), text: 'Theirs, and mine' }), recordedCanvasHistoryCommit('node.data'))
+  await second.session.flush()
+  second.close()
+
+  const { session, read } = await reopen()
+  await session.flush()
+  expect(copy(store.document?.windows[0]?.data)).toEqual({ text: 'Theirs, and mine' })
+  const texts = ['agent', 'user'].map(() => {
+    session.undo()
+    return read().text
+  })
+  expect(texts).toEqual(['Theirs', 'Mine'])
+})
+
 test('what others store while a large canvas is being opened stays', async () => {
   // Every storyboard seems to take long, so that the page rests after each.
   let now = 0

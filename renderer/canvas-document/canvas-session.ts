@@ -6,7 +6,7 @@ import {
   ignoredCanvasHistoryCommit,
   replacingCanvasCommit,
 } from '#schema/canvas/canvas-history-commit'
-import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
+import { forgetOldReplacements, listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
 import { readStoryboardsAhead } from '#interface-rules/canvas/read-ahead'
 import type { CanvasHistoryState } from '#interface-rules/canvas/canvas-history-manager'
 import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
@@ -239,7 +239,7 @@ export class CanvasSession {
     const isEdited = this.#isPlaceholderEdited
     const merged = isEdited ? mergeCanvasDocuments(this.#placeholder, loaded, this.#snapshot.document) : loaded
     const read = { ...merged, title: merged.title || view.readProjectName() }
-    const normalized = view.normalize(read)
+    const normalized = view.normalize(forgetOldReplacements(read))
     const isRepaired = !isEqual(normalized, read)
     const document = isRepaired ? touchDocument(normalized) : read
 

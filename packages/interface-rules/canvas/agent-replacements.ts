@@ -1,4 +1,4 @@
-import { findReplacedWork, restoreReplacedWork } from '#schema/canvas/agent-work'
+import { findReplacedWork, forgetReplacedWork, restoreReplacedWork } from '#schema/canvas/agent-work'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { RecordedCanvasCommitKind } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
@@ -35,6 +35,15 @@ export function listAgentReplacements(document: CanvasDocument, known?: CanvasDo
     const windows = document.windows.map((window) => (window === node ? { ...node, data: own.data } : window))
     return { id: own.id, state: replaced, windowId, kind: STEP_KINDS[type] ?? 'node.data', before: { ...document, windows } }
   })
+}
+
+/** Else a storyboard that an agent has replaced would be stored and sent with the node for ever. */
+export function forgetOldReplacements(document: CanvasDocument): CanvasDocument {
+  const windows = document.windows.map((node) => {
+    const data = forgetReplacedWork(node.type, node.data)
+    return data === node.data ? node : { ...node, data }
+  })
+  return windows.some((node, at) => node !== document.windows[at]) ? { ...document, windows } : document
 }
 
 /** The nodes in which an undo step has brought back the user's work or the agent's. */

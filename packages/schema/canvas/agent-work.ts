@@ -17,6 +17,7 @@ interface AgentWork {
 const WORK_FIELDS: Readonly<Record<string, { essential: readonly string[]; others?: readonly string[] }>> = {
   'text-editor': { essential: ['text'] },
   'image-generation': { essential: ['prompt'] },
+  'video-generation': { essential: ['prompt'] },
   script: { essential: ['script'] },
   'director-stage': { essential: ['objects', 'cameras'], others: ['activeCameraId', 'stage', 'timeline'] },
   composition: {
@@ -67,6 +68,12 @@ export function restoreReplacedWork(type: string, data: JsonRecord, seen?: JsonR
   const own = isSeen ? pickWork(type, seen) : work.replaced.data
   const cleared = Object.fromEntries(listFields(type).map((field) => [field, undefined]))
   return { id, data: setFields({ ...withoutAgentWork(data), ...cleared, ...own }) }
+}
+
+/** The data without what an agent has replaced, where the user has gone on with the agent's work: nothing leads back behind that. */
+export function forgetReplacedWork(type: string, data: JsonRecord): JsonRecord {
+  const work = readAgentWork(type, data)
+  return !work || isLeftByAgent(type, data, work) ? data : withoutAgentWork(data)
 }
 
 function readAgentWork(type: string, data: JsonRecord): AgentWork | undefined {
