@@ -79,7 +79,7 @@ test('clips that wait for a provider that no longer answers hold up no new order
   const { shotIds, projectId } = await before.createFilm()
   for (const shotId of shotIds) await before.call('submit_video_generation', { shotId, prompt: 'Up' })
   await expect.poll(() => before.calls.length).toBe(2)
-  before.calls.forEach(({ emit }, at) => emit({ provider: 'volcengine', stage: 'submitted', taskId: `cgt-${at}` }))
+  before.calls.forEach((order, at) => order.emit({ provider: 'volcengine', stage: 'submitted', taskId: `cgt-${at}` }))
 
   const { store, call, calls } = await openTestTools({ store: new LocalStore(before.store), concurrency: 1 })
   await call('list_generation_tasks')
