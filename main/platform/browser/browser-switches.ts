@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+
 export interface BrowserSwitches {
   profileFolder: string
   /** Draws into memory at full rate, without a window on the screen. */
@@ -19,12 +21,24 @@ export function browserSwitches(options: BrowserSwitches, isRoot = process.getui
     ...(options.hidden ? UNTHROTTLED : []),
     ...(options.dark ? ['--force-dark-mode'] : []),
     ...(options.softwareWebGl ? ['--enable-unsafe-swiftshader'] : []),
+    ...(mayHaveGraphicsCard() ? [] : ['--disable-gpu']),
     ...(options.debuggingPort === undefined ? [] : [`--remote-debugging-port=${options.debuggingPort}`]),
     // The browser refuses to run sandboxed as root. The second switch hides the warning bar that the first puts into the window.
     ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ...(options.switches ?? []),
   ]
 }
+
+/**
+ * False where the browser would look for one in vain and draw its first picture the later for it. What it draws with then is
+ * the same.
+ */
+function mayHaveGraphicsCard(): boolean {
+  return process.platform !== 'linux' || GRAPHICS_DEVICES.some(existsSync)
+}
+
+/** The last one is that of a Linux inside Windows. */
+const GRAPHICS_DEVICES = ['/dev/dri', '/dev/nvidiactl', '/dev/dxg']
 
 /** On Linux, new windows are filled with the colour of the GTK theme for as long as the browser needs to start. */
 export function browserEnvironment({ dark }: BrowserSwitches): NodeJS.ProcessEnv {
