@@ -78,6 +78,20 @@ test('all forms of one person keep one automatic voice, whatever is written abou
   expect(voiceOf('Della·cropped curls', store.worlds.getWorld(world.world.id)!)).toEqual(voiceOf('Della', world))
 })
 
+test('a young self speaks with the voice of the same person, a childhood self with that of a child', () => {
+  const { store, materialize } = openWorld()
+  const uncle = { kind: 'character', persona: '三爷', gender: 'male' } as const
+  const looks = { 三爷: '人类，中年男性，浓眉', 三爷·青年: '人类，青年男性，浓眉', 三爷·童年: '人类，男童，七岁' }
+  const made = Object.entries(looks).map(([name, visualDescription]) => materialize({ ...uncle, name, visualDescription }))
+  // The picture brings the looks once more.
+  const voices = made.map(({ entityId }, index) => {
+    const dna = { persona: '三爷', visualDescription: `${Object.values(looks)[index]}，肤色偏黑` }
+    return store.worlds.updateCharacter(entityId, { dna }).voiceProfile
+  })
+  expect(voices[1]).toEqual(voices[0])
+  expect(voices[2]).toMatchObject({ id: 'builtin-voice-male-007' })
+})
+
 test('keeps all images of one cloud task in the history, with the chosen one as the current image', () => {
   const { store, worldId, materialize } = openWorld()
   const images = ['one', 'two', 'three'].map((content) => addTestBlob(store, content))

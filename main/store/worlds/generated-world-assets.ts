@@ -70,8 +70,7 @@ export class GeneratedWorldAssets {
     const name = input.reuseByName === false ? this.#findFreeName(worldId, input.name) : input.name
     const facts = withoutEmptyFacts(readFacts(input))
     if (kind === 'character') {
-      const voice = voiceProfile ?? this.#findVoiceOfPersona(worldId, facts.persona)
-      return this.#worlds.createCharacter(worldId, { name, gender, dna: facts, voiceProfile: voice, status: 'ready' })
+      return this.#worlds.createCharacter(worldId, { name, gender, dna: facts, voiceProfile, status: 'ready' })
     }
     const record = { name, description: normalizeAssetDescription(input.description) || null, metadata: facts, status: 'ready' }
     return kind === 'scene' ? this.#worlds.createScene(worldId, record) : this.#worlds.createProp(worldId, record)
@@ -98,11 +97,6 @@ export class GeneratedWorldAssets {
     const drafts = this.#drafts.listDraftAssets({ worldId }).flatMap(({ id, label }) => (label ? [{ id, name: label }] : []))
     const assets = WORLD_ASSET_KINDS.flatMap((kind): Entity[] => operationsOf(worlds, kind).list(worldId))
     return createUniqueNumberedEntityName(name, [...assets, ...drafts])
-  }
-
-  #findVoiceOfPersona(worldId: string, persona: unknown): JsonRecord | undefined {
-    if (persona === undefined) return undefined
-    return this.#core.repositories.worlds.listCharacters(worldId).find(({ dna }) => dna.persona === persona)?.voiceProfile
   }
 
   #attachImage(entity: Entity, blobHash: string, input: MaterializationInput): Pick<MaterializationResult, 'assetId' | 'imageVersionId'> {

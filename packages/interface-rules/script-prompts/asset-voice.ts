@@ -3,7 +3,7 @@ import { createAutomaticCharacterVoiceProfile } from '#schema/production/voices/
 import { createCharacterVoiceMatchDna } from '#schema/production/voices/voice-direction'
 import { toText } from '#schema/record-reading'
 import type { WorldBundle } from '#schema/records/world'
-import { listTakenVoiceIds } from '#schema/worlds/character-voices'
+import { findVoiceOfPerson, listTakenVoiceIds } from '#schema/worlds/character-voices'
 import { resolveScriptAssetWorldCharacter } from '../script-generation/world-reuse'
 
 /** The voice of the world's character, or else the one that it would be given. Null where no voice applies. */
@@ -17,6 +17,9 @@ export function resolveScriptAssetVoiceProfile(
   if (character) return character.voiceProfile
   const { name, gender, summary, visualDescription, imagePrompt, voiceDirection } = asset
   const dna = createCharacterVoiceMatchDna(toText(summary), toText(visualDescription), toText(imagePrompt), voiceDirection)
-  const excludedVoiceIds = listTakenVoiceIds(bundle?.characters ?? [], { persona: asset.persona })
+  const { characters = [] } = bundle ?? {}
+  const voiceOfPerson = findVoiceOfPerson({ name, dna: { ...dna, persona: asset.persona } }, characters)
+  if (voiceOfPerson) return voiceOfPerson
+  const excludedVoiceIds = listTakenVoiceIds(characters, { persona: asset.persona })
   return createAutomaticCharacterVoiceProfile({ worldId, name: name.trim(), gender, dna, excludedVoiceIds })
 }

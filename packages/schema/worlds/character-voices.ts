@@ -1,4 +1,5 @@
 import { trimEntityName } from '../entity-names'
+import { inferVoiceAgeTagFromCharacter } from '../production/voices/voice-age'
 import {
   type CharacterVoiceMatchInput,
   createAutomaticCharacterVoiceProfile,
@@ -28,12 +29,13 @@ export function withDefaultCharacterVoice<Input extends VoicedFields & { name: s
   input: Input,
   others: readonly CharacterRecord[],
 ): Input & { gender: Gender } {
-  const voice = readCharacterVoiceProfile(input.voiceProfile)
   const match = { worldId, name: trimEntityName(input.name), gender: input.gender, dna: input.dna }
+  const voiceProfile = input.voiceProfile ?? findVoiceOfPerson(match, others)
+  const voice = readCharacterVoiceProfile(voiceProfile)
   const gender = resolveCharacterGender(match)
-  if (voice && isChosenByUser(voice)) return { ...input, gender: gender ?? voice.gender ?? null }
+  if (voice && isChosenByUser(voice)) return { ...input, voiceProfile, gender: gender ?? voice.gender ?? null }
   // The one that an editor has shown, or that another form of the same person has.
-  if (voice && isCurrent(voice, gender)) return { ...input, gender }
+  if (voice && isCurrent(voice, gender)) return { ...input, voiceProfile, gender }
   return { ...input, gender, voiceProfile: chooseVoice({ ...match, gender }, listTakenVoiceIds(others, input.dna)) }
 }
 
@@ -54,7 +56,8 @@ export function withCharacterGenderAndVoiceForUpdate<Patch extends VoicedFields>
   if (voice && isChosenByUser(voice)) return { ...patch, gender: gender ?? current.gender ?? voice.gender ?? null }
   const isSameCharacter = !patch.name && !patch.dna && !patch.voiceProfile && current.gender === gender
   const isFitting = voice !== null && isCurrent(voice, gender)
-  if (isSameCharacter && isFitting) return { ...patch, gender }
+  const isOfPerson = isFitting && readString(findVoiceOfPerson(match, others), 'id') === voice.id
+  if (isFitting && (isSameCharacter || isOfPerson)) return { ...patch, gender }
   // Another wording of the same person is no reason to speak with another voice in the next clip.
   const currentVoiceId = isFitting ? voice.id : undefined
   return { ...patch, gender, voiceProfile: chooseVoice({ ...match, gender, currentVoiceId }, listTakenVoiceIds(others, match.dna)) }
@@ -75,7 +78,8 @@ export function settleCharacterVoices<Character extends ArrivingCharacter>(world
     const isTaken = (id = '') => takenIds.includes(id)
     const isFitting = voice !== null && isCurrent(voice, gender)
     const isKept = voice && (isChosenByUser(voice) || (isFitting && !isTaken(voice.id)))
-    const chosen = isKept ? character.voiceProfile : chooseVoice({ ...match, gender }, takenIds)
+    const currentVoiceId = isFitting ? voice.id : undefined
+    const chosen = isKept ? character.voiceProfile : chooseVoice({ ...match, gender, currentVoiceId }, takenIds)
     // When none is left that nobody has, the next episode goes on with the voice of the last one.
     const voiceProfile = isFitting && isTaken(readString(chosen, 'id')) ? character.voiceProfile : chosen
     const complete = { ...character, gender, voiceProfile }
@@ -86,6 +90,26 @@ export function settleCharacterVoices<Character extends ArrivingCharacter>(world
 
 function chooseVoice(match: CharacterVoiceMatchInput, excludedVoiceIds: readonly string[]): JsonRecord {
   return { ...createAutomaticCharacterVoiceProfile({ ...match, excludedVoiceIds }) }
+}
+
+/** The voice that another form of the same person has. As a child, nobody speaks like the grown-up yet. */
+export function findVoiceOfPerson(
+  { name, dna }: Pick<CharacterVoiceMatchInput, 'name' | 'dna'>,
+  others: readonly Pick<CharacterRecord, 'name' | 'dna' | 'voiceProfile'>[],
+): JsonRecord | undefined {
+  const persona = readString(dna, 'persona')
+  const isChild = soundsLikeChild({ name, dna })
+  return others.find(
+    (other) =>
+      persona !== undefined &&
+      readString(other.dna, 'persona') === persona &&
+      soundsLikeChild(other) === isChild &&
+      readCharacterVoiceProfile(other.voiceProfile) !== null,
+  )?.voiceProfile
+}
+
+function soundsLikeChild(character: Pick<CharacterVoiceMatchInput, 'name' | 'dna'>): boolean {
+  return inferVoiceAgeTagFromCharacter(character, '') === 'child'
 }
 
 /** The voices that a character shouldn't get, since somebody else speaks with them. */

@@ -4,6 +4,7 @@ import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profi
 import type { JsonRecord } from '#schema/record-reading'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
 import type { NewCharacter } from '#schema/records/new-world-records'
+import { findVoiceOfPerson } from '#schema/worlds/character-voices'
 import type { CharacterRecord, SceneRecord, WorldBundle } from '#schema/records/world'
 import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
@@ -53,8 +54,7 @@ function createAsset(bundle: WorldBundle, state: BrowserWorldState, input: Mater
     const description = normalizeAssetDescription(input.description) || null
     return addSceneOrProp(bundle, kind, { name, description, metadata: facts, status: 'ready' })
   }
-  const voice = voiceProfile ?? findVoiceOfPersona(bundle, facts.persona)
-  return addCharacter(bundle, { name, gender, dna: facts, voiceProfile: voice, status: 'ready' })
+  return addCharacter(bundle, { name, gender, dna: facts, voiceProfile, status: 'ready' })
 }
 
 function updateAsset(bundle: WorldBundle, asset: WorldAsset, input: MaterializationInput): WorldAsset {
@@ -62,9 +62,10 @@ function updateAsset(bundle: WorldBundle, asset: WorldAsset, input: Materializat
   const name = input.updateIdentity ? input.name : undefined
   const facts = readFacts(input)
   if ('dna' in asset) {
+    const dna = { ...asset.dna, ...facts }
     const ownVoice = readCharacterVoiceProfile(asset.voiceProfile)
-    const voiceProfile = input.voiceProfile ?? (ownVoice ? undefined : findVoiceOfPersona(bundle, facts.persona))
-    const patch: Partial<NewCharacter> = { name, dna: { ...asset.dna, ...facts }, voiceProfile, gender: input.gender }
+    const voiceProfile = input.voiceProfile ?? (ownVoice ? undefined : findVoiceOfPerson({ name: asset.name, dna }, bundle.characters))
+    const patch: Partial<NewCharacter> = { name, dna, voiceProfile, gender: input.gender }
     return reviseCharacter(bundle, asset, patch)
   }
   const description = input.description == null ? undefined : normalizeAssetDescription(input.description) || null
@@ -87,12 +88,6 @@ function findFreeName(bundle: WorldBundle, { draftAssets }: BrowserWorldState, n
   const drafts = draftAssets.filter(({ worldId, status }) => worldId === bundle.world.id && status === 'draft')
   const labels = drafts.map(({ id, label }) => ({ id, name: label ?? '' }))
   return createUniqueNumberedEntityName(name, [...allAssetsOf(bundle), ...labels])
-}
-
-function findVoiceOfPersona(bundle: WorldBundle, persona: unknown): JsonRecord | undefined {
-  if (persona === undefined) return undefined
-  const isSame = ({ dna, voiceProfile }: CharacterRecord) => dna.persona === persona && readCharacterVoiceProfile(voiceProfile) !== null
-  return bundle.characters.find(isSame)?.voiceProfile
 }
 
 function attachMadeImage(bundle: WorldBundle, asset: CharacterRecord | SceneRecord, blobHash: string, input: MaterializationInput) {

@@ -61,14 +61,18 @@ test.each([
   ['姥姥', '守着茶摊'],
   ['王氏', '花白头发，佝偻着背'],
   ['おばあさん', '茶店の主人'],
-])('%s, an old woman, speaks with a grown woman’s voice, also when all those are taken', (name, profile) => {
-  const taken = ['builtin-voice-female-008', 'builtin-voice-female-004', 'builtin-voice-female-005']
-  const voices = [[], taken].flatMap((excludedVoiceIds) =>
-    ['one', 'two', 'three', 'four'].map((worldId) =>
-      selectDefaultVoice({ worldId, name, gender: 'female', dna: { profile }, excludedVoiceIds }),
-    ),
-  )
+])('%s, an old woman, speaks with a grown woman’s voice, and with another than the other women of her story', (name, profile) => {
+  const grandmother = { name, gender: 'female', dna: { profile } }
+  const worldIds = ['one', 'two', 'three', 'four']
+  const voices = worldIds.map((worldId) => selectDefaultVoice({ worldId, ...grandmother }))
   expect(new Set(voices.map((voice) => voice?.tags.includes('mature')))).toEqual(new Set([true]))
+
+  const taken = ['builtin-voice-female-008', 'builtin-voice-female-004', 'builtin-voice-female-005']
+  const others = worldIds.map((worldId) => selectDefaultVoice({ worldId, ...grandmother, excludedVoiceIds: taken }))
+  expect(others.filter((voice) => !voice || taken.includes(voice.id) || voice.tags.includes('young'))).toEqual([])
+  // Clips that she speaks in may exist already.
+  const current = voices[0]?.id
+  expect(selectDefaultVoice({ ...grandmother, excludedVoiceIds: taken, currentVoiceId: current })?.id).toBe(current)
 })
 
 test('cruel and furious voices are left to villains', () => {

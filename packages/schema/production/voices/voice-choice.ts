@@ -71,7 +71,10 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   // A villain may be a merchant, who doesn't speak like a monster.
   if (toRecord(input.dna).subjectForm === 'human') preferred.delete('monster')
   const ranked = rankedVoices(gender, ageTag, preferred)
-  const free = ranked.filter((voice) => !input.excludedVoiceIds?.includes(voice.id))
+  const isFree = ({ id }: CatalogueVoice) => !input.excludedVoiceIds?.includes(id)
+  const shared = ranked.some(isFree) ? undefined : ranked.find(({ id }) => id === input.currentVoiceId)
+  if (shared) return shared
+  const free = ranked.some(isFree) ? ranked.filter(isFree) : listVoicesBeside(ranked, ageTag, preferred).filter(isFree)
   const equals = highestScoring(free.length > 0 ? free : ranked, preferred)
   const finalists = equals.some(isTeenageVoice) && isGrownUp(input) ? replaceTeenageVoices(equals, input.excludedVoiceIds) : equals
   const current = equals.find(({ id }) => id === input.currentVoiceId)
@@ -100,10 +103,25 @@ function rankedVoices(gender: VoiceGender, ageTag: VoiceAgeTag | undefined, pref
   const voices = DEFAULT_VOICE_CATALOG.filter((voice) => voice.gender === gender)
   const monsters = preferred.has('monster') ? voicesTagged(voices, 'monster') : []
   if (monsters.length > 0) return monsters
-  const speaking = voicesTagged(voices, preferred.has('western') ? 'western' : 'chinese')
+  const speaking = voicesTagged(voices, languageOf(preferred))
   // A clip takes the sound of a voice, not its language: a foreign child sounds more like one than an adult does.
   const children = ageTag === 'child' && voicesTagged(speaking, 'child').length === 0 ? voicesTagged(voices, 'child') : []
   return children.length > 0 ? children : selectAgeCompatibleVoices(speaking, ageTag)
+}
+
+/**
+ * When all voices of a grown-up's age are taken: two women in one scene are told apart by their voices, and one of no certain
+ * age passes for either.
+ */
+function listVoicesBeside(
+  ranked: readonly CatalogueVoice[],
+  ageTag: VoiceAgeTag | undefined,
+  preferred: Set<VoiceTag>,
+): readonly CatalogueVoice[] {
+  if ((ageTag !== 'mature' && ageTag !== 'elderly') || preferred.has('monster')) return []
+  const alike = DEFAULT_VOICE_CATALOG.filter(({ gender, tags }) => gender === ranked[0]?.gender && tags.includes(languageOf(preferred)))
+  const mature = ageTag === 'elderly' ? voicesTagged(alike, 'mature').filter((voice) => !ranked.includes(voice)) : []
+  return mature.length > 0 ? mature : alike.filter(isAgeless)
 }
 
 function selectAgeCompatibleVoices(voices: readonly CatalogueVoice[], ageTag: VoiceAgeTag | undefined): readonly CatalogueVoice[] {
@@ -124,13 +142,18 @@ function highestScoring(voices: readonly CatalogueVoice[], preferred: Set<VoiceT
 /** The adults among them, and those of no certain age. A bitter voice is nobody's by chance while there is another. */
 function replaceTeenageVoices(voices: readonly CatalogueVoice[], excludedVoiceIds: readonly string[] = []): readonly CatalogueVoice[] {
   const adults = voices.filter((voice) => !isTeenageVoice(voice))
-  const isAgeless = ({ tags }: CatalogueVoice) => !tags.some((tag) => AGE_TAGS.includes(tag))
   const speaksAlike = (voice: CatalogueVoice) => voice.gender === voices[0]?.gender && voice.tags.includes('chinese')
   const others = DEFAULT_VOICE_CATALOG.filter(
     (voice) => isAgeless(voice) && speaksAlike(voice) && !adults.includes(voice) && !excludedVoiceIds.includes(voice.id),
   )
   const mild = [...adults, ...others].filter(({ description }) => !description.includes('狠'))
   return [mild, adults].find((choice) => choice.length > 0) ?? voices
+}
+
+const languageOf = (preferred: Set<VoiceTag>) => (preferred.has('western') ? 'western' : 'chinese')
+
+function isAgeless({ tags }: CatalogueVoice): boolean {
+  return !tags.some((tag) => AGE_TAGS.includes(tag))
 }
 
 function voicesTagged(voices: readonly CatalogueVoice[], tag: VoiceTag): readonly CatalogueVoice[] {
