@@ -63,7 +63,7 @@ export class VolcengineVideoProvider {
     const referenceMediaCount = references.length
     const resolution = fitVideoResolution(model, values.resolution)
     const { locale, providerPromptOverride, videoOperation } = request
-    const providerInstructions = [voiceBindingInstruction('@Audio')]
+    const providerInstructions = [voiceBindingInstruction('@Audio', prompt)]
     const providerPrompt = composeProviderVideoPrompt({ prompt, locale, references, providerPromptOverride, providerInstructions })
 
     emit({ stage: 'uploading_references', referenceMediaCount })

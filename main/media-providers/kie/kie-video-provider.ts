@@ -64,7 +64,7 @@ export class KieVideoProvider {
       providerPromptOverride: request.providerPromptOverride,
       references: listed,
       markerStyle: 'spaced',
-      providerInstructions: [voiceBindingInstruction('@Audio N')],
+      providerInstructions: [voiceBindingInstruction('@Audio N', values.prompt)],
     })
     const input = {
       prompt: providerPrompt,

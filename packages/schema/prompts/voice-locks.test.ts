@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { findCatalogueVoice } from '../production/voices/voice-catalogue'
 import { composeProviderVideoPrompt } from './provider-video-prompt'
 import { composeVoiceDialogueLocks, extractAttributedDialogueLinesFromVideoPrompt } from './voice-locks'
 
@@ -34,6 +35,27 @@ test('an entry keeps the number of its voice slot and finds the picture by entit
     '3. Character "Mei" uses only the voice timbre from @Audio3; use that voice for every vocal line. Never infer or replace the voice from appearance.',
   ])
   expect(composeVoiceDialogueLocks('Lin: “Go.”', [...images, voices[0]])).toBe('')
+})
+
+test.each([
+  ['老太太（慈祥）：“趁热。”', '人类，老年女性，圆脸，银发', 'female-011', '“老太太”年事已高：音色不变，嗓音苍老。'],
+  [
+    'Granny (kindly): "Eat."',
+    'An elderly woman, white hair',
+    'female-005',
+    'Advanced in years: "Granny". Keep the timbre, but let the voice sound aged.',
+  ],
+  ['老管家：“老奴不敢。”', '人类，老年男性，白须', 'male-006', undefined],
+  ['二夫人：“去。”', '人类，中年女性，低髻', 'female-008', undefined],
+])('%s sounds as old as the speaker looks, whoever lends the voice', (prompt, performanceSummary, voiceId, told) => {
+  const [speakerName = ''] = prompt.split(/[（：(]/u).map((part) => part.trim())
+  const blobHash = findCatalogueVoice(`builtin-voice-${voiceId}`)?.sampleBlobHash
+  const references = [
+    { sourceKind: 'character_sheet', referenceName: speakerName, performanceSummary },
+    { mediaKind: 'audio', speakerName, blobHash } as const,
+  ]
+  const lines = composeProviderVideoPrompt({ prompt, references }).split('\n')
+  expect(lines.find((line) => /年事已高|Advanced in years/u.test(line))).toBe(told)
 })
 
 test.each(['compact', 'spaced'] as const)('speakers who were mentioned keep their lines behind %s markers', (markerStyle) => {

@@ -1,5 +1,7 @@
 import { maskQuotedDialogue, NARRATOR_LABELS } from '../production/voices/dialogue'
+import { DEFAULT_VOICE_CATALOG } from '../production/voices/voice-catalogue'
 import type { TextLanguage } from '../text-language'
+import { inferCharacterAgeGroupFromIdentityText } from './character-identity'
 import { cleanPromptText, escapePattern, joinPresent, promptLanguage } from './prompt-text'
 import { findQuotedPassages } from './quoted-passages'
 import { extractDialogueFromVideoPrompt } from './video-prompt-layout'
@@ -44,6 +46,11 @@ const ONLY_HEARD = {
   zh: (markers: string) => `${markers}只闻其声，始终不出现在画面中。`,
   en: (markers: string) => `Only heard in this clip, never seen: ${markers}.`,
 }
+/** There are samples of few old people, so that a younger person's stands in. */
+const AGED = {
+  zh: (speakers: string) => `${speakers}年事已高：音色不变，嗓音苍老。`,
+  en: (speakers: string) => `Advanced in years: ${speakers}. Keep the timbre, but let the voice sound aged.`,
+}
 const CLOSED_LIPS = {
   zh: '旁白和内心独白由画外的声音说出，画面中没有人对口型。',
   en: 'Narration and inner monologue are heard over the picture; nobody in it moves their lips to them.',
@@ -70,11 +77,21 @@ export function composeVoiceCast(
   return joinPresent(
     [
       composeVoiceDialogueLocks(prompt, references, markerStyle),
+      describeAgedSpeech(readCast(references, markerStyle), language),
       ...describeUnseenSpeech(prompt, references, markerStyle, language),
       narrated.length > 0 && !isCast ? narrator[language] : '',
     ],
     '\n',
   )
+}
+
+function describeAgedSpeech(cast: readonly CastMember[], language: TextLanguage): string {
+  const aged = cast.filter(({ voice, look }) => {
+    const sample = DEFAULT_VOICE_CATALOG.find(({ sampleBlobHash }) => sampleBlobHash === voice.reference.blobHash)
+    return sample && !sample.tags.includes('elderly') && inferCharacterAgeGroupFromIdentityText([look]) === 'elderly'
+  })
+  const [before, after, separator] = language === 'zh' ? ['“', '”', '、'] : ['"', '"', ', ']
+  return aged.length > 0 ? AGED[language](aged.map(({ speaker }) => `${before}${speaker}${after}`).join(separator)) : ''
 }
 
 function describeUnseenSpeech(
@@ -130,6 +147,8 @@ interface CastMember {
   speaker: string
   /** The marker of the speaker's picture. */
   visual: string | undefined
+  /** What the speaker looks like, in words. */
+  look: string
 }
 
 function readCast(references: readonly VideoPromptReference[], markerStyle: ReferenceMarkerStyle): CastMember[] {
@@ -139,7 +158,8 @@ function readCast(references: readonly VideoPromptReference[], markerStyle: Refe
     .filter(({ reference }) => isVoiceReference(reference))
     .map((voice) => {
       const speaker = readSpeaker(voice.reference)
-      return { voice, speaker, visual: findVisualReference(characters, voice.reference, speaker)?.marker }
+      const visual = findVisualReference(characters, voice.reference, speaker)
+      return { voice, speaker, visual: visual?.marker, look: cleanPromptText(visual?.reference.performanceSummary) }
     })
 }
 
