@@ -3,12 +3,16 @@ import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { BROWSER, findNeeded } from './main/platform/programs/find-program.mjs'
-import { secondTries } from './scripts/second-tries.ts'
+import { PATIENCE_MS } from './scripts/patience-ms.ts'
+import { reportFailures } from './scripts/test-failures.ts'
 
-/** With real browsers, on a machine that is busy with the other tests. What fails twice is a fault. */
-const retry = 1
-/** How long a test waits for a state. */
-const patience = { poll: { timeout: 10_000 } }
+/** For a machine that is busy with the other tests. Some start browsers and whole programs. */
+const PATIENT = {
+  testTimeout: 300_000,
+  hookTimeout: 300_000,
+  expect: { poll: { timeout: PATIENCE_MS } },
+}
+const WAITS = 'scripts/patience.ts'
 
 const PAGE_LIBRARIES = [
   'react',
@@ -46,25 +50,22 @@ const PAGE_LIBRARIES = [
 
 export default defineConfig({
   test: {
-    reporters: ['default', secondTries],
+    reporters: ['default', reportFailures()],
     // Read from here for every project. A busy machine takes long to open a page.
     browser: { connectTimeout: 300_000 },
     projects: [
       {
-        // Plain functions. They share their modules, which take longer to load than to test, and get no second try.
-        test: { name: 'rules', environment: 'node', include: ['packages/**/*.test.ts'], isolate: false, testTimeout: 60_000 },
+        // Plain functions. They share their modules, which take longer to load than to test.
+        test: { ...PATIENT, name: 'rules', environment: 'node', include: ['packages/**/*.test.ts'], isolate: false },
       },
       {
         // Main-process code on real SQLite files and real folders.
         test: {
+          ...PATIENT,
           name: 'node',
-          retry,
-          expect: patience,
           environment: 'node',
+          setupFiles: [WAITS],
           include: ['main/**/*.test.ts', 'bridge/**/*.test.ts', 'scripts/**/*.test.ts', 'stand-ins/**/*.test.ts'],
-          // Some start browsers and whole programs, on machines that are busy with the other tests.
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
         },
       },
       {
@@ -72,12 +73,10 @@ export default defineConfig({
         // Found now, or the first run reloads the page in the middle of its tests.
         optimizeDeps: { include: PAGE_LIBRARIES },
         test: {
+          ...PATIENT,
           name: 'page',
-          retry,
-          expect: patience,
           include: ['renderer/**/*.test.ts', 'renderer/**/*.test.tsx', 'packages/infinite-canvas/**/*.test.tsx'],
-          setupFiles: ['renderer/foundation/test-page.ts'],
-          testTimeout: 60_000,
+          setupFiles: [WAITS, 'renderer/foundation/test-page.ts'],
           browser: {
             enabled: true,
             headless: true,
@@ -90,15 +89,12 @@ export default defineConfig({
       {
         // The real program in a real window.
         test: {
+          ...PATIENT,
           name: 'app',
-          retry,
-          expect: patience,
           environment: 'node',
           // Their stand-ins for the system's dialogs are those of a Linux desktop.
           include: process.platform === 'linux' ? ['e2e/**/*.test.ts'] : [],
-          testTimeout: 180_000,
-          hookTimeout: 120_000,
-          setupFiles: ['e2e/own-display.ts'],
+          setupFiles: [WAITS, 'e2e/own-display.ts'],
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },

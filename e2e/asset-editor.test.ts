@@ -71,4 +71,4 @@ test('a character is drawn, refined, taken back to its first picture and given a
   await (await page.context().newCDPSession(page)).send('Page.close')
   await button('Save and close').click()
   await expect.poll(async () => (await readAnn()).name, WAITING).toBe('Ann Lee')
-}, 240_000)
+})

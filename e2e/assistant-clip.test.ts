@@ -69,4 +69,4 @@ test('a clip that the assistant has ordered outlives the program, and the film t
   chooseInDialogs(fromList)
   await button(page, 'Save the film').click()
   await expect.poll(() => existsSync(fromList), WAITING).toBe(true)
-}, 300_000)
+})

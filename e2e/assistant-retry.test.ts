@@ -11,7 +11,7 @@ import { startStudio } from './studio'
 
 const WAITING = { timeout: 90_000, interval: 250 }
 
-test('a turn that has ordered a video is killed and tried again: the video arrives, and is paid once', { timeout: 240_000 }, async () => {
+test('a turn that has ordered a video is killed and tried again: the video arrives, and is paid once', async () => {
   const { env, cloud, textModel, close } = await startStandIns()
   onTestFinished(close)
   const environment = { ...env, ...cloud.env, ...(await startKeychain()) }

@@ -67,4 +67,4 @@ test('the assistant draws from a document, asks before it reads the disk, can be
   await panelOf(again).getByText('The ferry is on the canvas.').waitFor(WAITING)
   expect(assistant.views.at(-1)?.request).toContain('Draw the last ferry')
   expect(standIns.ledger.of({ step: 'submit' })).toHaveLength(1)
-}, 240_000)
+})

@@ -8,7 +8,7 @@ import { findFfmpeg } from '../main/platform/programs'
 import { dropFiles } from './drop-files'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 30_000 }
+const WAITING = { timeout: 60_000 }
 
 /** What a user may have on the desktop, with files that aren't what they seem. */
 async function fillDesktop(): Promise<string[]> {

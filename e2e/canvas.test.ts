@@ -8,7 +8,7 @@ import { findFfmpeg } from '../main/platform/programs'
 import { dropFiles } from './drop-files'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 30_000 }
+const WAITING = { timeout: 60_000 }
 const SENTENCE = 'The rain had not stopped for three days, and 林月 counted the windows that were still lit.'
 
 /** Forty files: pictures, and the same clip and sound under several names. */

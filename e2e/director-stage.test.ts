@@ -16,7 +16,7 @@ const readNodes = (page: Page) =>
     return documents.flatMap((document) => (document?.windows ?? []) as CanvasWindow[])
   })
 
-test('a stage is set and filmed, and its picture and preview video reach the canvas', { timeout: 240_000 }, async () => {
+test('a stage is set and filmed, and its picture and preview video reach the canvas', async () => {
   const { page } = await startStudio()
   // Without a graphics card, every pixel of the stage takes its time.
   await page.setViewportSize({ width: 1100, height: 620 })

@@ -6,7 +6,7 @@ import { findFfmpeg } from '../main/platform/programs'
 import { dropFiles } from './drop-files'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 30_000 }
+const WAITING = { timeout: 60_000 }
 
 // The browser reads a small file at once. Only one of several megabytes is read in ranges, as all that users have.
 test('a video of ordinary size plays, and goes on after a jump', async () => {

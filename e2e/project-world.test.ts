@@ -76,7 +76,7 @@ test("a chapter's assets join an existing World, whose own words stay", async ()
   await button('Harbour').click({ position: { x: 60, y: 40 } })
   await button('Use this World').click()
   await button(/^Add and generate all/).click()
-  await expect.poll(() => button('In the World').count(), { timeout: 60_000 }).toBe(count)
+  await expect.poll(() => button('In the World').count()).toBe(count)
 
   const world = await readWorld()
   expect([...world.characters, ...world.scenes, ...world.props]).toHaveLength(count)

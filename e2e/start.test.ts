@@ -54,7 +54,7 @@ test('a start after kills in the middle of start-up is as good as the first one'
       startupLog(userDataFolder)
         .slice(before)
         .some((entry) => entry.phase === phase)
-    await vi.waitUntil(hasBegun, { timeout: 60_000, interval: 2 })
+    await vi.waitUntil(hasBegun, { interval: 2 })
     process.kill('SIGKILL')
     await ended
   }

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright'
 import { onTestFinished, vi } from 'vitest'
+import { PATIENCE_MS } from '../scripts/patience-ms'
 import { type DialogAnswers, standInForDialogs } from './dialogs'
 
 /** A journey takes no fixed port, and never meets an agent that is installed on the machine. */
@@ -133,12 +134,13 @@ async function findPage(portFile: string): Promise<Page> {
   const [port] = readFileSync(portFile, 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   onTestFinished(() => browser.close())
+  for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS)
   const pages = () => browser.contexts().flatMap((context) => context.pages())
   const find = () => {
     if (!browser.isConnected()) throw new Error('The browser has ended.')
     return pages().find((candidate) => candidate.url().replace(/[?#].*/s, '') === INTERFACE_URL)
   }
-  return vi.waitUntil(find, { timeout: 60_000 })
+  return vi.waitUntil(find)
 }
 
 const portFileOf = (userDataFolder: string) => join(userDataFolder, 'browser', 'DevToolsActivePort')

@@ -1,7 +1,8 @@
 // Every check of the project: types, lint, format, then the tests, the last of them on the real program in a real window.
-import { spawn, spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { findProgram } from './programs.mjs'
 import { preparePackages, prepareProgram, spawnArguments } from './prepare.mjs'
+import { runTests } from './run-tests.mjs'
 
 preparePackages({ tests: true })
 const checks = await Promise.all([
@@ -11,12 +12,8 @@ const checks = await Promise.all([
 ])
 if (checks.includes(false)) process.exit(1)
 prepareProgram()
-// Not through npx, which on Windows is a script: the shell that runs it would cut the name of a test at its blanks.
-const vitest = [process.execPath, 'node_modules/vitest/vitest.mjs', 'run', ...process.argv.slice(2)]
-const display =
-  process.platform === 'linux' ? [findProgram({ commands: ['xvfb-run'], places: [] }), '-a', '-s', '-screen 0 1600x1000x24'] : []
-const [command, ...args] = [...display, ...vitest]
-process.exitCode = spawnSync(command, args, { stdio: 'inherit' }).status ?? 1
+const display = process.platform === 'linux' && [findProgram({ commands: ['xvfb-run'], places: [] }), '-a', '-s', '-screen 0 1600x1000x24']
+process.exitCode = await runTests(process.argv.slice(2), { launcher: display || [] })
 if (process.platform !== 'linux') console.log('The journeys through the real program (e2e) were left out: they run on Linux only.')
 
 function check(name, command, args) {

@@ -7,7 +7,7 @@ import { InterfaceServer } from '../platform/page-server/interface-server'
 import { AppWindows } from '../platform/windows/app-windows'
 import { PaymentWindows } from './payment-windows'
 
-test('a checkout page opens three windows at most, and a return page closes them all', { timeout: 90_000 }, async () => {
+test('a checkout page opens three windows at most, and a return page closes them all', async () => {
   const page = () => ({ headers: { 'content-type': 'text/html' }, body: '<!doctype html><title>Pay</title>' })
   const site = await startLoopbackService({
     name: 'checkout',
@@ -31,7 +31,7 @@ test('a checkout page opens three windows at most, and a return page closes them
   )
   const open = (path: string) =>
     payments.openBillingCheckoutWindow(parent, { orderId: 'a', checkoutUrl: site.origin + path, baseUrl: site.origin })
-  const expectWindows = (count: number) => vi.waitFor(() => expect(windows.all()).toHaveLength(count), 20_000)
+  const expectWindows = (count: number) => vi.waitFor(() => expect(windows.all()).toHaveLength(count))
 
   await expect(open('/away')).rejects.toThrow('Unable to open the payment window.')
   await expectWindows(1)
@@ -45,7 +45,7 @@ test('a checkout page opens three windows at most, and a return page closes them
   await vi.waitFor(async () => {
     await openPopUp()
     expect(isRefused).toBe(true)
-  }, 20_000)
+  })
   await Promise.all([new Promise((resolve) => payment.on('window-refused', resolve)), openPopUp()])
   expect(windows.all()).toHaveLength(5)
 

@@ -24,7 +24,7 @@ export interface TestTurn {
 
 type TestOptions = Partial<Pick<AgentRuntimeHost, 'access'>> & { engines?: Partial<Engines>; userId?: string }
 
-export const WAIT = { timeout: 40_000, interval: 5 }
+export const WAIT = { interval: 5 }
 
 /** The real runtime, tools, queue and store, with a film of two shots on its canvas. `outside` calls a tool as another agent would. */
 export async function openTestRuntime({ access, engines, userId }: TestOptions = {}) {

@@ -28,9 +28,6 @@ const ORDER = { prompt: 'A ferry leaves.', durationSeconds: 4, resolution: '480p
 /** More questions than any provider is asked in that time. */
 const HOUR = 2000
 
-/** Each goes through all moments, with up to a thousand questions for some. */
-const PATIENCE = { timeout: 240_000, retry: 0 }
-
 /** What goes wrong, and where: the services' steps have the same names. */
 const MOMENTS: { name: string; step: 'submit' | 'poll' | 'download'; fault: Fault; times?: number }[] = [
   { name: 'refused', step: 'submit', fault: { kind: 'fail', status: 503 } },
@@ -115,7 +112,7 @@ const PROVIDERS: Provider[] = [
   throughProtocol('video', 'aipai'),
 ]
 
-test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or the user is asked', PATIENCE, async (provider) => {
+test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or the user is asked', async (provider) => {
   const { kind, service, choose, order = 'submit', losesDownloads = false } = provider
   const t = await startTestProviders()
   await choose(t)
@@ -146,7 +143,7 @@ test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or
   expect(outcomes).toEqual(MOMENTS.map((moment) => [moment.name, asksUser(moment) ? 'unclear' : 'complete', 1]))
 })
 
-test.each(['image', 'video'] as const)('whenever a %s of the cloud fails, one is paid and comes', PATIENCE, async (kind) => {
+test.each(['image', 'video'] as const)('whenever a %s of the cloud fails, one is paid and comes', async (kind) => {
   const { cloud, ask, events } = await openTestCloud()
   const generate: Generate = async (_kind, request, listener) => {
     events.length = 0
@@ -165,7 +162,7 @@ test.each(['image', 'video'] as const)('whenever a %s of the cloud fails, one is
   expect(outcomes).toEqual(MOMENTS.map(({ name }) => [name, 'complete', 1]))
 })
 
-test('whenever the enhancement of a clip fails, one is paid and comes', PATIENCE, async () => {
+test('whenever the enhancement of a clip fails, one is paid and comes', async () => {
   const { cloud, ask, events, addClip } = await openTestCloud()
   const clip = { status: 'complete', videoBlobHash: await addClip(1), videoResultDurationSeconds: 1 } as const
   const outcomes: unknown[] = []

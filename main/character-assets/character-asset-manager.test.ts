@@ -45,12 +45,12 @@ test('an image is registered once for all characters, and renaming asks the libr
   manager.start()
   const [lin, twin] = [addCharacter('Lin'), addCharacter('Twin')]
   const active = { status: 'active', asset: { externalAssetId: 'asset-1' } }
-  await expect.poll(() => [bindingOf(lin), bindingOf(twin)], { timeout: 10_000 }).toMatchObject([active, active])
+  await expect.poll(() => [bindingOf(lin), bindingOf(twin)]).toMatchObject([active, active])
   expect([library.groups.length, library.assets.length, uploadReference.mock.calls.length]).toEqual([1, 1, 1])
 
   const asked = library.requests.length
   const { revision } = store.worlds.updateCharacter(lin, { name: 'Lin Yue' })
-  await expect.poll(() => bindingOf(lin)?.asset?.entityRevision, { timeout: 10_000 }).toBe(revision)
+  await expect.poll(() => bindingOf(lin)?.asset?.entityRevision).toBe(revision)
   expect(library.requests).toHaveLength(asked)
 })
 

@@ -79,7 +79,7 @@ test('a repair that meets a full disk, or is killed at any step, can be asked fo
     await repair()
     expect((await start()).projects).toEqual(['film', 'sequel'])
   })
-}, 180_000)
+})
 
 test('a restore that is killed at any step leaves the database from before it or the backup', async () => {
   const { userDataDir, databasePath, start, afterEveryKill, query } = newApplicationData()

@@ -55,7 +55,7 @@ describe("an earlier edition's store", () => {
       expect(readImportMarker(userDataDir)?.retained).toBe(true)
     })
     expect(readFileSync(unifiedDatabasePath(earlierDir)).equals(before)).toBe(true)
-  }, 180_000)
+  })
 
   test('is added to a used one with its files, and never looked at again', async () => {
     const { userDataDir, earlierDir, start, query } = newApplicationData()
@@ -202,7 +202,7 @@ describe('a claimed store', () => {
     })
     expect(await start({ userId: 'mei' })).toMatchObject({ projects: ['both', 'hers', 'shared'], failures: [] })
     expect((await start({ userId: 'ken' })).projects).toEqual(['both', 'his', 'shared'])
-  }, 180_000)
+  })
 
   test('is not adopted again over a record that can not be read, nor from outside the accounts', async () => {
     const { userDataDir, databasePath, start, query } = withClaim()

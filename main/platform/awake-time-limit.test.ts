@@ -6,6 +6,6 @@ test('a time limit leaves out how long the computer slept', async () => {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 600)
   await new Promise((resolve) => setImmediate(resolve))
   expect(limit.aborted).toBe(false)
-  await vi.waitUntil(() => limit.aborted, { timeout: 30_000 })
+  await vi.waitUntil(() => limit.aborted)
   expect(limit.reason).toMatchObject({ name: 'TimeoutError' })
 })

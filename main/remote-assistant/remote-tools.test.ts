@@ -61,7 +61,7 @@ test('each item of a cloud batch is priced alone and sent under its own cap; wha
 
   expect(await run('submit_video_generation_batch', { items })).toContain('taskIds')
   const tasks = () => store.tasks.listGenerationTasks({ kind: 'video' })
-  await vi.waitUntil(() => tasks().every(({ completedAt }) => completedAt), { timeout: 20_000 })
+  await vi.waitUntil(() => tasks().every(({ completedAt }) => completedAt))
   expect(tasks().map(({ status, error }) => error ?? status)).toEqual(['completed', 'completed'])
   const capsSent = sent('submit-video').map(({ headers, json }) => [headers['x-tovan-remote-credit-cap'], json.options])
   expect(capsSent).toContainEqual(['8', expect.objectContaining({ max_credits: 8 })])

@@ -59,7 +59,7 @@ test('the workspace folder follows what is pulled, and takes none of it for an e
   await recycleBin.removeRecycleBinItems(leftOver, true)
   expect(await carryOver()).toEqual(['Pier.png', 'Plan.md', 'Poster.png'])
   expect(readFileSync(studio.store.blobs.getAssetFile(second)!.filePath)).toEqual(blue)
-}, 60_000)
+})
 
 test('an asset that the other device deletes once more comes back from the recycle bin as it was last', async () => {
   const devices = await openTestDevices()
@@ -86,7 +86,7 @@ test('an asset that the other device deletes once more comes back from the recyc
   await studio.settle()
   await home.settle()
   expect(home.store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ id: entityId, description: 'Flooded' }])
-}, 60_000)
+})
 
 test('two devices that share a folder on a cloud drive take no file of the other for an edit', async () => {
   const devices = await openTestDevices()
@@ -111,7 +111,7 @@ test('two devices that share a folder on a cloud drive take no file of the other
     [{ name: 'Lantern' }],
     [{ name: 'Lantern' }],
   ])
-}, 60_000)
+})
 
 test('an old copy of the folder on a new computer brings nothing back that the others have changed or deleted since', async () => {
   const devices = await openTestDevices()
@@ -142,7 +142,7 @@ test('an old copy of the folder on a new computer brings nothing back that the o
     expect(device.store.worlds.getWorld(worldId)?.props).toMatchObject([{ name: 'Lantern' }])
     expect(device.store.production.getEpisode(episodeId)).not.toBeNull()
   }
-}, 60_000)
+})
 
 test('a node that the other device has deleted comes back from the recycle bin', async () => {
   const devices = await openTestDevices()
@@ -164,7 +164,7 @@ test('a node that the other device has deleted comes back from the recycle bin',
   await home.settle()
   expect(home.store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [notes, poster], connections })
   expect(studio.listFiles()).toEqual(['Notes.md', 'Poster.png'])
-}, 60_000)
+})
 
 test('a project that the other device has deleted with its world comes back in that world', async () => {
   const devices = await openTestDevices()
@@ -182,7 +182,7 @@ test('a project that the other device has deleted with its world comes back in t
   await studio.settle()
   await home.settle()
   expect(home.store.projects.listProjects()).toMatchObject([{ id, activeWorldId: worldId }])
-}, 60_000)
+})
 
 test('a project that another computer has got from a folder takes no episodes and drafts from the cloud, nor from the one that made them', async () => {
   const devices = await openTestDevices()
@@ -216,7 +216,7 @@ test('a project that another computer has got from a folder takes no episodes an
   await fresh.settle()
   await home.settle()
   expectOnAll('two', home, fresh)
-}, 60_000)
+})
 
 test('after the clock was set back, a new installation keeps what the folder has and the cloud lacks', async () => {
   const devices = await openTestDevices()
@@ -241,7 +241,7 @@ test('after the clock was set back, a new installation keeps what the folder has
   await fresh.settle()
   expect(fresh.store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [{ data: { text: 'two' } }] })
   expect(fresh.store.worlds.getWorld(worldId)).toMatchObject({ world: { lore: { text: 'two' } }, props: [{}, {}] })
-}, 60_000)
+})
 
 test('a picture that the cloud refuses stays in its project on every device', async () => {
   const devices = await openTestDevices()
@@ -264,4 +264,4 @@ test('a picture that the cloud refuses stays in its project on every device', as
     expect(windows).toMatchObject([{ data: { text: 'two' } }, { data: { imageBlobHash: large } }])
   }
   expect(home.listFiles()).toEqual(['Notes.md', 'Poster.png'])
-}, 60_000)
+})

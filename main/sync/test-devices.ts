@@ -29,7 +29,7 @@ export async function openTestDevices() {
     const before = count(step)
     cloud.faults.at(step, {
       kind: 'stall',
-      until: vi.waitUntil(() => count(step) > before, { timeout: 20_000, interval: 5 }).then(meanwhile),
+      until: vi.waitUntil(() => count(step) > before, { interval: 5 }).then(meanwhile),
     })
     return work()
   }

@@ -114,7 +114,7 @@ test('what a kill has left of a file that was being written goes, but not what a
   vi.useFakeTimers({ toFake: ['Date'], now: later })
   onTestFinished(() => void vi.useRealTimers())
   await service.rescan()
-  await expect.poll(() => [left!, current!].map((file) => existsSync(file)), { timeout: 20_000 }).toEqual([false, true])
+  await expect.poll(() => [left!, current!].map((file) => existsSync(file))).toEqual([false, true])
 })
 
 test('a folder whose drive is plugged in again opens by itself, and gets what the studio has', async () => {
@@ -128,7 +128,7 @@ test('a folder whose drive is plugged in again opens by itself, and gets what th
   expect(service.getState()).toMatchObject({ status: 'unavailable', writable: false })
   await isGone
   renameSync(`${root} away`, root)
-  await expect.poll(() => service.getState().writable, { timeout: 20_000 }).toBe(true)
+  await expect.poll(() => service.getState().writable).toBe(true)
   expect([nodes(), readFileSync(path('Story.md'), 'utf8')]).toMatchObject([[{ id: 'Story' }], 'Rain'])
 })
 

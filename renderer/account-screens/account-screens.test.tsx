@@ -142,7 +142,7 @@ test('one choice makes one order, and its payment reaches the balance while the 
   await button('Close').click()
 
   order.status = 'paid'
-  await expect.element(page.getByText('700'), { timeout: 20_000 }).toBeVisible()
+  await expect.element(page.getByText('700')).toBeVisible()
   requestCreditRecharge()
   await expect.element(page.getByText('+200 credits')).toBeVisible()
   // This page has no account of the generation to refresh.

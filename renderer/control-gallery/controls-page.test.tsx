@@ -15,4 +15,4 @@ test('every control in every state is accessible', async () => {
   await rest()
   const { violations } = await axe.run(document.body, { resultTypes: ['violations'], rules: { region: { enabled: false } } })
   expect(violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)} ${node.failureSummary}`))).toEqual([])
-}, 60_000)
+})

@@ -376,14 +376,14 @@ test("the image of a story's asset goes to the world that it was bought for, tho
   await expect.poll(() => saved.mock.calls[0]?.[0]).toMatchObject({ worldId: 'world', entityId: 'ann', blobHash: 'result' })
 })
 
-test('an image whose world refuses it stays, and only the save is repeated', { timeout: 30_000 }, async () => {
+test('an image whose world refuses it stays, and only the save is repeated', async () => {
   const { call, calls } = installTestBridge()
   const worldAssetBinding = { sourceTextWindowId: 'text', candidateId: 'ann', worldId: 'world', kind: 'character' }
   const { dataOf } = openTestQueue([mediaNode('image', 'a', queuedRun({ worldAssetBinding }))])
   ;(await call(0)).finish('result')
-  await vi.waitUntil(() => dataOf('a')?.generationProviderStatus === 'asset_materialization_retry', { timeout: 20_000 })
+  await vi.waitUntil(() => dataOf('a')?.generationProviderStatus === 'asset_materialization_retry')
   expect(dataOf('a')?.assetStoreError).toBeTruthy()
-  await expect.poll(() => dataOf('a'), { timeout: 20_000 }).toMatchObject({ status: 'complete', imageBlobHash: 'result' })
+  await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', imageBlobHash: 'result' })
   expect(dataOf('a')?.assetStoreError).toBeTruthy()
   expect(calls).toHaveLength(1)
 })

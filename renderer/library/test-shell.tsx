@@ -1,4 +1,4 @@
-import { onTestFinished, vi } from 'vitest'
+import { onTestFinished } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { LocalWorkspaceState, RecycleBinItem } from '#bridge/local-store/workspace-folder'
@@ -12,9 +12,6 @@ import { QueryCacheProvider } from './query-cache-provider'
 import type { AccountService } from './account/account-service'
 import type { DatabaseRecoveryService } from '../app/database-recovery/database-recovery-service'
 import type { InterfaceParts } from './interface-parts'
-
-// Journeys through the whole interface, on machines that are busy with the other tests.
-vi.setConfig({ testTimeout: 60_000 })
 
 interface Program {
   /** Their ids are their names. */

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { onTestFinished, vi } from 'vitest'
+import { onTestFinished } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { TovanApi } from '#bridge/contract'
@@ -11,8 +11,6 @@ import type { LocalStore } from '../library/local-store'
 import { queryClient } from '../library/query-cache'
 import { QueryCacheProvider } from '../library/query-cache-provider'
 import { WorldWorkspace } from './world-workspace'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 interface Program {
   /** In place of what the browser's own store answers. */

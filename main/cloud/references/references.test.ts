@@ -75,7 +75,7 @@ test('a large phone photo is sent as an upright, smaller copy, and a spoilt copy
   expect(existsSync(second.copy!.filePath)).toBe(true)
   await second.release()
   expect(existsSync(second.copy!.filePath)).toBe(false)
-}, 40_000)
+})
 
 test.for(['generateImage', 'generateVideo'] as const)(
   '%s names a picture that is too large, before the cloud has a task',

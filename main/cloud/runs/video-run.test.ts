@@ -17,7 +17,7 @@ async function startUntil({ ask, cloud, sent, addPicture }: TestCloud, step: str
   cloud.faults.at(step, fault)
   const request = { ...REQUEST, referenceImages: [{ blobHash: await addPicture('Mei') }] }
   const outcome = ask('generateVideo', request)
-  await (fault.kind === 'stall' ? vi.waitUntil(() => sent(step).length > 0, { timeout: 20_000 }) : outcome)
+  await (fault.kind === 'stall' ? vi.waitUntil(() => sent(step).length > 0) : outcome)
   return { request, outcome }
 }
 

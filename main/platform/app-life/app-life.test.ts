@@ -6,10 +6,6 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-// Each start loads and compiles the code anew: a second alone, half a minute for five at once on a busy machine.
-vi.setConfig({ testTimeout: 120_000 })
-const PATIENCE = { timeout: 100_000 }
-
 let folder: string
 let programs: Program[]
 
@@ -52,7 +48,7 @@ function run(code: string, dataFolder = folder): Program {
 }
 
 function expectLine(program: Program, line: string): Promise<void> {
-  return vi.waitFor(() => expect(program.lines).toContain(line), PATIENCE)
+  return vi.waitFor(() => expect(program.lines).toContain(line))
 }
 
 const START = `
@@ -63,7 +59,7 @@ const START = `
 
 test('of many starts at the same moment exactly one stays, and it hears of all others', async () => {
   const starts = Array.from({ length: 5 }, () => run(START))
-  await vi.waitFor(() => expect(starts.flatMap(({ lines }) => lines).filter((line) => line === 'second start')).toHaveLength(4), PATIENCE)
+  await vi.waitFor(() => expect(starts.flatMap(({ lines }) => lines).filter((line) => line === 'second start')).toHaveLength(4))
   expect(starts.filter(({ lines }) => lines[0] === 'first')).toHaveLength(1)
 })
 
@@ -131,5 +127,5 @@ test('a relaunch starts the program again once the old one has let go of the fol
     const only = await life.becomeOnlyInstance(folder)
     appendFileSync(${JSON.stringify(log)}, (again ? 'again ' : 'once ') + only + '\\n')
     void life.quit({ relaunch: !again })`)
-  await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toBe('once true\nagain true\n'), PATIENCE)
+  await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toBe('once true\nagain true\n'))
 })

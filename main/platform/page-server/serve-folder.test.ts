@@ -55,7 +55,7 @@ test('a page jumps to the end of a long video without loading what lies between'
   })()`)
   expect(colour[2]).toBeGreaterThan(colour[0] + 100)
   expect(sent).toBeLessThan(statSync(video).size / 2)
-}, 120_000)
+})
 
 test('the code of the interface is read once, not again at later starts', async () => {
   const profileFolder = mkdtempSync(join(folder, 'kept-profile-'))
@@ -78,7 +78,7 @@ test('the code of the interface is read once, not again at later starts', async 
     await own.close()
   }
   expect(asked.filter((path) => path.startsWith('/assets/'))).toHaveLength(1)
-}, 120_000)
+})
 
 test('serves no file beside its folder', async () => {
   const pages = serveFolder(join(folder, 'page'))

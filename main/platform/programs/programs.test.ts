@@ -41,7 +41,7 @@ async function firstLine(stdout: NodeJS.ReadableStream): Promise<string> {
 }
 
 async function expectGone(pids: string[]): Promise<void> {
-  for (const pid of pids) await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow('ESRCH'), 10_000)
+  for (const pid of pids) await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow('ESRCH'))
 }
 
 test('a configured path wins over PATH, and a folder or a missing file there is passed over', () => {

@@ -60,7 +60,7 @@ async function press(window: AppWindow, name: string): Promise<void> {
     const button = nodes.find((node) => node.role?.value === 'button' && node.name?.value === name)
     if (!button) throw new Error(`The toolbar has no button "${name}".`)
     return button.backendDOMNodeId
-  }, 10_000)
+  })
   const readBox = async () => {
     // The browser ignores a mouse that comes before the first picture of a page.
     await window.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())))')
@@ -79,30 +79,28 @@ afterEach(async () => {
   for (const window of windows.all()) if (window !== parent) await window.close()
 })
 
-test('the toolbar goes back, fills the screen and closes, and what a site opens beside itself takes its place', {
-  timeout: 90_000,
-}, async () => {
+test('the toolbar goes back, fills the screen and closes, and what a site opens beside itself takes its place', async () => {
   const window = await open('')
   expect(await window.evaluate('[typeof tovan, typeof tovanBrowserAction]')).toEqual(['undefined', 'undefined'])
 
   await window.evaluate(`document.getElementById('next').click()`)
-  await vi.waitFor(() => expect(window.url()).toBe(`${home}next`), 10_000)
+  await vi.waitFor(() => expect(window.url()).toBe(`${home}next`))
   await press(window, 'Back')
-  await vi.waitFor(() => expect(window.url()).toBe(home), 10_000)
+  await vi.waitFor(() => expect(window.url()).toBe(home))
 
   await press(window, 'Full screen')
-  await vi.waitFor(async () => expect(await window.isFullScreen()).toBe(true), 10_000)
+  await vi.waitFor(async () => expect(await window.isFullScreen()).toBe(true))
   await press(window, 'Exit full screen')
-  await vi.waitFor(async () => expect(await window.isFullScreen()).toBe(false), 10_000)
+  await vi.waitFor(async () => expect(await window.isFullScreen()).toBe(false))
 
   const tried: string[] = []
   window.on('load-failed', ({ url }) => tried.push(url))
   await window.evaluate(`document.getElementById('beside').click()`, { userGesture: true })
-  await vi.waitFor(() => expect(tried).toEqual(['https://beside.invalid/']), 20_000)
+  await vi.waitFor(() => expect(tried).toEqual(['https://beside.invalid/']))
 
   const again = await open('')
   await press(again, 'Back')
-  await vi.waitFor(() => expect(again.destroyed).toBe(true), 10_000)
+  await vi.waitFor(() => expect(again.destroyed).toBe(true))
   await Promise.all([new Promise((resolve) => window.on('closed', () => resolve(undefined))), window.close()])
   expect(windows.all()).toEqual([parent])
 })

@@ -47,7 +47,7 @@ test('a medium that is broken on disk keeps nothing else from the folder', async
   const service = await startService(store)
   await service.selectRoot(root)
   const folder = join(root, 'local/Pilot.project')
-  await expect.poll(() => listVisible(folder), { timeout: 20_000 }).toEqual(['clip.mp4', 'media-versions'])
+  await expect.poll(() => listVisible(folder)).toEqual(['clip.mp4', 'media-versions'])
   await service.flushPendingChanges()
   expect(listVisible(join(folder, 'media-versions'))).toHaveLength(1)
 })

@@ -37,7 +37,7 @@ async function fillFolder() {
     manifests,
     /** Waits until all is indexed, which goes on after the folder has opened. */
     read: async () => {
-      await expect.poll(() => manifests.map((path) => readAssets(path).length), { timeout: 20_000 }).toEqual([4, 3])
+      await expect.poll(() => manifests.map((path) => readAssets(path).length)).toEqual([4, 3])
       await service.waitForCurrentScan()
       return {
         clips: listVisible(project).map((name) => readFileSync(join(project, name), 'utf8')),

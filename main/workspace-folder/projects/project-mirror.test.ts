@@ -86,9 +86,7 @@ test('what is dropped in, edited, renamed and deleted on disk reaches the canvas
   writeFileSync(path('Novel.txt'), novel)
   writeFileSync(path('Red.png'), image)
   writeFileSync(path('broken.mp4'), 'half')
-  await expect
-    .poll(() => service.getState().message, { timeout: 20_000 })
-    .toBe(`Workspace media could not be decoded: ${path('broken.mp4')}`)
+  await expect.poll(() => service.getState().message).toBe(`Workspace media could not be decoded: ${path('broken.mp4')}`)
   await service.rescan()
   expect(nodes()).toMatchObject([
     { id: 'Edited', data: { text: 'newer' } },
@@ -123,7 +121,7 @@ test('new files show one after the other, and one that can’t be read is not tr
   const clips = Array.from({ length: 16 }, (_, index) => `${index}`)
   for (const name of [...clips, 'broken']) writeFileSync(path(`slow ${name}.mp4`), name)
   const scan = service.rescan()
-  await expect.poll(nodes, { timeout: 20_000, interval: 5 }).not.toEqual([])
+  await expect.poll(nodes, { interval: 5 }).not.toEqual([])
   expect(nodes().length).toBeLessThan(clips.length)
   await save(...nodes(), textNode('Story', 'typed meanwhile'))
   expect((await scan).message).toContain('slow broken.mp4')
@@ -445,7 +443,7 @@ test('a deleted node takes its file to the recycle bin, and an undo or a drag br
   await service.flushPendingChanges()
   const [item] = await service.recycleBin.listRecycleBinItems()
   renameSync(join(root, 'local/.trash/nodes', item!.id, 'payload/Hero.png'), path('Hero.png'))
-  await expect.poll(nodes, { timeout: 20_000 }).toMatchObject([{ id: 'Hero' }])
+  await expect.poll(nodes).toMatchObject([{ id: 'Hero' }])
 })
 
 test('a project comes back from the recycle bin although its files were edited and deleted right before', async () => {

@@ -30,7 +30,7 @@ test('a folder of pictures becomes a world, and follows what happens to them', a
   cpSync(path('characters/Villain.png'), path('characters/Zwilling.png'))
   writeFileSync(path('scenes/Street.png'), 'by night')
   rmSync(path('props/Sword.png'))
-  await expect.poll(() => world().props, { timeout: 20_000 }).toEqual([])
+  await expect.poll(() => world().props).toEqual([])
   await service.waitForCurrentScan()
   expect(world().characters).toContainEqual(expect.objectContaining({ id: before.characters[0]!.id, name: 'Villain' }))
   expect(world()).toMatchObject({ characters: [{}, {}], scenes: [{ id: before.scenes[0]!.id }], sceneAssets: [{ revision: 2 }] })

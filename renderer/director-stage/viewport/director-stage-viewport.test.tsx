@@ -41,7 +41,7 @@ async function show(props: DirectorStageViewportProps) {
   )
   const { rerender, container, unmount } = await render(view(props))
   return {
-    handle: await vi.waitUntil(() => handle, { timeout: 30_000 }),
+    handle: await vi.waitUntil(() => handle),
     container,
     unmount,
     update: (next: DirectorStageViewportProps) => rerender(view(next)),

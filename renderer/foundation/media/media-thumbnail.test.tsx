@@ -5,7 +5,6 @@ import { createTovanAssetUrl } from '#schema/blob-hash'
 import { CanStorePosters, MediaThumbnail, type MediaThumbnailProps } from '.'
 import { newSource, paint, serveMedia } from './test-media'
 
-const PATIENCE = { timeout: 20_000 }
 const hashOf = (source: string) => source.replace('tovan://blob/', '')
 
 /** A main process with a video, which can take its poster and its first frame. */
@@ -34,14 +33,14 @@ const widthsShown = () =>
   vi.waitUntil(() => {
     const images = [...document.querySelectorAll('img')]
     return images.length > 0 && images.every((image) => image.complete) && images.map((image) => image.naturalWidth)
-  }, PATIENCE)
+  })
 
 test('a poster is made once for all who show the video, and its first frame is another picture', async () => {
   const { videoBlobHash, localStore } = await openVideo()
   const screen = await render([0, 1].map((each) => <Video key={each} videoBlobHash={videoBlobHash} />))
-  await vi.waitFor(async () => expect(await widthsShown()).toEqual([320, 320]), PATIENCE)
+  await vi.waitFor(async () => expect(await widthsShown()).toEqual([320, 320]))
   await screen.rerender(<Video videoBlobHash={videoBlobHash} posterFrame="first" />)
-  await vi.waitFor(async () => expect(await widthsShown()).toEqual([160]), PATIENCE)
+  await vi.waitFor(async () => expect(await widthsShown()).toEqual([160]))
   expect(localStore.extractVideoPosterFrame).toHaveBeenCalledExactlyOnceWith({ videoBlobHash })
   expect(localStore.extractVideoFrame).toHaveBeenCalledExactlyOnceWith({ videoBlobHash, frameIndex: 0 })
 })
@@ -64,7 +63,7 @@ test.for([
 ])('a poster that can not be shown is replaced: $name', async ({ poster }) => {
   const { videoBlobHash } = await openVideo()
   await render(<Video videoBlobHash={videoBlobHash} poster={poster} />)
-  await vi.waitFor(async () => expect(await widthsShown()).toEqual([320]), PATIENCE)
+  await vi.waitFor(async () => expect(await widthsShown()).toEqual([320]))
 })
 
 test('pictures load only near the visible part of their list', async () => {
@@ -85,7 +84,7 @@ test('pictures load only near the visible part of their list', async () => {
   expect(queries).toEqual([])
   // 200 px above the first of them.
   list.scrollTop = 240
-  await vi.waitFor(() => expect(localStore.extractVideoPosterFrame).toHaveBeenCalledOnce(), PATIENCE)
+  await vi.waitFor(() => expect(localStore.extractVideoPosterFrame).toHaveBeenCalledOnce())
 })
 
 test('a video that is gone before its turn costs nothing', async () => {
@@ -96,7 +95,7 @@ test('a video that is gone before its turn costs nothing', async () => {
     () => new Promise((_, reject) => (finish = () => reject(new Error('Unreadable')))),
   )
   const screen = await render([other, videoBlobHash].map((hash) => <Video key={hash} videoBlobHash={hash} />))
-  await vi.waitFor(() => expect(localStore.extractVideoPosterFrame).toHaveBeenCalledOnce(), PATIENCE)
+  await vi.waitFor(() => expect(localStore.extractVideoPosterFrame).toHaveBeenCalledOnce())
   await new Promise((resolve) => requestIdleCallback(resolve))
   await screen.rerender(<Video key={other} videoBlobHash={other} />)
   finish()

@@ -13,9 +13,8 @@ const show = (source: string, sourceDetail: ImageDetail, names = ['Picture']) =>
 
 const shown = (alt = 'Picture') => document.querySelector<HTMLImageElement>(`img[alt="${alt}"]`)
 
-const PATIENCE = { timeout: 20_000 }
-const sizeShown = () => vi.waitUntil(() => shown()?.complete && `${shown()?.naturalWidth} × ${shown()?.naturalHeight}`, PATIENCE)
-const warning = () => vi.waitFor(() => expect(document.querySelector('.lucide-triangle-alert')).toBeVisible(), PATIENCE)
+const sizeShown = () => vi.waitUntil(() => shown()?.complete && `${shown()?.naturalWidth} × ${shown()?.naturalHeight}`)
+const warning = () => vi.waitFor(() => expect(document.querySelector('.lucide-triangle-alert')).toBeVisible())
 
 test('a preview on disk is read once for all who show it', async () => {
   const source = newSource()
@@ -55,7 +54,7 @@ test('another size of the same picture stands in until the wanted one is there',
   expect(await sizeShown()).toBe('384 × 216')
   await screen.rerender(<ImageWithFallback key="Picture" alt="Picture" src={source} sourceDetail="preview" />)
   expect(shown()?.src).toMatch(/^blob:/)
-  await vi.waitFor(async () => expect(await sizeShown()).toBe('1024 × 576'), PATIENCE)
+  await vi.waitFor(async () => expect(await sizeShown()).toBe('1024 × 576'))
 })
 
 test('what is shown after a change of the account is read again', async () => {

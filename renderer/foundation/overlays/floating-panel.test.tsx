@@ -11,7 +11,7 @@ afterEach(() => void vi.useRealTimers())
 const later = () => vi.advanceTimersByTimeAsync(1000)
 
 /** Time passes until then, since the browser may tell of the pointer a moment later. */
-const isClosed = (panel: Locator) => vi.waitFor(() => expect(panel.query()).toBeNull(), { timeout: 20_000 })
+const isClosed = (panel: Locator) => vi.waitFor(() => expect(panel.query()).toBeNull())
 
 async function renderPanel(props: FloatingPanelProps) {
   const screen = await renderSurfaces(

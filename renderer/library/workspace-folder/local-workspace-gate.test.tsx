@@ -111,7 +111,7 @@ test('a folder that takes long to fill is told once, and the user can go on', as
   const { push } = await renderWithFolder({ rootPath: '/films' })
   push({ rootPath: '/films', initializationProgress: { phase: 'scanning_local', percent: 10, completed: null, total: null } })
   await story.fill('It rained.')
-  await expect.element(page.getByText('Many files are being brought in line with “/films”.'), { timeout: 20_000 }).toBeVisible()
+  await expect.element(page.getByText('Many files are being brought in line with “/films”.')).toBeVisible()
   await expect.element(story).toHaveValue('It rained.')
 })
 

@@ -25,7 +25,7 @@ test('the stills of a film’s videos are noted in one change of the canvas, at 
       }),
     ),
   )
-  for (const film of films) await expect.poll(() => storedPosters.find(film, 'poster'), { timeout: 10_000 }).toBeDefined()
+  for (const film of films) await expect.poll(() => storedPosters.find(film, 'poster')).toBeDefined()
   await screen.unmount()
   expect(editor.commits).toHaveLength(1)
   for (const film of films) expect(dataOf(film)).toMatchObject({ videoPosterBlobHash: stillOf(film), videoPosterSourceBlobHash: film })

@@ -7,8 +7,6 @@ import picture from '../../../control-gallery/harbour.svg'
 import clip from '../../../control-gallery/harbour.webm'
 import { I18nProvider, useI18n } from '../../texts/i18n'
 
-const PATIENCE = { timeout: 20_000 }
-
 // The clip's four seconds last forty, or it ends while a busy machine is still on its way to the next step.
 document.addEventListener('play', ({ target }) => void ((target as HTMLMediaElement).playbackRate = 0.1), true)
 
@@ -31,7 +29,7 @@ function Player(props: Partial<MediaPlayerProps> & { name?: string }) {
 
 const show = (content: ReactNode) => render(content, { wrapper: I18nProvider })
 const media = () => [...document.querySelectorAll('video, audio')] as HTMLMediaElement[]
-const isPlaying = () => vi.waitFor(() => expect(media().some((each) => !each.paused && each.currentTime > 0)).toBe(true), PATIENCE)
+const isPlaying = () => vi.waitFor(() => expect(media().some((each) => !each.paused && each.currentTime > 0)).toBe(true))
 
 test('a video is loaded when it is first played, and its poster stays until the first frame', async () => {
   const screen = await show(<Player />)
@@ -56,8 +54,8 @@ test('at its end a video goes back to the poster, and plays again from the start
   const noteStart = ({ target }: Event) => void starts.push((target as HTMLVideoElement).currentTime)
   document.addEventListener('playing', noteStart, { capture: true, once: true })
   await screen.getByRole('button', { name: 'Play' }).click()
-  await vi.waitFor(() => expect(starts[0]).toBeGreaterThan(3.5), PATIENCE)
-  await vi.waitFor(() => expect(media()).toHaveLength(0), PATIENCE)
+  await vi.waitFor(() => expect(starts[0]).toBeGreaterThan(3.5))
+  await vi.waitFor(() => expect(media()).toHaveLength(0))
   await expect.element(screen.getByAltText('Harbour')).toBeVisible()
   await expect.element(screen.getByText('0:00 / 0:04')).toBeVisible()
   await screen.getByRole('button', { name: 'Play' }).click()
@@ -77,7 +75,7 @@ test('a pause keeps the place, even in a video that does not tell its length', a
   const jump = vi.fn()
   media()[0]?.addEventListener('seeking', jump)
   await screen.getByRole('button', { name: 'Play' }).click()
-  await vi.waitFor(() => expect(media()[0]?.currentTime).toBeGreaterThan(place!), PATIENCE)
+  await vi.waitFor(() => expect(media()[0]?.currentTime).toBeGreaterThan(place!))
   expect(jump).not.toHaveBeenCalled()
 })
 
@@ -88,7 +86,7 @@ test('media that could not be read is loaded anew with the next start', async ()
   onTestFinished(() => document.removeEventListener('error', failures, true))
   for (const attempt of [1, 2]) {
     await screen.getByRole('button', { name: 'Play' }).click()
-    await vi.waitFor(() => expect(failures).toHaveBeenCalledTimes(attempt), PATIENCE)
+    await vi.waitFor(() => expect(failures).toHaveBeenCalledTimes(attempt))
     await vi.waitFor(() => expect(media()).toHaveLength(0))
     await expect.element(screen.getByAltText('Harbour')).toBeVisible()
   }
@@ -103,12 +101,11 @@ test('one player plays at a time', async () => {
   )
   for (const name of ['First', 'Second']) {
     await screen.getByRole('group', { name }).getByRole('button', { name: 'Play' }).click()
-    await vi.waitFor(
-      () => expect(screen.getByRole('group', { name }).element().querySelector<HTMLMediaElement>('video, audio')?.paused).toBe(false),
-      PATIENCE,
+    await vi.waitFor(() =>
+      expect(screen.getByRole('group', { name }).element().querySelector<HTMLMediaElement>('video, audio')?.paused).toBe(false),
     )
   }
-  await vi.waitFor(() => expect(media().map(({ paused }) => paused)).toEqual([true, false]), PATIENCE)
+  await vi.waitFor(() => expect(media().map(({ paused }) => paused)).toEqual([true, false]))
   await expect.element(screen.getByRole('group', { name: 'First' }).getByRole('button', { name: 'Play' })).toBeVisible()
 })
 
