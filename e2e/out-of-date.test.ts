@@ -42,9 +42,9 @@ test('finished clips are made again only when something else would be sent', { t
    * be made: it offers to generate that first.
    */
   async function expectDue(due: unknown[], after: string, { lacksAsset = false } = {}) {
-    await expect.poll(() => readDue(page), { message: after, timeout: 20_000 }).toEqual(due)
+    await expect.poll(() => readDue(page), { message: after }).toEqual(due)
     const readOffers = () => Promise.all(['Generate all assets', 'Generate videos'].map((name) => button(page, name).isEnabled()))
-    await expect.poll(readOffers, { message: after, timeout: 20_000 }).toEqual([lacksAsset, due.length > 0 && !lacksAsset])
+    await expect.poll(readOffers, { message: after }).toEqual([lacksAsset, due.length > 0 && !lacksAsset])
   }
   await selectScript()
   await expectDue([], 'made')

@@ -29,7 +29,7 @@ test('the bundled program starts its preview worker, which runs nothing else of 
     build: { ssr: program, outDir: join(folder, 'bundle') },
   })
   const preview = join(folder, `${'0'.repeat(64)}-thumbnail.webp`)
-  expect(execFileSync(process.execPath, [join(folder, 'bundle/program.js')], { encoding: 'utf8', timeout: 20_000 })).toBe(
+  expect(execFileSync(process.execPath, [join(folder, 'bundle/program.js')], { encoding: 'utf8' })).toBe(
     `started with LocalStore\n${preview}\n`,
   )
   // By its path, it would be kept open, and Windows would not remove it.
