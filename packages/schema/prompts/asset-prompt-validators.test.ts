@@ -52,6 +52,18 @@ const cases: { name: string; candidate: Partial<AssetPromptCandidate>; codes: st
     candidate: { kind: 'character_sheet', species: 'trout', subjectForm: 'animal', imagePrompt: '鳟鱼，橄榄绿的背，银白的腹' },
     codes: [],
   },
+  {
+    name: 'a toaster that only talks like an old man',
+    candidate: {
+      kind: 'character_sheet',
+      species: '烤面包机',
+      subjectForm: 'robot',
+      gender: 'male',
+      voiceDirection: { ageGroup: 'elderly' },
+      imagePrompt: '烤面包机，镀铬外壳，一侧有凹痕',
+    },
+    codes: [],
+  },
   { name: 'a whole place', candidate: { kind: 'scene_ref', imagePrompt: `${pier}画面中无任何人物、人影。` }, codes: [] },
   { name: 'a whole place in English', candidate: { kind: 'scene_ref', imagePrompt: `${pierEn} Alley, moss.` }, codes: [] },
   {

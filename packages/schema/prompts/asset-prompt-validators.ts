@@ -19,6 +19,7 @@ import {
   inferCharacterAgeGroupFromIdentityText,
   inferCharacterGenderFromIdentityText,
   inferNonHumanCharacterIdentity,
+  showsGenderAndAge,
   textStatesAgeGroup,
   textStatesGender,
   type CharacterAgeGroup,
@@ -114,7 +115,8 @@ function validateCharacterAssetPrompt(candidate: AssetPromptCandidate): AssetPro
   }
 
   const identityTexts = [name, summary, visualDescription]
-  const gender = inferCharacterGenderFromIdentityText(identityTexts) ?? candidate.gender
+  const demographics = showsGenderAndAge(candidate.subjectForm) ? candidate : undefined
+  const gender = inferCharacterGenderFromIdentityText(identityTexts) ?? demographics?.gender
   if (gender && gender !== 'unknown') {
     if (!textStatesGender(prompt, gender)) {
       report(
@@ -129,7 +131,7 @@ function validateCharacterAssetPrompt(candidate: AssetPromptCandidate): AssetPro
       )
     }
   }
-  const ageGroup = inferCharacterAgeGroupFromIdentityText(identityTexts) ?? candidate.voiceDirection?.ageGroup
+  const ageGroup = inferCharacterAgeGroupFromIdentityText(identityTexts) ?? demographics?.voiceDirection?.ageGroup
   if (ageGroup && ageGroup !== 'unknown' && !textStatesAgeGroup(prompt, ageGroup)) {
     report(
       'character_asset_missing_age_identity',

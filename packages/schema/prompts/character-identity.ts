@@ -117,10 +117,19 @@ export function normalizeAssetCharacterSubjectForm(value: unknown): CharacterSub
   return isOneOf(CHARACTER_SUBJECT_FORMS, form) ? form : undefined
 }
 
-/** A detective called Fox is no fox: where a form was chosen, the character's own name tells none. */
+/**
+ * A detective called Fox is no fox: where a form was chosen, the character's own name tells none. Neither does a gender make a
+ * person of a machine.
+ */
 export function inferAssetCharacterSubjectForm(texts: IdentityTexts, explicit?: CharacterSubjectForm, name = ''): CharacterSubjectForm {
-  const evidence = explicit && explicit !== 'unknown' ? withoutOwnName(texts, name) : texts
+  const chosen = explicit && explicit !== 'unknown' ? withoutOwnName(texts, name) : texts
+  const evidence = explicit === 'robot' ? chosen.map((text) => text?.replace(/[男女]性/gu, '')) : chosen
   return findInTexts(evidence, readSubjectForm) ?? explicit ?? 'human'
+}
+
+/** A toaster that talks like an old man has the gender and the age of its voice alone. No picture shows them. */
+export function showsGenderAndAge(subjectForm: CharacterSubjectForm | undefined): boolean {
+  return subjectForm !== 'robot'
 }
 
 export function inferAssetCharacterSpecies(texts: IdentityTexts, explicit?: string | null): string | undefined {

@@ -45,6 +45,17 @@ const cases: { name: string; input: Partial<WorldAssetImagePromptInput>; facts: 
     facts: '黄狗，老年雄性；老渔夫的黄狗',
   },
   {
+    name: 'draws no old man where a toaster talks like one',
+    input: {
+      visualDescription: '烤面包机，男性，镀铬外壳',
+      species: '烤面包机',
+      subjectForm: 'robot',
+      gender: 'male',
+      ageGroup: 'elderly',
+    },
+    facts: '烤面包机，男性，镀铬外壳',
+  },
+  {
     name: 'ignores what was chosen for another kind of being',
     input: { locale: 'en', description: 'Household robot', subjectForm: 'human', gender: 'female', species: 'human' },
     facts: 'Household robot',

@@ -17,6 +17,7 @@ import {
   inferCharacterAgeGroupFromIdentityText,
   inferCharacterGenderFromIdentityText,
   inferNonAnimalCharacterIdentity,
+  showsGenderAndAge,
   textsNameBoyOrGirl,
   textsStateYoungAdultAge,
   type CharacterAgeGroup,
@@ -117,8 +118,9 @@ function readCharacterIdentity(input: WorldAssetImagePromptInput): CharacterIden
   const chosen = [undefined, 'unknown', subjectForm].includes(input.subjectForm) ? input : undefined
   const personLike = subjectForm === 'human' || subjectForm === 'humanoid'
   const demographicTexts = personLike ? texts : [description, visualDescription, name]
-  const gender = inferCharacterGenderFromIdentityText(demographicTexts) ?? chosen?.gender
-  const ageGroup = inferCharacterAgeGroupFromIdentityText(demographicTexts) ?? chosen?.ageGroup
+  const demographics = showsGenderAndAge(subjectForm) ? chosen : undefined
+  const gender = inferCharacterGenderFromIdentityText(demographicTexts) ?? demographics?.gender
+  const ageGroup = inferCharacterAgeGroupFromIdentityText(demographicTexts) ?? demographics?.ageGroup
   // A grown-up may well be ill, also beside a child.
   const isAdult = ageGroup === 'mature' || ageGroup === 'elderly' || (ageGroup !== 'child' && textsStateYoungAdultAge(demographicTexts))
   if (subjectForm === 'human') return { subjectForm, gender, ageGroup, isAdult, isBoyOrGirl: textsNameBoyOrGirl(texts) }
