@@ -1,4 +1,9 @@
-import { findNonOverlappingAssetNames, isSingleCharacter, normalizeMentionText } from '../prompts/asset-name-search'
+import {
+  findAssetNameOccurrences,
+  findNonOverlappingAssetNames,
+  isSingleCharacter,
+  normalizeMentionText,
+} from '../prompts/asset-name-search'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef } from '../production/generated-script'
 
 /** A name by which texts can mention an asset of the script. */
@@ -118,10 +123,14 @@ export function isProperName(name: string): boolean {
   return PROPER_NAME.test(name.trim())
 }
 
+/** Of a thing, that tells it from others of its kind: "the grey suit", "那串钥匙". */
+const TELLING_NAME = /^(?:(?:the|an?|his|her|their)\s+)?\p{Script=Latin}[^\s]*\s+\p{Script=Latin}|^\p{Script=Han}{3}/iu
+
 /** Other names of people and things may be words for anybody and anything: "the girl", "大人", "chair". A place has no other double. */
 function isCertainName({ name, normalizedName, asset }: MentionCandidate): boolean {
-  const isOwn = [asset.name, asset.proposedName].some((own) => normalizeMentionText(own) === normalizedName)
-  return isOwn || asset.kind === 'scene' || isProperName(name) || narratorLabelKeys.has(normalizedName)
+  const isOwn = [asset.name, asset.proposedName ?? ''].some((own) => findAssetNameOccurrences(name, own).length > 0)
+  const isTelling = asset.kind === 'scene' || (asset.kind === 'prop' && TELLING_NAME.test(name.trim()))
+  return isOwn || isTelling || isProperName(name) || narratorLabelKeys.has(normalizedName)
 }
 
 /** The script's assets among the references. */
@@ -155,8 +164,11 @@ export function isKnownAssetName(name: string, candidates: readonly MentionCandi
   return findAssetIds(key, candidates).size > 0 || (narratorId !== undefined && narratorLabelKeys.has(key))
 }
 
+/** A name of a single character, such as "信", counts where it stands alone. */
 function findAssetIds(name: string, candidates: readonly MentionCandidate[]): Set<string> {
-  return new Set(candidates.filter(({ normalizedName }) => normalizedName === name).map(({ id }) => id))
+  const isNamed = ({ normalizedName, asset }: MentionCandidate) =>
+    normalizedName === name || (isSingleCharacter(name) && listAssetNames(asset).some((own) => normalizeMentionText(own) === name))
+  return new Set(candidates.filter(isNamed).map(({ id }) => id))
 }
 
 function onlyOne(ids: ReadonlySet<string>): string[] {

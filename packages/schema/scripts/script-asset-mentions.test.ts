@@ -74,6 +74,21 @@ describe('a shot references the assets that it names', () => {
     expect(needs('大人点头。')).toEqual(['god'])
   })
 
+  test('things are found by the short name that the storyboard lists, and clothes by what they are called', () => {
+    const prop = (id: string, aliases: string[], name = id) => createSampleAsset({ id, kind: 'prop', name, aliases })
+    const props = [
+      prop('发黄的信', ['信']),
+      prop('yellow raincoat', ['the yellow raincoat']),
+      prop('grey business suit', ['the grey suit', 'suit']),
+    ]
+    const needs = (visualDescription: string, requiredAssetNames: string[]) =>
+      deriveScriptShotReferencedAssetIds({ ...script, props }, createSampleShot({ index: 1, visualDescription, requiredAssetNames }))
+    expect(needs('Mara 拆开火漆，低头念。', ['Mara', '信'])).toEqual(['mara', '发黄的信'])
+    expect(needs('Mara wears the yellow raincoat.', ['Mara'])).toEqual(['mara', 'yellow raincoat'])
+    expect(needs('Mara drives in the grey suit.', ['Mara'])).toEqual(['mara', 'grey business suit'])
+    expect(needs('Mara sees a man in a suit.', ['Mara'])).toEqual(['mara'])
+  })
+
   test('what a user chose for a prompt is all that counts', () => {
     const chosen = { finalPrompt: 'A storm.', finalPromptSource: 'user' as const, finalPromptMentionRefs: [refTo(lamp)] }
     const shot = createSampleShot({ index: 1, visualDescription: 'Mara waits.', requiredAssetNames: ['Li'], ...chosen })
