@@ -19,8 +19,8 @@ const CONFIG = { provider: 'gemini', apiKey: 'bench', baseUrl: 'http://model.tes
 
 const sourceText = readSampleStory('zh')
 const request: ScriptGenerationRequest = { prompt: '', sourceText, locale: 'zh', shotPlanningMode: 'fixed', targetShotCount: 500 }
-const script = JSON.stringify({ ...answerScript(buildScriptPrompt(request)), ...answerScriptAssets(storyWithAssets(64)) })
-const assets = JSON.stringify(answerAssetExtraction(storyWithAssets(200), 200))
+const script = JSON.stringify({ ...answerScript(buildScriptPrompt(request)), ...answerScriptAssets(storyWithAssets(64), 'zh') })
+const assets = JSON.stringify(answerAssetExtraction(storyWithAssets(200), 200, 'zh'))
 const stream = asStream(script)
 
 await measure(

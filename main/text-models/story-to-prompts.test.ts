@@ -9,6 +9,7 @@ import { resolveScriptShotReferencedAssets, syncScriptShotAssetReferences } from
 import { listUnknownAssetNames } from '#schema/scripts/settle-asset-names'
 import { createScriptShotGroupingRequest, materializeScriptShotGrouping } from '#schema/scripts/shot-grouping'
 import { validateStoryboardCraft } from '#schema/scripts/storyboard-craft-validation'
+import { readProseLanguage } from '#schema/text-language'
 import { readSampleStory } from '../../stand-ins/sample-stories'
 import { UnfinishedOrders } from './client/unfinished-orders'
 import { GeminiNovelAssetProvider } from './gemini-novel-asset-provider'
@@ -35,6 +36,9 @@ for (const { provider, locale, cast, line } of journeys) {
     expect(script.shotLinks?.map(({ status }) => status)).toEqual(script.shots.slice(1).map(() => 'ready'))
     expect(listUnknownAssetNames(script)).toEqual([])
     for (const shot of script.shots) expect(kindsOf(script, shot)).toContain('scene')
+    // Who reads the storyboard also reads what its pictures are made from.
+    const assets = [...script.characters, ...script.scenes, ...script.props]
+    expect(new Set(assets.map(({ summary, imagePrompt }) => readProseLanguage(`${summary}\n${imagePrompt}`)))).toEqual(new Set([locale]))
 
     const { shotGroupingPlan } = await client.generateScript(createScriptShotGroupingRequest({ script, locale }))
     const grouped = shotGroupingPlan && materializeScriptShotGrouping(script, shotGroupingPlan)

@@ -23,6 +23,7 @@ const extractAssets = ({ user }: Conversation) =>
   answerAssetExtraction(
     readStory(readBetween(user, 'Story text:\n', '\n\nExtraction requirements:')),
     readNumberAfter(user, /^Candidate limit: /mu) ?? 12,
+    user.includes('Every other text is in English') ? 'en' : 'zh',
   )
 
 /** The first that fits counts. */

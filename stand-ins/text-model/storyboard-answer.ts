@@ -49,7 +49,7 @@ export function answerScript(prompt: string) {
   const seconds = Math.round(shots.reduce((sum, shot) => sum + shot.editorialDurationSeconds, 0))
   return {
     ...writeHeader(story, `${seconds}${words.unit}`, words),
-    ...(!isAlone && answerScriptAssets(story)),
+    ...(!isAlone && answerScriptAssets(story, asked === 'English' ? 'en' : 'zh')),
     shots,
     shotLinks: shots.slice(1).map((shot) => writeLink(shot, words)),
   }

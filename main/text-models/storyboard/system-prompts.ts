@@ -32,7 +32,7 @@ const SHARED_RULES = [
 
 const ASSET_GUIDE = [
   'THE ASSETS',
-  '- characters, scenes, and props hold everything that a shot names in requiredAssetNames, under exactly that name; each is drawn once and reused in every shot. One person is one asset, however the source calls them, with the other names in aliases. An unnamed first-person narrator is "主人公" or "Protagonist". A markedly different form of a person is an asset of its own, "name·form", and all forms share one persona.',
+  '- characters, scenes, and props hold everything that a shot names in requiredAssetNames, under exactly that name; each is drawn once and reused in every shot. One person is one asset, however the source calls them, with the other names in aliases. An unnamed first-person narrator is "主人公" or "Protagonist". A markedly different form of a person, such as a childhood self or other clothes that stay on for the scenes to come, is an asset of its own, "name·form", and all forms share one persona.',
   '- summary: who or what it is, in a sentence. visualDescription: the lasting visible identity, completed from era and station where the source is silent, without plot or passing states. imagePrompt: the same facts as one dense prompt. visualWeight: from 1 (background) to 5 (lead). sourceEvidence: verbatim passages. independentIdentity: true for one individual character; false for a crowd, a scene, or a prop.',
   '- Characters also have subjectForm, species, gender, their default clothing, and a voiceDirection whose ageGroup is the life stage that imagePrompt states. The texts of a character give the gender and age of nobody else.',
   ...ASSET_EXTRACTION_CARDINALITY_RULES,
