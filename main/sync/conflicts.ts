@@ -6,6 +6,7 @@ import type { PersonalSyncConflict, PulledSyncEntity, SyncOperation } from '#sch
 import { downloadMissingAssets } from './media-transfer'
 import { fetchRemoteEntity } from './sync-cloud'
 import { SyncError } from './sync-error'
+import { withRestoredParts } from '../store'
 import { queueEntity, type SyncRun } from './sync-run'
 import { uniteSnapshots } from './unite-snapshots'
 
@@ -88,9 +89,9 @@ function storeUnited(run: SyncRun, remote: PulledSyncEntity): boolean {
   const { entityType, entityId, payload } = remote
   return store.write(() => {
     const ours = store.sync.readSnapshot(entityType, entityId)
-    const united = uniteSnapshots(queue.getCommonSnapshot(remote), payload, ours, (id, revision) =>
-      store.sync.isRevisionLocked(id, revision),
-    )
+    const common = queue.getCommonSnapshot(remote)
+    const base = common && withRestoredParts(common, queue.listDeletedParts(remote), [payload, ours])
+    const united = uniteSnapshots(base, payload, ours, (id, revision) => store.sync.isRevisionLocked(id, revision))
     const isTaken = takeRemote(run, { ...remote, payload: united })
     // The cloud has its own part only until the rest is sent.
     store.pulled.rememberPulledSnapshot(remote)

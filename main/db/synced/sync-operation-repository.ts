@@ -46,6 +46,9 @@ const OF_ENTITY = 'workspace_id = @workspaceId AND entity_type = @entityType AND
 const OLDEST_FIRST = 'ORDER BY rowid'
 const NEWEST_FIRST = 'ORDER BY rowid DESC'
 
+/** Hardly anybody takes a deletion back later. */
+const DELETION_MEMORY_MS = 30 * 24 * 60 * 60_000
+
 interface Entity {
   workspaceId: string
   entityType: string
@@ -299,6 +302,29 @@ export class SyncOperationRepository {
       .pluck()
       .get({ workspaceId, entityType, entityId })
     return text === undefined ? undefined : readJsonObject(text)
+  }
+
+  /** As this device and the cloud last had them in common. */
+  rememberDeletedParts(entity: Entity, parts: readonly { path: readonly string[]; part: JsonRecord }[]): void {
+    const time = timestamp()
+    const { workspaceId, entityType, entityId } = entity
+    const insert = this.#db.prepare(
+      'INSERT OR REPLACE INTO synced_deletions VALUES (@workspaceId, @entityType, @entityId, @path, @part, @time)',
+    )
+    for (const { path, part } of parts) {
+      insert.run({ workspaceId, entityType, entityId, path: JSON.stringify(path), part: JSON.stringify(part), time })
+    }
+    const forgottenAt = new Date(Date.parse(time) - DELETION_MEMORY_MS).toISOString()
+    this.#db.prepare('DELETE FROM synced_deletions WHERE deleted_at < ?').run(forgottenAt)
+  }
+
+  listDeletedParts({ workspaceId, entityType, entityId }: Entity): { path: string[]; part: JsonRecord }[] {
+    return this.#db
+      .prepare<[object], { path: string; part: string }>(
+        `SELECT path_json AS path, part_json AS part FROM synced_deletions WHERE ${OF_ENTITY}`,
+      )
+      .all({ workspaceId, entityType, entityId })
+      .map(({ path, part }) => ({ path: JSON.parse(path) as string[], part: readJsonObject(part) }))
   }
 
   hasUnresolvedConflict(workspaceId: string, entityType: string, entityId: string): boolean {

@@ -16,6 +16,7 @@ import {
 } from '#schema/records/canvas-document'
 import { noteReplacedFilms } from '../blobs/replaced-films'
 import type { StoreCore } from '../store-core'
+import { noteDeletedParts } from '../synced/deleted-parts'
 
 type SaveIfRevision = CanvasDocuments['saveCanvasDocumentIfRevision']
 
@@ -168,6 +169,7 @@ export class CanvasDocuments {
     // Local content wins a conflict, so merely panning an outdated canvas, a run's progress, or what the studio itself brings up to
     // date when the canvas is opened, would overwrite another device's work. It goes along with the next edit.
     const isEdited = hasLastingChange(stored && canvasProjectContent(stored), canvasProjectContent(changed ?? document))
+    if (isEdited && stored) noteDeletedParts(this.#core, 'project', projectId, { canvas: stored }, { canvas: changed ?? document })
     if (isEdited && updateProjectModifiedAt) this.#core.enqueueProjectSync(projectId)
     this.#core.emitChange('canvas', { projectId })
     if (updateProjectModifiedAt && (isEdited || hasCanvasProjectContentChanged(stored, changed ?? document))) {

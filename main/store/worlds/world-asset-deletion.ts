@@ -6,6 +6,7 @@ import type { WorldAssetSelection } from '#schema/records/new-world-records'
 import type { WorldBundle } from '#schema/records/world'
 import { type WorldAssetDeletionEntry, type WorldAssetDeletionSnapshot } from '../../db'
 import type { StoreCore } from '../store-core'
+import { noteDeletedParts } from '../synced/deleted-parts'
 import { announceWorldChange, bindArrivedBlobs, findOwnVoiceSample } from './world-writes'
 
 interface DeletionInput {
@@ -29,7 +30,12 @@ export class WorldAssetDeletion {
   } {
     const snapshot = this.#core.write(() => {
       announceWorldChange(this.#core, worldId)
-      return this.#core.repositories.worlds.deleteWorldAssets(worldId, assets)
+      const { worlds } = this.#core.repositories
+      const readSnapshot = () => ({ bundle: worlds.getTravellingWorld(worldId) })
+      const before = readSnapshot()
+      const deleted = worlds.deleteWorldAssets(worldId, assets)
+      noteDeletedParts(this.#core, 'world', worldId, before, readSnapshot())
+      return deleted
     })
     const undoToken = `world_asset_delete_${randomUUID()}`
     this.#latest = { undoToken, snapshot }

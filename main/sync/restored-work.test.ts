@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import type { JsonRecord } from '#schema/record-reading'
+import { shareProject, type TestDevice } from './test-devices'
+
+const NODE = { id: 'item', title: 'Quay', data: {} }
+const CLIP = { id: 'item', trimStart: 0, volume: 1 }
+
+for (const { name, put, item, changes } of [
+  {
+    name: 'node',
+    put: (nodes: JsonRecord[]) => ({ windows: [{ id: 'other' }, ...nodes] }),
+    item: NODE,
+    changes: [{ title: 'Pier' }, { data: { text: 'Rain' } }],
+  },
+  {
+    name: 'clip of a film',
+    put: (clips: JsonRecord[]) => ({ windows: [{ id: 'film', type: 'composition', data: { clips: [{ id: 'other' }, ...clips] } }] }),
+    item: CLIP,
+    changes: [{ trimStart: 2 }, { volume: 0.5 }],
+  },
+]) {
+  test(`a ${name} that one device deletes and restores keeps what both have changed of it`, async () => {
+    const { home, studio, id } = await shareProject()
+    const save = ({ store }: TestDevice, ...items: JsonRecord[]) => store.canvas.saveCanvasDocument(id, put(items))
+    save(home, item)
+    await home.sync()
+    await studio.sync()
+
+    save(home)
+    await home.sync()
+    save(home, { ...item, ...changes[0] })
+    save(studio, { ...item, ...changes[1] })
+    for (const device of [studio, home, studio]) await device.sync()
+    for (const { store } of [home, studio]) {
+      expect(store.canvas.getCanvasDocument(id)).toEqual(put([{ ...item, ...changes[0], ...changes[1] }]))
+    }
+  })
+}
+
+test('a place that one device deletes and restores keeps what both have changed of it', async () => {
+  const { home, studio, worldId, sceneId } = await shareProject()
+  const { undoToken } = home.store.worldAssetDeletion.deleteWorldAssets({ worldId, assets: [{ kind: 'scene', entityId: sceneId }] })
+  await home.sync()
+  home.store.worldAssetDeletion.undoWorldAssetDeletion(undoToken)
+  home.store.worlds.updateScene(sceneId, { description: 'Rain' })
+  studio.store.worlds.updateScene(sceneId, { name: 'Pier' })
+  for (const device of [studio, home, studio]) await device.sync()
+  for (const { store } of [home, studio]) {
+    expect(store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ name: 'Pier', description: 'Rain' }])
+  }
+})
