@@ -4,9 +4,11 @@ import { type GeneratedScriptShot, isGeneratedScript, mapShotTexts } from '#sche
 import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import { setFields } from '#schema/production/set-fields'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
+import { isCutLost, withoutRecutClips } from './unite-cuts'
 
 type Nodes = ReadonlyMap<unknown, JsonRecord>
 
+const STAGE_FIELDS = ['objects', 'cameras', 'stage', 'timeline']
 const MEDIA = ['imageBlobHash', 'videoBlobHash', 'audioBlobHash']
 
 /**
@@ -20,20 +22,22 @@ export function withOneResult(base: JsonRecord, theirs: JsonRecord, ours: JsonRe
     if (!after) return data
     const isMadeApart = (field: string) =>
       Boolean(data[field] && after[field]) && new Set([known.get(id)?.[field], data[field], after[field]]).size === 3
-    // How long a clip is and how it is cut belong to its file.
-    if (MEDIA.some(isMadeApart)) return after
+    // How long a clip is and how it was made belong to its file. What is written beside it is for the next one.
+    if (MEDIA.some(isMadeApart)) return setFields({ ...after, prompt: data.prompt, text: data.text })
     return data.script && after.script && isMadeApart('generatedAt') ? { ...data, script: after.script } : data
   })
 }
 
 /**
- * The common version without the shots that one side deleted and the other has rewritten, which stay like nodes. A shot that has
- * become part of another isn't deleted, and where shots are grouped, their storyboard rows would be missing.
+ * The common version without the shots and clips that one side deleted and the other has worked on, which stay like nodes. A shot that
+ * has become part of another isn't deleted, and where shots are grouped, their storyboard rows would be missing.
  */
-export function withoutRewrittenShots(common: JsonRecord, base: JsonRecord, sides: readonly JsonRecord[]): JsonRecord {
+export function withoutContinuedParts(common: JsonRecord, base: JsonRecord, sides: readonly JsonRecord[]): JsonRecord {
   const known = indexNodes(base)
   const versions = sides.map(indexNodes)
-  return mapNodes(common, (data, id) => {
+  return mapNodes(common, (data, id, type) => {
+    const films = versions.map((nodes) => nodes.get(id)).filter((film) => film !== undefined)
+    if (type === 'composition' && films.length === versions.length) return withoutRecutClips(data, films)
     const scripts = [known, ...versions].flatMap((nodes) => nodes.get(id)?.script ?? [])
     if (!isGeneratedScript(data.script) || scripts.length < 3 || !scripts.every(isGeneratedScript)) return data
     if (scripts.some(({ editorialShots }) => editorialShots?.length)) return data
@@ -60,6 +64,10 @@ function isReplaced(type: unknown, before: JsonRecord, version: JsonRecord, afte
   const isLost = (from: unknown, value: unknown, to: unknown) => Boolean(value) && !isEqual(value, from) && !isEqual(value, to)
   if (type === 'text-editor') return isLost(before.text, version.text, after.text)
   if (type === 'image-generation') return isLost(before.prompt, version.prompt, after.prompt)
+  // A prompt that follows its shot comes back with that.
+  if (type === 'video-generation') return version.promptSource !== 'script' && isLost(before.prompt, version.prompt, after.prompt)
+  if (type === 'composition') return isCutLost(before, version, after)
+  if (type === 'director-stage') return STAGE_FIELDS.some((field) => isChangeLost(before[field], version[field], after[field]))
   if (type !== 'script' || isEqual(version.script, after.script)) return false
   const [from, to] = [readTexts(before), readTexts(after)]
   return [...readTexts(version)].some(([id, texts]) => {
@@ -67,6 +75,16 @@ function isReplaced(type: unknown, before: JsonRecord, version: JsonRecord, afte
     return listNewTexts(from.get(id), texts).some((field) => lost.includes(field))
   })
 }
+
+/** Whether anything that `value` has set anew is missing. */
+function isChangeLost(from: unknown, value: unknown, to: unknown): boolean {
+  if (isEqual(value, from) || isEqual(value, to)) return false
+  if (Array.isArray(value)) return isChangeLost(indexById(from), indexById(value), indexById(to))
+  if (!isRecord(value)) return value !== undefined
+  return Object.entries(value).some(([field, item]) => isChangeLost(toRecord(from)[field], item, toRecord(to)[field]))
+}
+
+const indexById = (list: unknown) => Object.fromEntries(toList(list).map((item, index) => [toText(toRecord(item).id) || index, item]))
 
 /** What the shots of a storyboard say. */
 function readTexts({ script }: JsonRecord): Map<string, JsonRecord> {

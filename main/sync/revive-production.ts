@@ -30,7 +30,8 @@ export function reviveProduction(base: JsonRecord, snapshot: JsonRecord, other: 
       const wasThere = !known || known.deleted_at === null
       if (row.deleted_at === null || !wasThere || !isWanted) return row
       revived.set(row.id, row.deleted_at)
-      return { ...row, deleted_at: null, status: known?.status ?? row.status }
+      // What was written there before the deletion went with it.
+      return { ...(known ?? row), deleted_at: null }
     })
   }
   if (revived.size === 0) return snapshot

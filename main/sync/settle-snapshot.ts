@@ -3,6 +3,7 @@ import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { isRecord, type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
 import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
+import { includeSourcesOfClips } from './unite-cuts'
 
 /** Both devices may have made what there can be only one of: the name that `ours` has stays, and so does the newest picture. */
 export function settleSnapshot(snapshot: JsonRecord, ours: JsonRecord): JsonRecord {
@@ -18,7 +19,12 @@ export function settleSnapshot(snapshot: JsonRecord, ours: JsonRecord): JsonReco
 
 function settleCanvas(canvas: JsonRecord): JsonRecord {
   if (!Array.isArray(canvas.windows)) return canvas
-  const settle = (node: unknown) => (isRecord(node) && isRecord(node.data) ? { ...node, data: renumberMergedShots(node.data) } : node)
+  const shotIds = new Map(canvas.windows.map((node) => [toRecord(node).id, toRecord(toRecord(node).data).shotId]))
+  const settle = (node: unknown) => {
+    if (!isRecord(node) || !isRecord(node.data)) return node
+    const data = node.type === 'composition' ? includeSourcesOfClips(node.data, (id) => shotIds.get(id)) : renumberMergedShots(node.data)
+    return { ...node, data }
+  }
   return { ...canvas, windows: canvas.windows.map(settle) }
 }
 

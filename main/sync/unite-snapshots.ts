@@ -3,7 +3,7 @@ import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { isGenerating, withOwnGenerationOnly } from '../store'
 import { keepReplacedTexts } from './keep-replaced-texts'
-import { keepReplacedWork, withOneResult, withoutRewrittenShots } from './keep-replaced-work'
+import { keepReplacedWork, withOneResult, withoutContinuedParts } from './keep-replaced-work'
 import { reviveProduction } from './revive-production'
 import { settleSnapshot } from './settle-snapshot'
 
@@ -71,7 +71,7 @@ export function uniteSnapshots(
       return !isMadeApart || isLocked(toText(entityId), Number(entityRevision))
     })
   })
-  const merged = mergeJsonRecord(withoutRewrittenShots(common, sides[0], [left, right]), left, right)
+  const merged = mergeJsonRecord(withoutContinuedParts(common, sides[0], [left, right]), left, right)
   const kept = indexLists(merged)
   const united = mapLists(merged, (list, key) => {
     const [fields, owners] = OWNERS[key] ?? [[], []]

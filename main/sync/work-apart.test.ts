@@ -104,6 +104,26 @@ test('of two texts or storyboards that were written apart for one node one stays
   }
 })
 
+test('of two cuts of one film one stays whole, and undo has the other', async () => {
+  const { home, studio, id } = await shareProject()
+  const cut = ({ store }: TestDevice, clip: JsonRecord) => {
+    const film = createSampleWindow({ id: 'film', type: 'composition', data: { clips: [{ id: 'gulls', ...clip }] } })
+    store.canvas.saveCanvasDocument(id, { ...createEmptyDocument('solo'), id: 'canvas', windows: [film] })
+  }
+  cut(home, { trimStart: 0, trimEnd: 10 })
+  await home.sync()
+  await studio.sync()
+  cut(home, { trimStart: 0, trimEnd: 3 })
+  cut(studio, { trimStart: 7, trimEnd: 10, volume: 0.5 })
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    const document = readCanvasDocument(store.canvas.getCanvasDocument(id), 'solo')!
+    const read = ({ windows }: typeof document) => toRecord(toList(windows[0]?.data.clips)[0])
+    expect(read(document)).toMatchObject({ trimStart: 7, trimEnd: 10, volume: 0.5 })
+    expect(listAgentReplacements(document).map(({ before }) => read(before))).toMatchObject([{ trimStart: 0, trimEnd: 3 }])
+  }
+})
+
 test('of two clips that were made apart for one node one stays with its own length, and the other in the history', async () => {
   const { home, studio, id } = await shareProject()
   const save = ({ store }: TestDevice, data: JsonRecord) =>
@@ -112,11 +132,13 @@ test('of two clips that were made apart for one node one stays with its own leng
   await home.sync()
   await studio.sync()
   const own = { videoBlobHash: addTestBlob(studio.store, 'short'), videoResultDurationSeconds: 5 }
-  const other = { videoBlobHash: addTestBlob(home.store, 'long'), videoResultDurationSeconds: 10 }
+  const other = { videoBlobHash: addTestBlob(home.store, 'long'), videoResultDurationSeconds: 10, prompt: 'Longer' }
   save(home, other)
   save(studio, own)
   for (const device of [home, studio, home]) await device.sync()
-  for (const { store } of [home, studio]) expect(store.canvas.getCanvasDocument(id)?.windows).toMatchObject([{ id: 'clip', data: own }])
+  for (const { store } of [home, studio]) {
+    expect(store.canvas.getCanvasDocument(id)?.windows).toMatchObject([{ id: 'clip', data: { ...own, prompt: 'Longer' } }])
+  }
   const history = home.store.mediaVersions.listCanvasMediaVersions(id, 'clip')
   expect(history.map(({ blobHash, isCurrent }) => [blobHash, isCurrent])).toEqual(
     expect.arrayContaining([
@@ -153,6 +175,15 @@ test('an episode that one device deleted and the other went on with stays with a
       expect(store.production.getShow(showId)?.status).toBe(show.status)
     }
   }
+})
+
+test('of a shot that one device rewrote and then deleted the words of the other stay', async () => {
+  const { home, studio, episodeId, shotId } = await shareProject()
+  studio.store.production.updateShot(shotId, { dialogue: 'Land!' })
+  studio.store.production.deleteShot(shotId)
+  home.store.production.updateShot(shotId, { dialogue: 'Fog!' })
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) expect(store.production.listShots(episodeId)).toMatchObject([{ dialogue: 'Fog!' }])
 })
 
 test('a paid answer that is still to be stored stays when the edits of another device arrive', async () => {

@@ -68,6 +68,13 @@ const nodeCases: { name: string; base?: CanvasWindow; local?: CanvasWindow; remo
     expected: clips('x', 'y', 'b', 'a', 'r'),
   },
   {
+    name: 'cuts a clip as one side did when both have cut it',
+    base: node({ data: { clips: [{ id: 'a', trimStart: 0, trimEnd: 10 }] } }),
+    local: node({ data: { clips: [{ id: 'a', trimStart: 7, trimEnd: 10, volume: 0.5 }] } }),
+    remote: node({ data: { clips: [{ id: 'a', trimStart: 0, trimEnd: 3 }] } }),
+    expected: node({ data: { clips: [{ id: 'a', trimStart: 0, trimEnd: 3, volume: 0.5 }] } }),
+  },
+  {
     name: 'unites the data of a node whose storyboard is damaged',
     base: node({ data: { script: DAMAGED_SCRIPT } }),
     local: node({ data: { script: DAMAGED_SCRIPT, prompt: 'Rain' } }),

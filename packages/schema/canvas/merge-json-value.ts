@@ -4,6 +4,9 @@ import { isEqual } from '../is-equal'
 /** Something with an identity: a node, a connection, a group, and inside node data a clip or a shot. */
 export type Entity = { id: string }
 
+/** The beginning of one side and the end of the other could leave nothing of a clip. */
+const CUT = ['trimStart', 'trimEnd']
+
 /**
  * Merges what two sides made of the same JSON value. Objects merge key by key, lists of entities entity by entity;
  * where both sides changed the same thing, the remote side wins. Nothing stands for a key that is absent.
@@ -17,7 +20,12 @@ export function mergeJsonValue(base: unknown, local: unknown, remote: unknown): 
   if (!isRecord(local) || !isRecord(remote)) return remote
   const baseRecord = isRecord(base) ? base : {}
   const keys = new Set([remote, local, baseRecord].flatMap(Object.keys))
-  const merged = [...keys].map((key) => [key, mergeJsonValue(read(baseRecord, key), read(local, key), read(remote, key))] as const)
+  const hasCut = (side: JsonRecord) => CUT.some((key) => !isEqual(read(side, key), read(baseRecord, key)))
+  const isCutTwice = hasCut(local) && hasCut(remote)
+  const merged = [...keys].map((key) => {
+    const value = read(remote, key)
+    return [key, isCutTwice && CUT.includes(key) ? value : mergeJsonValue(read(baseRecord, key), read(local, key), value)] as const
+  })
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined))
 }
 
