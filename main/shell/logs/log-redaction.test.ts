@@ -98,10 +98,11 @@ test('limits the depth, the length and the size of what it keeps', () => {
 })
 
 test('stays fast on long texts without an end', () => {
-  const start = performance.now()
+  const start = process.cpuUsage()
   for (const part of ['a', 'text', 'text"', '"text":', '://', '/home/a ', 'C:\\', "'", '\\', 'sk-', 'eyJaaaaaaaa.', '.1', 'a b/'])
     redaction.redactString(part.repeat(200_000))
-  expect(performance.now() - start).toBeLessThan(3000)
+  // What other programs take of the machine doesn't count.
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000)
 })
 
 test('finds secrets in pairs and paths in names, and keeps the inner errors of several', () => {

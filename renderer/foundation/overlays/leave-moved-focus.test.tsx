@@ -57,10 +57,11 @@ test.each(Object.keys(SURFACES))('a %s that fades out leaves the focus where the
   for (const isTyping of [true, false]) {
     await trigger.click()
     await expect.element(screen.getByText('Inside')).toBeVisible()
-    surface()!.style.animationDuration = '300ms'
+    surface()!.style.animationDuration = '600s'
     await userEvent.keyboard('{Escape}')
     expect(surface()?.dataset.state).toBe('closed')
     if (isTyping) (title.element() as HTMLElement).focus()
+    for (const animation of surface()!.getAnimations()) animation.finish()
     await expect.poll(surface).toBeNull()
     // The surface gives the focus back a moment after it has gone.
     await new Promise((resolve) => setTimeout(resolve, 20))

@@ -128,7 +128,7 @@ test('a cut-off answer fails the turn, and a spent budget sends nothing more', a
 
 test('a stop in the middle of an answer keeps its tools from being called', async () => {
   const { request, runtime, projectId, assistant, state, ended, receipts } = await open()
-  assistant.script({ text: 'Word. '.repeat(2000), calls: [{ name: 'get_project_context' }], pauseMs: 50 })
+  assistant.script({ text: 'Word. '.repeat(2000), calls: [{ name: 'get_project_context' }], pauseMs: 500 })
   await request()
   await vi.waitUntil(() => state().messages.at(-1)?.text, WAIT)
   await runtime.stop(projectId)
