@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
 import { isScriptShotPromptUnclear } from '#interface-rules/script-state/index'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
-import { ORDERED_ELSEWHERE, readTaskStanding } from '#schema/canvas/generation-state/index'
+import { ORDERED_ELSEWHERE, readTaskStanding, TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
@@ -313,6 +313,29 @@ test('what one device has ordered is not due on the other until it ends there, a
   save(studio, again)
   for (const device of [studio, home, studio]) await device.sync()
   expect(read(studio)).toEqual([again, again])
+})
+
+test('a script that one device is writing is not offered as due on the other, and arrives there', async () => {
+  const { home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, data: JsonRecord, text: string) =>
+    store.canvas.saveCanvasDocument(id, { text, windows: [{ id: 'script', type: 'script', data }] })
+  const read = ({ store }: TestDevice) => toRecord(toRecord(toList(store.canvas.getCanvasDocument(id)?.windows)[0]).data)
+  const run = { status: 'processing', generationRunId: 'run', generationMode: 'cloud' }
+  for (const earlier of [{}, { script: createSampleScript([]) }]) {
+    save(home, { ...run, ...earlier }, 'start')
+    await home.sync()
+    await studio.sync()
+    expect(read(studio)).toMatchObject({ status: earlier.script ? 'idle' : 'failed', error: TEXT_ORDERED_ELSEWHERE })
+    save(studio, read(studio), 'edited')
+    await studio.sync()
+    await home.sync()
+    expect(read(home)).toEqual({ ...run, ...earlier })
+
+    const written = { status: 'succeeded', generatedAt: '2026-01-01', script: createSampleScript([createSampleShot({ index: 1 })]) }
+    save(home, written, 'edited')
+    for (const device of [home, studio]) await device.sync()
+    expect(read(studio)).toEqual(written)
+  }
 })
 
 test('a prompt that one device has ordered is left out of a batch on the other until its answer comes or is called off', async () => {

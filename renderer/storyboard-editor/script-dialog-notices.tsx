@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import { localizeGenerationError } from '../foundation/errors'
@@ -24,17 +25,14 @@ export function ScriptDialogNotices({ data, workspace }: { data: ScriptData; wor
   }, [editor, notice])
 
   const { script, error, spreadsheetImportJob: job } = data
+  const isElsewhere = error === TEXT_ORDERED_ELSEWHERE
+  const reason = error && (isElsewhere || !script) && localizeGenerationError(error, data.generationErrorCode, t)
   const audit = workspace === 'assets' ? data.spreadsheetAssetAuditStatus : undefined
   return (
     <>
       {notice && <CardNotice tone="danger" {...notice} />}
-      {!script && error && (
-        <CardNotice
-          tone="danger"
-          summary={text('notices.storyboardFailed')}
-          detail={localizeGenerationError(error, data.generationErrorCode, t)}
-        />
-      )}
+      {reason && isElsewhere && <CardNotice summary={reason} />}
+      {reason && !isElsewhere && <CardNotice tone="danger" summary={text('notices.storyboardFailed')} detail={reason} />}
       {job?.status === 'failed' && (
         <CardNotice
           tone="danger"

@@ -3,11 +3,11 @@ import {
   awaitsResult,
   isOrderedElsewhere,
   ORDERED_ELSEWHERE,
-  PROMPT_ORDERED_ELSEWHERE,
+  TEXT_ORDERED_ELSEWHERE,
   readTaskStanding,
 } from '#schema/canvas/generation-state/index'
 import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
-import { markOrderedPrompts, unmarkOwnPrompts } from './prompts-elsewhere'
+import { markOrderedTexts, unmarkOwnTexts } from './texts-elsewhere'
 
 const STATUS_FIELDS = [
   'status',
@@ -57,11 +57,11 @@ function callOff(value: unknown, isOfUser: boolean, isScript = false): unknown {
   const dropped = STATUS_FIELDS.some((field) => value[field] === 'failed' || isOneOf(ACTIVE, value[field]))
     ? [...RUN_FIELDS, ...JOB_FIELDS]
     : JOB_FIELDS
-  const isForeignMark = (item: unknown) => !isOfUser && item === PROMPT_ORDERED_ELSEWHERE
+  const isForeignMark = (item: unknown) => !isOfUser && item === TEXT_ORDERED_ELSEWHERE
   const kept = Object.entries(value).filter(([field, item]) => !dropped.includes(field) && !isForeignMark(item))
   const settled = kept.map(([field, item]) => [field, settle(value, field, item, isOfUser)])
   const data: JsonRecord = { ...Object.fromEntries(settled), ...(isOrdered && ORDERED_ELSEWHERE) }
-  return isOfUser && isScript ? markOrderedPrompts(data, value) : data
+  return isOfUser && isScript ? markOrderedTexts(data, value) : data
 }
 
 /** Work that was still waiting is called off, so that opening the canvas pays for nothing. Submitted runs can still be fetched. */
@@ -114,7 +114,7 @@ function withRunsOf(value: unknown, stored: unknown): unknown {
   const own = [...open, ...(open.length > 0 ? RUN_FIELDS : []), ...JOB_FIELDS]
   const others = fields.filter(([field]) => !isOneOf(own, field))
   const merged = Object.fromEntries([...others, ...own.filter((field) => field in stored).map((field) => [field, stored[field]])])
-  return unmarkOwnPrompts(merged, stored)
+  return unmarkOwnTexts(merged, stored)
 }
 
 function settle(record: JsonRecord, field: string, value: unknown, isOfUser: boolean): unknown {

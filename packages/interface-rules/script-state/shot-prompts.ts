@@ -1,4 +1,4 @@
-import { PROMPT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
+import { TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { shouldPreserveFinalPrompt } from '#schema/prompts/final-prompt'
 import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/script-shot-prompt'
@@ -17,7 +17,7 @@ export const getUncomposedScriptShots = (script: GeneratedScript) => script.shot
 
 /** The answer was lost or goes to another device, and may have been paid for: only the user orders such a prompt again, at its shot. */
 export function isScriptShotPromptUnclear({ finalPromptError = '' }: GeneratedScriptShot): boolean {
-  return finalPromptError.includes('[PROVIDER_SUBMISSION_UNKNOWN]') || finalPromptError === PROMPT_ORDERED_ELSEWHERE
+  return finalPromptError.includes('[PROVIDER_SUBMISSION_UNKNOWN]') || finalPromptError === TEXT_ORDERED_ELSEWHERE
 }
 
 /** Before the first composition there was nothing to go back to, and the composed prompt would be gone. */

@@ -1,6 +1,11 @@
-import { TriangleAlert } from 'lucide-react'
+import { MonitorSmartphone, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { getTaskRecoveryPhase, isAssetMaterializationRetry, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import {
+  getTaskRecoveryPhase,
+  isAssetMaterializationRetry,
+  isGenerationRunning,
+  isOrderedElsewhere,
+} from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { visibleImageGenerationUrl } from '#schema/canvas/visible-images'
 import { classNames } from '../../foundation/controls'
@@ -61,12 +66,11 @@ export function ImageGenerationTaskMedia({
 
   if (image) {
     const notice = describeShownImage(data, t)
+    const Icon = isOrderedElsewhere(data) ? MonitorSmartphone : TriangleAlert
     return (
       <>
         {image}
-        {notice && (
-          <CardNoticeOverlay {...notice} icon={<TriangleAlert size="1.15em" className="flex-none" />} className={noticeClassName} />
-        )}
+        {notice && <CardNoticeOverlay {...notice} icon={<Icon size="1.15em" className="flex-none" />} className={noticeClassName} />}
       </>
     )
   }
@@ -75,12 +79,13 @@ export function ImageGenerationTaskMedia({
   const recovery = describeRecovery(data, t)
   if (!message && !recovery) return null
   const hasFailed = data.status === 'failed' && !recovery
+  const isElsewhere = isOrderedElsewhere(data)
   return (
     <>
-      <div className="generation-failure" data-recovering={recovery && ''}>
-        <TriangleAlert />
+      <div className="generation-failure" data-recovering={recovery && ''} data-elsewhere={isElsewhere || undefined}>
+        {isElsewhere ? <MonitorSmartphone /> : <TriangleAlert />}
         {hasFailed && (
-          <p role="alert" data-generation-status-reason="">
+          <p role={isElsewhere ? 'status' : 'alert'} data-generation-status-reason="">
             {message}
           </p>
         )}

@@ -1,4 +1,9 @@
-import { getTaskRecoveryPhase, hasPendingAssetMaterialization, isAssetMaterializationRetry } from '#schema/canvas/generation-state/index'
+import {
+  getTaskRecoveryPhase,
+  hasPendingAssetMaterialization,
+  isAssetMaterializationRetry,
+  isOrderedElsewhere,
+} from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { isOneOf } from '#schema/record-reading'
 import { localizeGenerationError } from '../../foundation/errors'
@@ -40,7 +45,8 @@ export function describeShownImage(data: ImageGenerationData, t: Translate): Car
   }
   // A refused edit leaves its picture complete, with the reason.
   const hasFailed = data.status === 'failed' || data.generationError !== undefined
-  return describeRecovery(data, t) ?? (hasFailed ? { tone: 'danger', summary: getImageStatusMessage(data, t) } : undefined)
+  const tone = isOrderedElsewhere(data) ? 'muted' : 'danger'
+  return describeRecovery(data, t) ?? (hasFailed ? { tone, summary: getImageStatusMessage(data, t) } : undefined)
 }
 
 export function describeRecovery(data: ImageGenerationData, t: Translate): CardNoticeProps | undefined {

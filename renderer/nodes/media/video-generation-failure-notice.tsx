@@ -1,5 +1,5 @@
-import { TriangleAlert } from 'lucide-react'
-import { getTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
+import { MonitorSmartphone, TriangleAlert } from 'lucide-react'
+import { getTaskRecoveryPhase, isOrderedElsewhere } from '#schema/canvas/generation-state/index'
 import { type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import { localizeGenerationError } from '../../foundation/errors'
 import { classNames } from '../../foundation/controls'
@@ -22,10 +22,12 @@ export function VideoGenerationFailureNotice({ data, hasPreviousResult = false, 
   const enhancement = describeEnhancement(data, t)
   const notice = enhancement ?? describeFailure(data, hasPreviousResult, t)
   if (!notice) return null
+  const isElsewhere = isOrderedElsewhere(data)
+  const Icon = isElsewhere && !enhancement ? MonitorSmartphone : TriangleAlert
   const overlay = (
     <CardNoticeOverlay
       {...notice}
-      icon={(enhancement || hasPreviousResult) && <TriangleAlert size={18} />}
+      icon={(enhancement || hasPreviousResult) && <Icon size={18} />}
       className={classNames('node-notice', overlayClassName)}
     />
   )
@@ -35,10 +37,10 @@ export function VideoGenerationFailureNotice({ data, hasPreviousResult = false, 
   const reason = getVideoFailureReason(data, t)
   return (
     <>
-      <div className="node-failure" data-raised={isRecoverable || undefined}>
-        <TriangleAlert size={48} />
+      <div className="node-failure" data-raised={isRecoverable || undefined} data-elsewhere={isElsewhere || undefined}>
+        <Icon size={48} />
         {reason && !isRecoverable && (
-          <p role="alert" data-generation-status-reason="">
+          <p role={isElsewhere ? 'status' : 'alert'} data-generation-status-reason="">
             {reason}
           </p>
         )}
@@ -75,8 +77,9 @@ function describeFailure(data: JsonRecord, hasPreviousResult: boolean, t: Transl
   const phase = getTaskRecoveryPhase(data)
   if (!message && !phase) return undefined
   const recovery = phase === 'available' ? t('canvas.generationTasks.status.recoverable') : phase && t('common.cardNotices.recovering')
+  const tone = hasPreviousResult || phase ? 'warning' : 'danger'
   return {
-    tone: hasPreviousResult || phase ? 'warning' : 'danger',
+    tone: isOrderedElsewhere(data) ? 'muted' : tone,
     summary: recovery ?? getVideoFailureReason(data, t) ?? t('common.cardNotices.generationFailed'),
     detail: joinLines(
       hasPreviousResult && t('canvas.nodeCards.videoStatus.previousResultFallback'),

@@ -1,4 +1,5 @@
 import { Upload } from 'lucide-react'
+import { TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { toRecord } from '#schema/record-reading'
 import { getBusyScriptWorkflowStep, getScriptWorkflowStepStatus } from '#interface-rules/script-state/index'
@@ -30,7 +31,8 @@ export function ScriptCard(props: ScriptCardProps) {
   const { t } = useI18n()
   const { script } = data
   const failure = describeFailure(data, t)
-  const notice = failure && <CardNotice tone="danger" {...failure} />
+  const isElsewhere = data.error === TEXT_ORDERED_ELSEWHERE
+  const notice = failure && <CardNotice tone={isElsewhere ? 'muted' : 'danger'} {...failure} />
   if (!script && props.hasInputConnection) {
     const hint = failure ? undefined : t('canvas.nodeCards.script.readyFromSource')
     return <NodeCardScaffold type="script" emptyLabel={hint} emptyAction={notice && <div className="script-card-notice">{notice}</div>} />

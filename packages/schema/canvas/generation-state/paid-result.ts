@@ -77,8 +77,8 @@ export const awaitsResult = (state: JsonRecord): boolean => isGenerationRunning(
 /** How a device shows what another is generating. That one alone follows the task; this one may order it anew if the other is lost. */
 export const ORDERED_ELSEWHERE = { status: 'failed', generationErrorCode: ON_OTHER_DEVICE } as const
 
-/** The same as the error of a shot's prompt. */
-export const PROMPT_ORDERED_ELSEWHERE = `[${ON_OTHER_DEVICE}]`
+/** The same as the error of a script or of a shot's prompt. */
+export const TEXT_ORDERED_ELSEWHERE = `[${ON_OTHER_DEVICE}]`
 
 export const isOrderedElsewhere = ({ status, generationErrorCode }: JsonRecord): boolean =>
   status === 'failed' && generationErrorCode === ON_OTHER_DEVICE
