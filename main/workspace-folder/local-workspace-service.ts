@@ -25,9 +25,6 @@ import { ReturnWatch } from './service/return-watch'
 import { initializeSavedPath, PREPARING, startFolder, type StartOptions } from './service/start-up'
 import { installWriteGate, mutateWorkspace, runContentPersistence, runInitialSynchronization } from './service/write-gate'
 
-/** What isn't written to the folder by then is written after the next start. */
-const LAST_SCAN_LIMIT_MS = 2000
-
 /** Mirrors the store's projects and worlds into the folder that the user has chosen, and takes in what is edited there. */
 export class LocalWorkspaceService {
   readonly recycleBin: RecycleBin
@@ -66,7 +63,7 @@ export class LocalWorkspaceService {
   async stop(): Promise<void> {
     const context = this.#context
     if (!context.stopping) {
-      context.stopDeadline = Date.now() + LAST_SCAN_LIMIT_MS
+      context.stopDeadline = Date.now() + context.timeLimits.lastScanMs
       context.reading.abort()
       await context.turns.idle()
       await this.#scanWhenMounted()

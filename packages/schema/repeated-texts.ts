@@ -38,15 +38,16 @@ export function createRepeatsReturn(): <Value>(value: Value) => Value {
     })
 }
 
-/** Keeps each text of plain data only once in memory, where a parsed one has it as often as it was said. */
-export function keepTextsOnce<Value>(value: Value): Value {
+/** For plain data that is read in pieces: keeps each text only once in memory, where parsed pieces have it as often as it was said. */
+export function createTextsKeeper(): <Value>(value: Value) => Value {
   const kept = new Map<string, string>()
-  return replaceLeaves(value, (leaf) => {
-    if (typeof leaf !== 'string' || leaf.length < LONG_TEXT) return leaf
-    const known = kept.get(leaf)
-    if (known === undefined) kept.set(leaf, leaf)
-    return known ?? leaf
-  })
+  return (value) =>
+    replaceLeaves(value, (leaf) => {
+      if (typeof leaf !== 'string' || leaf.length < LONG_TEXT) return leaf
+      const known = kept.get(leaf)
+      if (known === undefined) kept.set(leaf, leaf)
+      return known ?? leaf
+    })
 }
 
 function replaceLeaves<Value>(value: Value, replace: (leaf: unknown) => unknown): Value {

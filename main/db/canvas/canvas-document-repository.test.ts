@@ -70,7 +70,8 @@ test('a small document stays one text, and its writer learns how it is stored', 
 })
 
 describe('a large document', () => {
-  const novel = createSampleWindow({ id: 'novel', data: { text: 'Rain over the harbour. '.repeat(50_000) } })
+  const text = 'Rain over the harbour. '.repeat(50_000)
+  const novel = createSampleWindow({ id: 'novel', data: { text } })
 
   function openLarge(...ids: string[]) {
     const { db, documents } = openDocuments()
@@ -145,6 +146,42 @@ describe('a large document', () => {
     expect(documents.getVersion('project_1')).toEqual(version)
     documents.saveChanges('project_1', after, { ...after, windows: [] }, 2)
     expect(documents.hasNodes('project_1')).toBe(false)
+  })
+
+  test('is stored in parts alone when it is very large, whatever is done to it', () => {
+    const { db, documents } = openDocuments()
+    const chapters = Array.from({ length: 15 }, (_, at) =>
+      createSampleWindow({ id: `chapter${at}`, data: { text: at + text } }),
+    )
+    const wholeLength = () => db.prepare<[], number>('SELECT length(document_json) FROM canvas_documents').pluck().get()
+    const first = createSampleDocument(chapters)
+    documents.save('project_1', first)
+    const versions: JsonRecord[] = [first]
+    const edits = [
+      { windows: chapters.slice(1) },
+      { windows: [...chapters.slice(1), createSampleWindow({ id: 'lamp' })], title: 'Dusk' },
+      { windows: chapters.toReversed().map((chapter) => ({ ...chapter, title: 'Another' })) },
+    ]
+    for (const [index, edit] of edits.entries()) {
+      const after = { ...first, ...edit }
+      expect(documents.saveChanges('project_1', versions.at(-1)!, after, index + 1)).toEqual(after)
+      versions.push(after)
+      const reopened = new CanvasDocumentRepository(db)
+      expect(reopened.getSnapshot('project_1')).toEqual({ document: after, revision: index + 2 })
+      expect(applyCanvasChanges(first, reopened.getNews('project_1', 1)!.changes)).toEqual(after)
+      expect(wholeLength()).toBeLessThan(100)
+    }
+    expect([documents.hasNodes('project_1'), documents.holdsText('project_1', 'lamp')]).toEqual([true, false])
+
+    const steps = documents.getInSteps('project_1')
+    steps.next()
+    documents.save('project_1', { ...first, title: 'Dawn' })
+    let step = steps.next()
+    while (!step.done) step = steps.next()
+    expect(step.value).toBeUndefined()
+    documents.joinChanges()
+    expect(wholeLength()).toBeGreaterThan(16_000_000)
+    expect(documents.get('project_1')).toEqual({ ...first, title: 'Dawn' })
   })
 
   test('with a change that cannot be read is reported and never overwritten', () => {

@@ -1,14 +1,22 @@
 import type { Database } from 'better-sqlite3'
 import type { CanvasNews } from '#schema/canvas/canvas-changes'
+import { parseJson } from '#schema/large-json'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
-import { keepTextsOnce } from '#schema/repeated-texts'
+import { createTextsKeeper } from '#schema/repeated-texts'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import { parseJsonObject } from '../json-column'
 import { timestamp } from '../timestamp'
-import { applyChangedParts, type ChangedPart, findChangedParts, joinChangedParts } from './changed-parts'
+import { applyChangedParts, type ChangedPart, findChangedParts, joinChangedParts, readPart } from './changed-parts'
 
 /** A smaller text is written about as quickly as what has changed in it. */
 const LARGE_BYTES = 200_000
+/** A text can't be much longer than 500 million characters, and the whole of a long one is only read or written at once. */
+const LONGEST_TEXT = 16_000_000
+/** About a megabyte. */
+const PARTS_PER_STEP = 50
+/** What is stored as the text of a longer document: all of it is in its parts. */
+const IN_PARTS = { windows: [], connections: [], groups: [] }
+const IN_PARTS_TEXT = JSON.stringify(IN_PARTS)
 
 interface Version {
   revision: number
@@ -17,7 +25,7 @@ interface Version {
 
 /**
  * A document is stored as one text. After the edits of a large one, only the parts that differ are written, beside that text,
- * until they would make up half of it. No other code may read or write either of the two tables.
+ * until they would make up half of it. A very large one has nothing but parts. No other code may read or write either of the two tables.
  *
  * Knows no workspaces: callers check that the project is accessible first.
  */
@@ -58,6 +66,16 @@ export class CanvasDocumentRepository {
     )
   }
 
+  /** As `get`, with time for other work wherever it yields. Undefined when something else was stored meanwhile. */
+  *getInSteps(projectId: string): Generator<void, JsonRecord | null | undefined> {
+    const version = this.getVersion(projectId)
+    const document = version && (yield* this.#readInSteps(projectId))
+    const now = this.getVersion(projectId)
+    if (version?.revision !== now?.revision || version?.updatedAt !== now?.updatedAt) return undefined
+    if (version && !document) throw unreadable(projectId)
+    return document
+  }
+
   /** What has changed since that revision. Null when only the whole document tells. */
   getNews(projectId: string, revision: number): CanvasNews | null {
     const version = this.getVersion(projectId)
@@ -69,7 +87,7 @@ export class CanvasDocumentRepository {
            WHERE whole.project_id = change.project_id AND whole.revision <= ?)`,
       )
       .all(projectId, revision, revision)
-    const changes = joinChangedParts(parts)
+    const changes = joinChangedParts(parts.map(readPart))
     return version && changes ? { changes, revision: version.revision } : null
   }
 
@@ -118,11 +136,11 @@ export class CanvasDocumentRepository {
 
   /** Saves only over the revision that the writer has seen; 0 means that it has seen none. A text that can't be read stays. */
   saveIfRevision(projectId: string, document: JsonRecord, expectedRevision: number): CanvasSaveResult {
-    const [text, now, revision] = [toDocumentText(document), timestamp(), expectedRevision + 1]
+    const [content, now, revision] = [toContent(document), timestamp(), expectedRevision + 1]
     const save = this.#db.transaction(() => {
       const version = this.getVersion(projectId)
       if ((version?.revision ?? 0) !== expectedRevision || (version && !this.#isReadable(projectId, version))) return false
-      this.#writeWhole(projectId, text, { revision, updatedAt: now })
+      this.#writeWhole(projectId, content, { revision, updatedAt: now })
       return true
     })
     if (!save()) return { saved: false, snapshot: this.getSnapshot(projectId) }
@@ -138,11 +156,12 @@ export class CanvasDocumentRepository {
     const save = this.#db.transaction(() => {
       const sizes = this.#getSizes(projectId)
       if (!sizes || this.getVersion(projectId)?.revision !== expectedRevision) return undefined
-      const parts = findChangedParts(stored, document, sizes.whole / 2 - sizes.changes)
-      const after = parts && applyChangedParts(stored, parts)
+      const isInParts = sizes.whole === IN_PARTS_TEXT.length
+      const parts = findChangedParts(stored, document, isInParts ? Number.POSITIVE_INFINITY : sizes.whole / 2 - sizes.changes)
+      const after = parts && applyChangedParts(stored, parts.map(readPart))
       if (!parts || !after) return undefined
       const version = { revision: expectedRevision + 1, updatedAt: timestamp() }
-      if (sizes.whole < LARGE_BYTES) this.#writeWhole(projectId, toDocumentText(after), version)
+      if (sizes.whole < LARGE_BYTES && !isInParts) this.#writeWhole(projectId, { text: JSON.stringify(after), parts: [] }, version)
       else this.#writeParts(projectId, parts, version)
       this.#readableSince.set(projectId, version.updatedAt)
       return after
@@ -160,7 +179,7 @@ export class CanvasDocumentRepository {
     this.#db.transaction(() => {
       for (const projectId of list.all()) {
         const version = this.getVersion(projectId)
-        if (version) this.#writeWhole(projectId, toDocumentText(this.get(projectId)), version)
+        if (version) this.#writeWhole(projectId, { text: JSON.stringify(this.get(projectId)), parts: [] }, version)
       }
     })()
   }
@@ -172,8 +191,34 @@ export class CanvasDocumentRepository {
       'SELECT list, entity_id AS entityId, value_json AS text FROM canvas_document_changes WHERE project_id = ?',
     )
     const whole = parseJsonObject(text.get(projectId) ?? null)
-    const document = (whole && applyChangedParts(whole, parts.all(projectId))) ?? null
-    return keepTextsOnce(document)
+    const document = (whole && applyChangedParts(whole, parts.all(projectId).map(readPart))) ?? null
+    return createTextsKeeper()(document)
+  }
+
+  /** The same, at almost twice the computing time. */
+  *#readInSteps(projectId: string): Generator<void, JsonRecord | null> {
+    const bytes = this.#db
+      .prepare<[string], Uint8Array>('SELECT CAST(document_json AS BLOB) FROM canvas_documents WHERE project_id = ?')
+      .pluck()
+      .get(projectId)
+    const ids = this.#db.prepare<[string], number>('SELECT rowid FROM canvas_document_changes WHERE project_id = ?').pluck().all(projectId)
+    const select = this.#db.prepare<[number], ChangedPart>(
+      'SELECT list, entity_id AS entityId, value_json AS text FROM canvas_document_changes WHERE rowid = ?',
+    )
+    const keepTextsOnce = createTextsKeeper()
+    const parts: ReturnType<typeof readPart>[] = []
+    for (const [index, id] of ids.entries()) {
+      const part = select.get(id)
+      if (part) parts.push(keepTextsOnce(readPart(part)))
+      if (index % PARTS_PER_STEP === 0) yield
+    }
+    try {
+      const whole = bytes && (yield* parseJson(bytes))
+      return (isRecord(whole) && applyChangedParts(whole, parts)) || null
+    } catch (error) {
+      if (error instanceof SyntaxError) return null
+      throw error
+    }
   }
 
   #isReadable(projectId: string, { updatedAt }: Version): boolean {
@@ -187,18 +232,18 @@ export class CanvasDocumentRepository {
     return select.pluck().get(projectId) === 1
   }
 
-  /** Without reading the texts. */
+  /** Without reading the texts. The changes of a document that is only stored in parts don't count. */
   #getSizes(projectId: string): { whole: number; changes: number } | undefined {
     return this.#db
-      .prepare<[string], { whole: number; changes: number }>(
+      .prepare<[object], { whole: number; changes: number }>(
         `SELECT octet_length(document_json) AS whole, coalesce((SELECT sum(octet_length(value_json)) FROM canvas_document_changes AS change
-           WHERE change.project_id = canvas_documents.project_id), 0) AS changes
-         FROM canvas_documents WHERE project_id = ?`,
+           WHERE change.project_id = canvas_documents.project_id AND octet_length(document_json) <> @inParts), 0) AS changes
+         FROM canvas_documents WHERE project_id = @projectId`,
       )
-      .get(projectId)
+      .get({ projectId, inParts: IN_PARTS_TEXT.length })
   }
 
-  #writeWhole(projectId: string, text: string, { revision, updatedAt }: Version): void {
+  #writeWhole(projectId: string, { text, parts }: DocumentContent, { revision, updatedAt }: Version): void {
     this.#db
       .prepare(
         `INSERT INTO canvas_documents (project_id, document_json, updated_at, revision) VALUES (@projectId, @text, @updatedAt, @revision)
@@ -206,6 +251,7 @@ export class CanvasDocumentRepository {
       )
       .run({ projectId, text, updatedAt, revision })
     this.#db.prepare('DELETE FROM canvas_document_changes WHERE project_id = ?').run(projectId)
+    this.#writeParts(projectId, parts, { revision, updatedAt })
   }
 
   #writeParts(projectId: string, parts: readonly ChangedPart[], { revision, updatedAt }: Version): void {
@@ -214,7 +260,14 @@ export class CanvasDocumentRepository {
        VALUES (@projectId, @list, @entityId, @revision, @updatedAt, @text)
        ON CONFLICT (project_id, list, entity_id) DO UPDATE SET revision = @revision, updated_at = @updatedAt, value_json = @text`,
     )
-    for (const part of parts) write.run({ ...part, projectId, revision, updatedAt })
+    const forget = this.#db.prepare(
+      `DELETE FROM canvas_document_changes WHERE project_id = @projectId AND list = @list AND entity_id <> ''
+         AND entity_id NOT IN (SELECT value FROM json_each(@text))`,
+    )
+    for (const part of parts) {
+      write.run({ ...part, projectId, revision, updatedAt })
+      if (part.list !== '' && part.entityId === '') forget.run({ ...part, projectId })
+    }
   }
 }
 
@@ -224,9 +277,29 @@ function mayName(jsonText: string): string {
     WHERE change.project_id = canvas_documents.project_id AND instr(value_json, ${jsonText})))`
 }
 
-function toDocumentText(document: unknown): string {
+interface DocumentContent {
+  text: string
+  parts: readonly ChangedPart[]
+}
+
+function toContent(document: unknown): DocumentContent {
   if (!isRecord(document)) throw new Error('Canvas document must be a JSON object.')
-  return JSON.stringify(document)
+  const text = stringify(document)
+  const parts =
+    text === undefined || text.length > LONGEST_TEXT ? findChangedParts(IN_PARTS, document, Number.POSITIVE_INFINITY) : undefined
+  if (parts) return { text: IN_PARTS_TEXT, parts }
+  if (text === undefined) throw new Error('The canvas document is too long to be stored.')
+  return { text, parts: [] }
+}
+
+/** Undefined for more than a text can hold. */
+function stringify(document: JsonRecord): string | undefined {
+  try {
+    return JSON.stringify(document)
+  } catch (error) {
+    if (error instanceof RangeError) return undefined
+    throw error
+  }
 }
 
 function unreadable(projectId: string): Error {

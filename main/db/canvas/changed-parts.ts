@@ -7,14 +7,24 @@ const LISTS = ['windows', 'connections', 'groups'] as const
 
 type List = (typeof LISTS)[number]
 
-/** A piece of a canvas document that can be replaced alone. */
-export interface ChangedPart {
+interface PartPlace {
   /** Empty for all that is in no list. */
   list: List | ''
   /** Empty for the order of the list. */
   entityId: string
+}
+
+/** A piece of a canvas document that can be replaced alone. */
+export interface ChangedPart extends PartPlace {
   text: string
 }
+
+/** Null for one that can't be read. */
+export interface ReadPart extends PartPlace {
+  value: unknown
+}
+
+export const readPart = ({ list, entityId, text }: ChangedPart): ReadPart => ({ list, entityId, value: parseJson(text) })
 
 /** What makes one document into the other. Undefined unless every entity of both can be told by its id, and when it is longer. */
 export function findChangedParts(before: JsonRecord, after: JsonRecord, maxLength: number): ChangedPart[] | undefined {
@@ -40,19 +50,18 @@ export function findChangedParts(before: JsonRecord, after: JsonRecord, maxLengt
 }
 
 /** Takes the last version of each part. Undefined when the parts can't be read or belong to another document. */
-export function applyChangedParts(before: JsonRecord, parts: readonly ChangedPart[]): JsonRecord | undefined {
+export function applyChangedParts(before: JsonRecord, parts: readonly ReadPart[]): JsonRecord | undefined {
   if (parts.length === 0) return before
   const changes = joinChangedParts(parts)
   return changes && hasNamedEntities(before) ? applyCanvasChanges(before, changes) : undefined
 }
 
 /** Undefined when one can't be read. */
-export function joinChangedParts(parts: readonly ChangedPart[]): CanvasChanges | undefined {
-  const values = parts.map(({ list, entityId, text }) => ({ list, entityId, value: parseJson(text) }))
-  const find = (list: ChangedPart['list']) => values.find((part) => part.list === list && part.entityId === '')?.value
-  const entities = (list: List) => values.flatMap((part) => (part.list === list && part.entityId !== '' ? [part.value] : []))
+export function joinChangedParts(parts: readonly ReadPart[]): CanvasChanges | undefined {
+  const find = (list: ReadPart['list']) => parts.find((part) => part.list === list && part.entityId === '')?.value
+  const entities = (list: List) => parts.flatMap((part) => (part.list === list && part.entityId !== '' ? [part.value] : []))
   const fields = find('')
-  if (!isRecord(fields) || values.some(({ value }) => value === null)) return undefined
+  if (!isRecord(fields) || parts.some(({ value }) => value === null)) return undefined
   const document = { ...fields, windows: entities('windows'), connections: entities('connections'), groups: entities('groups') }
   const ids = { windows: find('windows'), connections: find('connections'), groups: find('groups') }
   return { document, ids } as CanvasChanges

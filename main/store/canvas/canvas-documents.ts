@@ -14,6 +14,7 @@ import {
   hasCanvasProjectContentChanged,
   type VersionedCanvasDocument,
 } from '#schema/records/canvas-document'
+import { runInSteps } from '../../platform/run-in-steps'
 import { noteReplacedFilms } from '../blobs/replaced-films'
 import type { StoreCore } from '../store-core'
 import { noteDeletedParts } from '../synced/deleted-parts'
@@ -31,6 +32,7 @@ export class CanvasDocuments {
   readonly #core: StoreCore
   /** What is stored of the canvas that is being edited: reading a large one takes longer than saving it. */
   #known: KnownDocument | undefined
+  #reading: { projectId: string; isRead: Promise<void> } | undefined
   readonly #covers = new Map<string, { version: KnownDocument['version']; media: CollectionCoverMedia[] }>()
 
   constructor(core: StoreCore) {
@@ -125,6 +127,24 @@ export class CanvasDocuments {
     const remote = stored && readCanvasDocument(stored, document.mode)
     if (stored && !remote) throw new Error(`[CANVAS_DOCUMENT_UNREADABLE] What is stored for project ${projectId} is no canvas.`)
     return mergeCanvasDocuments(base, document, remote)
+  }
+
+  /** Reads it in steps, so that a look at a large canvas keeps nobody waiting afterwards, unless somebody has just changed it. */
+  async readAhead(projectId: string): Promise<void> {
+    const { canvasDocuments } = this.#core.repositories
+    while (this.#reading) {
+      if (this.#reading.projectId === projectId) return this.#reading.isRead
+      await this.#reading.isRead.catch(() => {})
+    }
+    const read = async () => {
+      this.#core.requireProject(projectId)
+      if (this.#isKnown(projectId, canvasDocuments.getVersion(projectId))) return
+      const document = await runInSteps(canvasDocuments.getInSteps(projectId))
+      if (document !== undefined) this.#known = { projectId, version: canvasDocuments.getVersion(projectId), document }
+    }
+    const isRead = read().finally(() => (this.#reading = undefined))
+    this.#reading = { projectId, isRead }
+    return isRead
   }
 
   /** As `getCanvasDocument`, and at no cost for the canvas that is being edited. Nothing in the answer may be changed. */

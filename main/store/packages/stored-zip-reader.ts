@@ -1,5 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises'
 import { crc32 } from 'node:zlib'
+import { parseJson } from '#schema/large-json'
+import { runInSteps } from '../../platform/run-in-steps'
 import { CHUNK_BYTES, type FilePosition, readBytes } from './copy-bytes'
 
 interface Entry {
@@ -15,7 +17,7 @@ const LONGEST_COMMENT_BYTES = 65_535
 const WIDER_32 = 0xffffffff
 /** Both are far beyond what a project needs, and little enough for a machine that opens a hostile file. */
 const MAX_DIRECTORY_BYTES = 64 * 1024 * 1024
-const MAX_JSON_BYTES = 128 * 1024 * 1024
+const MAX_JSON_BYTES = 1024 * 1024 * 1024
 
 /**
  * Opens a ZIP archive whose entries are stored as they are, for as long as `read` runs. Whoever made the archive may mean harm:
@@ -52,7 +54,7 @@ export class StoredZip {
     const data = await readBytes(await this.#dataOf(path), Buffer.alloc(entry.size))
     if (data.length < entry.size || crc32(data) !== entry.crc32) throw damaged(path)
     try {
-      return JSON.parse(data.toString())
+      return await runInSteps(parseJson(data))
     } catch (error) {
       throw new Error(`Invalid package: ${path} is not valid JSON.`, { cause: error })
     }

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { type FileHandle, open, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { crc32 } from 'node:zlib'
+import { encodeJson } from '#schema/large-json'
+import { runInSteps } from '../../platform/run-in-steps'
 import { renameReplacingWithWindowsRetry } from '../../platform/shared-files'
 import { copyBytes, writeBytes } from './copy-bytes'
 
@@ -58,7 +60,19 @@ export class StoredZipWriter {
   }
 
   async addJson(path: string, value: unknown): Promise<void> {
-    await this.reserveJson(path, value)(value)
+    const entry = this.#startEntry(path, 0)
+    const chunks: Uint8Array[] = []
+    function* encode() {
+      for (const chunk of encodeJson(value)) {
+        chunks.push(chunk)
+        entry.size += chunk.length
+        entry.crc32 = crc32(chunk, entry.crc32)
+        yield
+      }
+    }
+    await runInSteps(encode())
+    this.#addEntry(entry)
+    await writeBytes({ file: this.#file, position: entry.offset }, Buffer.concat([localHeader(entry), ...chunks]))
   }
 
   /** Keeps an entry's place until its value is known, whose text may be no longer than that of `longest`. */

@@ -1,6 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { encodeJson, parseJson } from '#schema/large-json'
+import { runInSteps } from '../../platform/run-in-steps'
 import { renameReplacingWithWindowsRetry, retryWhileShared } from '../../platform/shared-files'
 import { errorCode, type FolderEntry, listEntries, pathExists } from '../paths'
 import { temporaryNameMark } from './folder-names'
@@ -8,8 +10,7 @@ import { temporaryNameMark } from './folder-names'
 /** Undefined for a file that is missing or no JSON. A file that can't be read just now fails, so that nobody takes it for missing. */
 export async function readJson(filePath: string): Promise<unknown> {
   try {
-    // Editors on Windows put a byte order mark in front.
-    return JSON.parse((await readFile(filePath, 'utf8')).replace(/^\uFEFF/, ''))
+    return await runInSteps(parseJson(await readFile(filePath)))
   } catch (error) {
     if (error instanceof SyntaxError || ['ENOENT', 'ENOTDIR', 'EISDIR'].includes(errorCode(error))) return undefined
     throw error
@@ -20,13 +21,19 @@ export function serializeJson(value: unknown): string {
   return `${JSON.stringify(value, null, 2)}\n`
 }
 
+/** The bytes of the same text, which may be longer than one can be. */
+export function* encodeJsonFile(value: unknown): Generator<Uint8Array> {
+  yield* encodeJson(value, 2)
+  yield Buffer.from('\n')
+}
+
 /** The 64 digits of the SHA-256. */
 export function sha256Hex(content: string | Uint8Array): string {
   return createHash('sha256').update(content).digest('hex')
 }
 
 export function atomicWriteJson(filePath: string, value: unknown): Promise<string> {
-  return atomicWriteBytes(filePath, Buffer.from(serializeJson(value)))
+  return atomicWriteBytes(filePath, Buffer.concat([...encodeJsonFile(value)]))
 }
 
 /** Leaves a file alone that has these bytes already. Answers their SHA-256. */

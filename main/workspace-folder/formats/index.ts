@@ -1,5 +1,4 @@
 export * from './atomic-files'
-export * from './document-text'
 export * from './entity-directories'
 export * from './folder-names'
 export * from './manifests'

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { lstat, readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { setImmediate } from 'node:timers/promises'
+import { parseJson } from '#schema/large-json'
+import { runInSteps } from '../../platform/run-in-steps'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
-import { atomicWriteJson, cleanEntityName, encodeDocument, replaceFile, sha256Hex } from '../formats'
+import { atomicWriteJson, cleanEntityName, encodeJsonFile, replaceFile } from '../formats'
 import { lstatOrNull, uniquePath } from '../paths'
 import type { WrittenDocument } from '../service/folder-context'
 import { hasStamp, stampOf } from './indexed-files'
@@ -29,6 +30,8 @@ export function assertArrived({ modifiedAtMs }: Pick<WrittenDocument, 'modifiedA
   if (isJustWritten(modifiedAtMs)) throw new ArrivingDocumentError('A document of the Workspace is still arriving.')
 }
 
+const HASHED_AT_ONCE = 8 * 1024 * 1024
+
 /** By its path, the last document of another session or program that was read. */
 const lastReadings = new Map<string, WrittenDocument>()
 /** Some drives tell times in whole seconds or two: a file may change within one and keep its stamp. */
@@ -43,7 +46,7 @@ export async function inspectDocumentFile(path: string, written: WrittenDocument
   const known = [written, lastReadings.get(path)].find((document) => hasStamp(stamp, document))
   if (known) return { ...known, read: async () => parse(await readFile(path)) }
   const bytes = await readFile(path)
-  const document = { ...stamp, hash: sha256Hex(bytes) }
+  const document = { ...stamp, hash: await runInSteps(hashInSteps(bytes)) }
   if (Math.abs(Date.now() - stamp.modifiedAtMs) > COARSEST_TIME_MS) lastReadings.set(path, document)
   return { ...document, read: async () => parse(bytes) }
 }
@@ -72,17 +75,28 @@ export async function writeDocumentFile(
   return { hash, ...stampOf(await lstat(path)) }
 }
 
-/** In slices, since nothing else can be done during one. */
 async function encode(document: object): Promise<{ hash: string; chunks: Uint8Array[] }> {
   const [digest, chunks] = [createHash('sha256'), [] as Uint8Array[]]
-  for (const chunk of encodeDocument(document)) {
-    digest.update(chunk)
-    chunks.push(chunk)
-    await setImmediate()
+  function* read() {
+    for (const chunk of encodeJsonFile(document)) {
+      digest.update(chunk)
+      chunks.push(chunk)
+      yield
+    }
   }
+  await runInSteps(read())
   const hash = digest.digest('hex')
   knownHashes.set(document, hash)
   return { hash, chunks }
+}
+
+function* hashInSteps(bytes: Buffer): Generator<void, string> {
+  const digest = createHash('sha256')
+  for (let start = 0; start < bytes.length; start += HASHED_AT_ONCE) {
+    digest.update(bytes.subarray(start, start + HASHED_AT_ONCE))
+    yield
+  }
+  return digest.digest('hex')
 }
 
 /** A version of a document that another one replaces unseen stays beside it. */
@@ -90,11 +104,11 @@ export async function keepLosingVersion(path: string, document: unknown, which: 
   await atomicWriteJson(await uniquePath(dirname(path), `${cleanEntityName(path)} (${which} version)`, '.json'), document)
 }
 
-function parse(bytes: Buffer): unknown {
+async function parse(bytes: Buffer): Promise<unknown> {
   try {
-    // The decoder drops the byte order mark of editors on Windows.
-    return JSON.parse(new TextDecoder().decode(bytes))
-  } catch {
-    return undefined
+    return await runInSteps(parseJson(bytes))
+  } catch (error) {
+    if (error instanceof SyntaxError) return undefined
+    throw error
   }
 }

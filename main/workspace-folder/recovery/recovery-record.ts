@@ -1,5 +1,6 @@
 import { closeSync, openSync, readSync } from 'node:fs'
 import { open } from 'node:fs/promises'
+import { encodeJson, parseJson } from '#schema/large-json'
 import type { JsonRecord } from '#schema/record-reading'
 import { readJsonObject } from '../../db'
 import { readJson, replaceFile } from '../formats'
@@ -20,14 +21,15 @@ export async function writeRecoveryRecord(path: string, record: JsonRecord): Pro
   await replaceFile(path, listPieces(record))
 }
 
-function* listPieces(record: JsonRecord): Generator<string> {
+function* listPieces(record: JsonRecord): Generator<string | Uint8Array> {
   let separator = '{'
   for (const [key, value] of Object.entries(record)) {
     yield `${separator}${JSON.stringify(key)}:`
     if (isGenerator(value)) {
       let before = '[\n'
       for (const entry of value) {
-        yield before + JSON.stringify(entry)
+        yield before
+        yield* encodeJson(entry)
         before = '\n,\n'
       }
       yield before === '[\n' ? '[]' : '\n]'
@@ -45,14 +47,14 @@ export async function readRecoveryRecord(path: string): Promise<{ record: unknow
   // Earlier versions wrote one indented text.
   if (!lines) return { record: await readJson(path), readEntry: (entry) => entry }
   const outline = lines.map((line, index) => {
-    const beginning = readPart(path, { ...line, length: Math.min(line.length, 11) })
-    return ENTRY_BEGINNINGS.some((known) => beginning.startsWith(known)) ? String(index) : readPart(path, line)
+    const beginning = readPart(path, { ...line, length: Math.min(line.length, 11) }).toString()
+    return ENTRY_BEGINNINGS.some((known) => beginning.startsWith(known)) ? String(index) : readPart(path, line).toString()
   })
   return {
     record: readJsonObject(outline.join('\n')),
     readEntry: (entry) => {
       const line = typeof entry === 'number' ? lines[entry] : undefined
-      return line ? JSON.parse(readPart(path, line)) : entry
+      return line ? parseAtOnce(readPart(path, line)) : entry
     },
   }
 }
@@ -79,8 +81,16 @@ async function findLines(path: string): Promise<Line[] | undefined> {
   }
 }
 
+function parseAtOnce(bytes: Buffer): unknown {
+  const steps = parseJson(bytes)
+  for (;;) {
+    const { done, value } = steps.next()
+    if (done) return value
+  }
+}
+
 /** At once, since a transaction can't wait for it. */
-function readPart(path: string, { start, length }: Line): string {
+function readPart(path: string, { start, length }: Line): Buffer {
   const file = openSync(path, 'r')
   try {
     const bytes = Buffer.alloc(length)
@@ -89,7 +99,7 @@ function readPart(path: string, { start, length }: Line): string {
       if (count === 0) throw new Error(`${path} is shorter than it was.`)
       read += count
     }
-    return bytes.toString('utf8')
+    return bytes
   } finally {
     closeSync(file)
   }

@@ -24,8 +24,6 @@ import { hasLayoutChanged, type MountedFolder, planFullScan, planIncrementalScan
 import { scopeSignature } from './store-changes'
 import { readStoredBaseline } from './stored-baseline'
 
-/** For what was changed in the folder since the last time. */
-const LONGEST_OPENING_MS = 3000
 const GOING_ON = { phase: 'scanning_local', percent: 10, completed: null, total: null } as const
 
 interface ScanOptions {
@@ -76,7 +74,7 @@ async function scan(context: FolderContext, mounted: MountedFolder, request: Sca
   const startedAt = new Date().toISOString()
   const plan = await context.turns.run(() => prepare(context, mounted, request))
   const opensFolder = context.state.initializing && !options.staysInitializing
-  const openingEnd = opensFolder ? performance.now() + LONGEST_OPENING_MS : Number.POSITIVE_INFINITY
+  const openingEnd = opensFolder ? performance.now() + context.timeLimits.openingMs : Number.POSITIVE_INFINITY
   const { errors, isComplete, goesOn } = await mirrorPlan(context, plan, createAdoption(context, request, options), openingEnd)
 
   await context.turns.run(async () => {

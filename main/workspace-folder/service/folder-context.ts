@@ -17,7 +17,11 @@ export interface FolderDeps {
   forbiddenFolders: readonly string[]
   platform: RecycleBinDeps['platform']
   probeMedia: MediaTools['probeCanvasExternalMedia']
+  timeLimits?: typeof TIME_LIMITS
 }
+
+/** Nobody waits longer for the folder to open, or at the end for what it still lacks. The rest follows, then or after the next start. */
+const TIME_LIMITS = { openingMs: 3000, lastScanMs: 2000 }
 
 type KeptState = Omit<LocalWorkspaceState, 'projectCount' | 'worldCount' | 'legacyBrowse' | 'writable' | 'recoveryDirectory'>
 
@@ -48,6 +52,7 @@ export type RemovedNodes = Map<string, JsonRecord>
 export class FolderContext {
   readonly deps: FolderDeps
   readonly store: LocalStore
+  readonly timeLimits: typeof TIME_LIMITS
   readonly ownWork: OwnWork
   readonly pending: PendingChanges
   readonly watchers: FolderWatchers
@@ -101,6 +106,7 @@ export class FolderContext {
   constructor(deps: FolderDeps, onScanDue: () => void) {
     this.deps = deps
     this.store = deps.store
+    this.timeLimits = deps.timeLimits ?? TIME_LIMITS
     this.userId = deps.store.getAccessContext().userId
     this.ownWork = new OwnWork(deps.store)
     this.pending = new PendingChanges(onScanDue)
