@@ -22,7 +22,9 @@ async function submitShot(step: string, fault: Fault, times = 1) {
 test.for<[string, Fault, number]>([
   ['submit-video', { kind: 'cut', when: 'after' }, 1],
   ['poll', { kind: 'cut', when: 'before' }, 99],
-])("an agent's video is bought once at its prepared price, and collected after the network failed at %s", async (fault) => {
+  // The user has signed out.
+  ['poll', { kind: 'fail', status: 401, body: { detail: { code: 'TOKEN_INVALID', message: 'The token is not valid.' } } }, 99],
+])("an agent's video is bought once at its prepared price, and collected after the way to it was lost at %s", async (fault) => {
   const { cloud, sent, call, task, until, node, origin } = await submitShot(...fault)
   await until('failed')
   expect(sent('submit-video')[0]!.json.options).toMatchObject({ resolution: '480p', max_credits: 8 })

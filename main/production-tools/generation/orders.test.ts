@@ -74,6 +74,20 @@ test('what its provider was making when the studio closed is fetched from that p
   store.close()
 })
 
+test('a clip that could not be saved when it came is fetched again', async () => {
+  const { call, calls, createFilm, storeClip } = await openTestTools({ routing: { video: 'volcengine' } })
+  const { shotIds } = await createFilm()
+  const { id } = await call('submit_video_generation', { shotId: shotIds[0], prompt: 'Up' })
+  await expect.poll(() => calls.length).toBe(1)
+  calls[0]!.emit({ provider: 'volcengine', stage: 'storing', taskId: 'cgt-1', providerStatus: 'succeeded' })
+  calls[0]!.fail(Object.assign(new Error('WORKSPACE_WRITE_REQUIRED'), { code: 'GENERATION_ARTIFACT_PERSIST_FAILED' }))
+  await settle()
+  const wait = call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
+  await expect.poll(() => calls[1]?.name).toBe('volcengineVideo.resumeVideoTask')
+  calls[1]!.succeed(await storeClip('red'))
+  expect(await wait).toMatchObject({ counts: { completed: 1 } })
+})
+
 test('clips that wait for a provider that no longer answers hold up no new order', async () => {
   const before = await openTestTools({ routing: { video: 'volcengine' } })
   const { shotIds, projectId } = await before.createFilm()

@@ -1,6 +1,9 @@
-import { CLOUD_TRANSPORT_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
+import { tellProviderStatus } from '#schema/canvas/generation-run/index'
+import { UNCONFIRMED_CLOUD_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
+import { isCloudTask, readTaskStanding } from '#schema/canvas/generation-state/index'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
-import type { ProgressListener } from '#schema/generation/progress'
+import type { GenerationProgressEvent, ProgressListener } from '#schema/generation/progress'
+import { type JsonRecord, readString } from '#schema/record-reading'
 import { CLOUD_TASK_RECOVERY_REQUIRED, type LocalGenerationTask } from '#schema/records/generation-task'
 import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../../store'
@@ -47,22 +50,35 @@ function toSubmission(store: LocalStore, generation: ShownGeneration): Generatio
     onQueued: (taskId) => target && onCanvas(() => generation.queue(target, taskId)),
     execute: (report, taskId) =>
       followOnNode(store, target && { ...target, kind, taskId }, async (show) => {
-        let isCollectable = false
+        let order: JsonRecord = {}
         try {
           return await generation.generate((event) => {
-            if (event.taskId) {
-              report(event.taskId, event.providerStatus === 'failed')
-              isCollectable = event.provider === 'cloud' && event.providerStatus !== 'failed'
-            }
+            order = noteProgress(order, event)
+            if (event.taskId) report(event.taskId, event.providerStatus === 'failed')
             show(event)
           }, taskId)
         } catch (cause) {
-          // The cloud may have a paid result that only the network kept from arriving. By that text a sweep knows to fetch it.
-          const isCutOff = isCollectable && CLOUD_TRANSPORT_CODES.has(normalizeGenerationError(cause).code)
-          throw isCutOff ? new Error(CLOUD_TASK_RECOVERY_REQUIRED, { cause }) : cause
+          // By that text a sweep knows to fetch the result.
+          throw isCutOff(order, cause) ? new Error(CLOUD_TASK_RECOVERY_REQUIRED, { cause }) : cause
         }
       }),
   }
+}
+
+/** What a run has told of its task, as its node would have it. */
+const noteProgress = (known: JsonRecord, event: GenerationProgressEvent): JsonRecord => ({
+  generationTaskId: event.taskId ?? known.generationTaskId,
+  generationProvider: event.provider ?? known.generationProvider,
+  generationProviderStatus: tellProviderStatus(event, readString(known, 'generationProviderStatus')),
+  generationStage: event.stage,
+})
+
+/** A paid result may exist that only the network, a sign-out or the workspace folder kept from arriving. */
+function isCutOff(order: JsonRecord, cause: unknown): boolean {
+  const { code, retryable } = normalizeGenerationError(cause)
+  const mayPass = isCloudTask(order) ? UNCONFIRMED_CLOUD_CODES.has(code) : retryable
+  const standing = readTaskStanding({ ...order, status: 'failed', generationErrorCode: code })
+  return mayPass && standing === 'taken' && order.generationStage !== 'complete'
 }
 
 export async function followOnNode(store: LocalStore, run: NodeRun | undefined, generate: (show: ProgressListener) => Promise<object>) {

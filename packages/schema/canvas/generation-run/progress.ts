@@ -89,7 +89,7 @@ function keepWhatCounts({ state }: MediaRun, told: Patch): Patch {
 }
 
 function readTask(run: MediaRun, event: GenerationProgressEvent): Patch {
-  const providerStatus = event.providerStatus ?? impliedProviderStatus(event, run.state.generationProviderStatus)
+  const providerStatus = tellProviderStatus(event, run.state.generationProviderStatus)
   const isConfirmed = event.stage !== 'waiting_for_service' && CONFIRMATION_STATUSES.includes(providerStatus ?? '')
   const task: Patch = {
     ...setFields({
@@ -113,7 +113,8 @@ function readTask(run: MediaRun, event: GenerationProgressEvent): Patch {
 }
 
 /** Some providers tell nothing in words. That they took the task must be known all the same, should the run fail now. */
-function impliedProviderStatus({ stage }: GenerationProgressEvent, known: string | undefined): string | undefined {
+export function tellProviderStatus({ stage, providerStatus }: GenerationProgressEvent, known: string | undefined): string | undefined {
+  if (providerStatus !== undefined) return providerStatus
   if (stage === 'complete') return 'succeeded'
   if (stage === 'submitted') return 'submitted'
   return known ?? (stage === 'downloading' || stage === 'storing' ? 'submitted' : undefined)
