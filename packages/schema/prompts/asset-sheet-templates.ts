@@ -147,6 +147,11 @@ export function containsApplicationOwnedAssetLayout(prompt: string, kind: AssetS
   return OWN_LAYOUTS[kind].some((phrases) => phrases.every((phrase) => phrase.test(prompt)))
 }
 
+/** Whether the prompt is a sheet of ours for a machine or a creature, which "character" alone doesn't tell. */
+export function isNonHumanSheet(prompt: string): boolean {
+  return /只包含一张大尺寸正面身份特写|only one large front identity close-up/u.test(prompt)
+}
+
 /** How far a style may reshape what a sheet shows, and what it never decides. */
 export function composeAssetStyleTranslation(kind: AssetSheetKind, chinese: boolean): string {
   return chinese ? `${STYLE_TRANSLATIONS[kind].zh}${CONTENT_OWNERSHIP.zh}` : `${STYLE_TRANSLATIONS[kind].en} ${CONTENT_OWNERSHIP.en}`

@@ -61,6 +61,12 @@ const guardrails = [
   { name: 'a wet person in a film', kind: 'character', subjectPrompt: '年轻男性，满脸汗水', ...film, added: /^角色身份参考布光：.*湿处/u },
   { name: 'an animal in a film', kind: 'character', subjectPrompt: '橘猫，左耳缺角', ...film, added: /^动物身份参考契约/u },
   { name: 'a robot in a film', kind: 'character', subjectPrompt: '家务机器人', ...film },
+  {
+    name: 'a talking toaster in a film',
+    kind: 'character',
+    subjectPrompt: buildAssetReferencePrompt('character', '烤面包机，镀铬外壳', 'zh', { subjectForm: 'robot' }),
+    ...film,
+  },
   { name: 'a person in an animation', kind: 'character', subjectPrompt: '年轻女性', ...cel },
   { name: 'a prop', kind: 'prop', subjectPrompt: '铜灯', ...film },
   { name: 'a composed scene', kind: 'scene', subjectPrompt: buildAssetReferencePrompt('scene', '旧码头'), ...cel },

@@ -2,6 +2,7 @@ import { findWorldStylePreset, getWorldStylePresetVisualPrompt } from '../produc
 import { resolveWorldStyleOverrideProfile } from '../production/styles/world-style-resolution'
 import type { WorldAssetKind } from '../records/world'
 import type { CharacterSubjectForm } from '../records/character-subject-form'
+import { isNonHumanSheet } from './asset-sheet-templates'
 import { inferAssetCharacterSubjectForm } from './character-identity'
 
 /** What of a world's style reaches the reference image of an asset, and what protects the asset from the style. */
@@ -94,7 +95,7 @@ export function applyWorldAssetImageStyleGuardrails(input: AssetStyleGuardrailIn
   if (kind !== 'character' || !isLiveActionStyle(stylePresetId, stylePrompt)) return guarded()
   const form = inferAssetCharacterSubjectForm([subjectPrompt], input.subjectForm)
   if (form === 'animal') return guarded(ANIMAL_CONTRACT[language])
-  if (form !== 'human') return guarded()
+  if (form !== 'human' || isNonHumanSheet(subjectPrompt)) return guarded()
   return guarded((WETNESS.test(subjectPrompt) ? MOISTURE_CONTRACT : NEUTRAL_SKIN_CONTRACT)[language])
 }
 
