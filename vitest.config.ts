@@ -8,8 +8,8 @@ import { reportFailures } from './scripts/test-failures.ts'
 
 /** For a machine that is busy with the other tests. Some start browsers and whole programs. */
 const PATIENT = {
-  testTimeout: 300_000,
-  hookTimeout: 300_000,
+  testTimeout: 600_000,
+  hookTimeout: 600_000,
   expect: { poll: { timeout: PATIENCE_MS } },
 }
 const WAITS = 'scripts/patience.ts'

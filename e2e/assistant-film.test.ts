@@ -46,7 +46,7 @@ test('the assistant makes a film on one request, and each picture, clip and step
   const tokens = steps.reduce((sum, { amount }) => sum + amount, 0)
   const scriptCalls = 1
   expect((await readState())?.run?.usage).toMatchObject({ textCalls: steps.length + scriptCalls, tokens, reservedTokens: 0 })
-}, 400_000)
+})
 
 /** The journey decides each step of the model, and reads what the model is shown of a call at its next one. */
 function playModel(assistant: ScriptedAssistant) {

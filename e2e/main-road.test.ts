@@ -9,11 +9,10 @@ import { dialogButton, prepareShots, readStatuses, WAITING, writeStoryboard } fr
 import { signIn } from './sign-in'
 import { newUserDataFolder, type Studio, startStudio } from './studio'
 
-const LONG = { timeout: 400_000 }
 // Other systems bring their own dialogs.
 const onLinux = test.runIf(process.platform === 'linux')
 
-onLinux('a newcomer with own keys gets from a chapter to a film, and pays once for each picture and clip', LONG, async () => {
+onLinux('a newcomer with own keys gets from a chapter to a film, and pays once for each picture and clip', async () => {
   const standIns = await startStandIns()
   onTestFinished(standIns.close)
   const { KIE_UPLOAD_BASE_URL } = standIns.media.kie.env
@@ -30,7 +29,7 @@ onLinux('a newcomer with own keys gets from a chapter to a film, and pays once f
   expectCharges(standIns.ledger, { pictures, clipSeconds, textSteps: [keyTest, ...script, ...prompts] })
 })
 
-onLinux('the same film is made on cloud credits', LONG, async () => {
+onLinux('the same film is made on cloud credits', async () => {
   const { cloud, ledger, close } = await startStandIns()
   onTestFinished(close)
   const studio = await startStudio({ withoutFolder: true, environment: { ...withoutRealKeys(), ...cloud.env, ...(await startKeychain()) } })

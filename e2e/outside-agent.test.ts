@@ -7,9 +7,7 @@ import { startKeychain } from './keychain'
 import { readChapter } from './main-road'
 import { startStudio } from './studio'
 
-test('an agent that is connected from the settings makes a film while the user watches, until it is revoked', {
-  timeout: 400_000,
-}, async () => {
+test('an agent that is connected from the settings makes a film while the user watches, until it is revoked', async () => {
   const { env, ledger, close } = await startStandIns()
   onTestFinished(close)
   const { page } = await startStudio({ environment: { ...env, ...(await startKeychain()), ...(await endpointEnvironment()) } })

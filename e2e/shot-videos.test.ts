@@ -19,9 +19,7 @@ async function confirmBatch(page: Page, count: number): Promise<number> {
   return price
 }
 
-test('each asset and each shot is paid for once at the price that was shown, through undo, redo and a crash', {
-  timeout: 400_000,
-}, async () => {
+test('each asset and each shot is paid for once at the price that was shown, through undo, redo and a crash', async () => {
   const cloud = await startCloudStandIn()
   onTestFinished(() => cloud.close())
   const environment = { ...cloud.env, ...(await startKeychain()) }

@@ -45,7 +45,7 @@ test('a start whose database can not be opened says so, and leaves the reason be
   expect(await studio.ended).toBe(0)
 })
 
-test('a start after kills in the middle of start-up is as good as the first one', { timeout: 400_000 }, async () => {
+test('a start after kills in the middle of start-up is as good as the first one', async () => {
   const userDataFolder = newUserDataFolder()
   for (const phase of ['configure-proxy', 'database-open-and-migrate', 'starter-project', 'default-voice-assets', 'mcp-start']) {
     const before = startupLog(userDataFolder).length

@@ -23,8 +23,6 @@ const server = new InterfaceServer(async ({ url }) => {
   if (url.endsWith('/missing.html')) return { status: 404, headers: {} }
   return { status: 200, headers: { 'Content-Type': 'text/html' }, body: Buffer.from(PAGE) }
 })
-/** How long a busy machine may take to start a browser or to load a page. */
-const PATIENCE = 60_000
 const studios: AppWindows[] = []
 const folder = mkdtempSync(join(tmpdir(), 'app-windows-'))
 let closeDisplay: () => void
@@ -52,12 +50,12 @@ function newStudio({ profileFolder = newProfile(), ...options }: Partial<AppWind
 const next = <Name extends keyof AppWindowEvents>(window: AppWindow, event: Name) =>
   new Promise<AppWindowEvents[Name]>((resolve) => window.on(event, resolve))
 
-describe.concurrent('app windows', { timeout: 180_000 }, () => {
+describe.concurrent('app windows', () => {
   const shared = newStudio({ hidden: true })
 
   test('a window shows pages of the interface alone, and tells what becomes of them', async () => {
     const window = await shared.open(LOOK)
-    await vi.waitFor(async () => expect(await window.evaluate('document.title')).toBe('Start'), PATIENCE)
+    await vi.waitFor(async () => expect(await window.evaluate('document.title')).toBe('Start'))
     const said = next(window, 'console-message')
     await window.loadUrl(HOME)
     expect(await said).toEqual({ level: 2, message: 'careful', line: 1, sourceId: HOME })
@@ -107,7 +105,7 @@ describe.concurrent('app windows', { timeout: 180_000 }, () => {
     const unlucky = await shared.open({ ...LOOK, firstPage: () => `${HOME}missing.html` })
     await expect(unlucky.loadUrl(`${HOME}missing.html`)).rejects.toMatchObject({ code: 'load' })
     const undecided = await shared.open({ ...LOOK, firstPage: () => undefined })
-    await vi.waitFor(async () => expect(await undecided.evaluate('document.title')).toBe('Start'), PATIENCE)
+    await vi.waitFor(async () => expect(await undecided.evaluate('document.title')).toBe('Start'))
   })
 
   test('a page that hangs is reported, and can be loaded anew', async () => {
@@ -128,7 +126,7 @@ describe.concurrent('app windows', { timeout: 180_000 }, () => {
       const gone = next(window, 'page-gone')
       window.page.send('Page.crash').catch(() => {})
       expect(await gone).toMatchObject({ reason: 'crashed' })
-      if (crash < 3) await vi.waitFor(() => expect(pages).toHaveLength(crash), PATIENCE)
+      if (crash < 3) await vi.waitFor(() => expect(pages).toHaveLength(crash))
     }
     await window.reload()
     expect(pages).toEqual(Array(3).fill(`${HOME}#shot-7`))
@@ -181,7 +179,7 @@ describe.concurrent('app windows', { timeout: 180_000 }, () => {
       const window = await windows.open(LOOK)
       const link = 'https://example.test/a?b=c#d'
       spawn(program, [...browserSwitches({ profileFolder }), link], { stdio: 'ignore' })
-      await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toBe(link), PATIENCE)
+      await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toBe(link))
       expect(windows.all()).toEqual([window])
     },
   )
