@@ -42,7 +42,7 @@ export async function automaticallyResolveConflict(run: SyncRun, operation: Sync
   const { store, queue } = run
   markConflict(run, operation, remote)
   if (givesWay(run, remote) || findProduction(run, remote) === 'remote') {
-    await downloadMissingAssets(run, remote.payload)
+    await downloadMissingAssets(run, remote)
     if (givesWay(run, remote)) {
       if (findProduction(run, remote) !== 'local') return takeRemote(run, remote)
       return store.write(() => {
@@ -53,7 +53,7 @@ export async function automaticallyResolveConflict(run: SyncRun, operation: Sync
     }
   }
   if (isSharedWork(run, remote)) {
-    await downloadMissingAssets(run, remote.payload)
+    await downloadMissingAssets(run, remote)
     if (isSharedWork(run, remote)) return unite(run, remote)
   }
   // The user may have decided meanwhile.
@@ -164,7 +164,7 @@ export async function resolveConflict(run: SyncRun, conflict: PersonalSyncConfli
     throw new Error('SYNC_CONFLICT_STALE')
   }
   if (resolution === 'local_wins') return keepLocal(run, remote)
-  await downloadMissingAssets(run, remote.payload)
+  await downloadMissingAssets(run, remote)
   requireOperation()
   takeRemote(run, remote)
   pulled.emitPulledSyncBatchChanges([remote])

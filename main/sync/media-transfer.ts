@@ -2,9 +2,10 @@ import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { failureMessage } from '#schema/generation/technical-message'
 import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
+import type { PulledSyncEntity } from '#schema/records/sync-operation'
 import { AuthRequestError, FileForm } from '../account'
-import { readChunks, readSyncAssetBlobHashes } from '../store'
-import { entityKey } from './sync-cloud'
+import { changeLeftOut, readChunks, readLeftOut, readSyncAssetBlobHashes } from '../store'
+import { entityKey, readEntityKey } from './sync-cloud'
 import { isNotFound, type SyncRun } from './sync-run'
 
 /** Counted from the last bytes that moved. */
@@ -33,17 +34,34 @@ export async function ensureRemoteAssets(run: SyncRun, blobHashes: readonly stri
 }
 
 /**
- * Whether the snapshot waits for large files that this device lacks. They are fetched after all else: a canvas without a clip
- * would offer to buy it again.
+ * Whether the snapshot waits for large files that this device lacks. They are fetched after all else, and would leave holes where the
+ * user has their predecessors. What the device has nothing of yet opens without them.
  */
 export function awaitsLargeFiles(run: SyncRun, entity: { entityType: string; entityId: string }, payload: JsonRecord): boolean {
-  const rows = [payload, toRecord(payload.production)].flatMap(({ assetBlobs }) => toList(assetBlobs).map(toRecord))
-  const large = rows.filter(({ size_bytes: size }) => Number(size) > LARGE_BYTES).map(({ hash }) => toText(hash))
-  const missing = large.filter((blobHash) => !run.media.unsendable.has(blobHash) && !run.store.blobs.getAssetFile(blobHash))
-  for (const blobHash of missing) run.media.largeToFetch.add(blobHash)
-  if (missing.length > 0) run.media.awaiting.set(entityKey(entity), missing)
-  return missing.length > 0
+  const { store, media, workspace } = run
+  const missing = listLargeFiles(payload).filter((blobHash) => isStillToCome(run, blobHash))
+  for (const blobHash of missing) media.largeToFetch.add(blobHash)
+  const key = entityKey(entity)
+  const known = readLeftOut(store, workspace.id).awaitedFiles[key] ?? []
+  if (missing.every((blobHash) => known.includes(blobHash)) || isNew(run, key)) return false
+  media.awaiting.set(key, missing)
+  return true
 }
+
+function isNew({ store, workspace }: SyncRun, key: string): boolean {
+  const entity = { workspaceId: workspace.id, ...readEntityKey(key) }
+  const { syncState, projects, worlds } = store.repositories
+  const isHere = (entity.entityType === 'world' ? worlds.getWorldRecord(entity.entityId) : projects.get(entity.entityId)) !== null
+  return !isHere && syncState.getEntityState(entity).serverRevision === null
+}
+
+function listLargeFiles(payload: JsonRecord): string[] {
+  const rows = [payload, toRecord(payload.production)].flatMap(({ assetBlobs }) => toList(assetBlobs).map(toRecord))
+  return rows.filter(({ size_bytes: size }) => Number(size) > LARGE_BYTES).map(({ hash }) => toText(hash))
+}
+
+const isStillToCome = ({ media, store }: SyncRun, blobHash: string) =>
+  !media.unsendable.has(blobHash) && !store.blobs.getAssetFile(blobHash)
 
 /** Whether the files that a snapshot went without are only large ones on their way. */
 export function areOnTheirWay({ store, media }: SyncRun, blobHashes: readonly string[]): boolean {
@@ -56,6 +74,9 @@ export function areOnTheirWay({ store, media }: SyncRun, blobHashes: readonly st
 /** Tells whether any file has gone or come, which the next synchronisation makes use of. One that can't keeps back no other. */
 export async function carryLargeFiles(run: SyncRun): Promise<boolean> {
   const { inCloud, unsendable, largeToSend, largeToFetch } = run.media
+  const { awaitedFiles } = readLeftOut(run.store, run.workspace.id)
+  // The program may have started anew since.
+  for (const blobHash of Object.values(awaitedFiles).flat()) if (isStillToCome(run, blobHash)) largeToFetch.add(blobHash)
   const failures: unknown[] = []
   let hasMoved = false
   const carryEach = async (blobHashes: Set<string>, carry: (blobHash: string) => Promise<void>) => {
@@ -74,6 +95,7 @@ export async function carryLargeFiles(run: SyncRun): Promise<boolean> {
     if (await findCloudAsset(run, blobHash)) await download(run, blobHash)
     else unsendable.set(blobHash, 'lost')
   })
+  forgetArrivedFiles(run)
   await carryEach(largeToSend, async (blobHash) => {
     if ((await findCloudAsset(run, blobHash)) || (await upload(run, blobHash, Number.POSITIVE_INFINITY))) inCloud.add(blobHash)
   })
@@ -81,10 +103,27 @@ export async function carryLargeFiles(run: SyncRun): Promise<boolean> {
   return hasMoved
 }
 
-/** A file that only another account of this computer may read counts as missing: naming its hash must not open it. */
-export async function downloadMissingAssets(run: SyncRun, payload: JsonRecord): Promise<void> {
-  for (const blobHash of readSyncAssetBlobHashes(payload)) if (!run.store.blobs.getAssetFile(blobHash)) await download(run, blobHash)
+/** The canvas that shows them is told. */
+function forgetArrivedFiles(run: SyncRun): void {
+  for (const [key, blobHashes] of Object.entries(readLeftOut(run.store, run.workspace.id).awaitedFiles)) {
+    const missing = blobHashes.filter((blobHash) => isStillToCome(run, blobHash))
+    if (missing.length === blobHashes.length) continue
+    changeLeftOut(run.store, run.workspace.id, { awaitedFiles: { [key]: missing.length > 0 ? missing : undefined } })
+    run.store.pulled.emitPulledSyncBatchChanges([readEntityKey(key)])
+  }
+}
+
+/**
+ * All but the large files that come later. A file that only another account of this computer may read counts as missing: naming its
+ * hash must not open it.
+ */
+export async function downloadMissingAssets(run: SyncRun, { payload, ...entity }: PulledSyncEntity): Promise<void> {
+  const large = listLargeFiles(payload)
+  const missing = readSyncAssetBlobHashes(payload).filter((blobHash) => !run.store.blobs.getAssetFile(blobHash))
+  for (const blobHash of missing) if (!large.includes(blobHash)) await download(run, blobHash)
   run.assertActiveOwner()
+  const awaited = large.filter((blobHash) => isStillToCome(run, blobHash))
+  changeLeftOut(run.store, run.workspace.id, { awaitedFiles: { [entityKey(entity)]: awaited.length > 0 ? awaited : undefined } })
 }
 
 /** False for a file that can't go. */

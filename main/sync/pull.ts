@@ -143,8 +143,7 @@ class Pull {
 async function downloadUpdates(run: SyncRun, entities: readonly PulledSyncEntity[]): Promise<void> {
   for (const remote of entities.filter((entity) => isKnown(run, entity))) {
     try {
-      if (decide(run, remote) === 'apply' && !awaitsLargeFiles(run, remote, remote.payload))
-        await downloadMissingAssets(run, remote.payload)
+      if (decide(run, remote) === 'apply' && !awaitsLargeFiles(run, remote, remote.payload)) await downloadMissingAssets(run, remote)
     } catch (error) {
       // Any other failure is met again when it is the entity's turn.
       rethrowWhatStopsAll(run, error)
@@ -180,7 +179,7 @@ async function pullEntity(run: SyncRun, remote: PulledSyncEntity): Promise<Outco
   const isWanted = (decision === 'apply' || typeof decision === 'object') && remote.deletedAt === null
   if (isWanted && awaitsLargeFiles(run, remote, remote.payload)) return 'postponed'
   if (decision === 'apply') {
-    await downloadMissingAssets(run, remote.payload)
+    await downloadMissingAssets(run, remote)
     // The user has gone on working during the download.
     decision = decide(run, remote)
   }

@@ -5,7 +5,7 @@ import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
 import { awaitsLargeFiles, ensureRemoteAssets } from './media-transfer'
 import { changeLeftOut, readLeftOut, readSyncAssetBlobHashes } from '../store'
-import { entityKey, type PushAnswer, sendOperation } from './sync-cloud'
+import { entityKey, type PushAnswer, readEntityKey, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
 import { queueEntity, type SyncRun } from './sync-run'
 
@@ -106,7 +106,7 @@ export async function sendLeftOutFiles(run: SyncRun): Promise<void> {
   for (const [key, blobHashes] of Object.entries(readLeftOut(run.store, run.workspace.id).unsentFiles)) {
     const unsent = await ensureRemoteAssets(run, blobHashes)
     if (unsent.length === blobHashes.length) continue
-    const [entityType = '', entityId = ''] = key.split(/:(.*)/s)
+    const { entityType, entityId } = readEntityKey(key)
     noteUnsentFiles(run, { entityType, entityId }, unsent)
     const { projects, worlds } = run.store.repositories
     if (entityType === 'project' ? projects.get(entityId) : worlds.getWorldRecord(entityId)) queueEntity(run, { entityType, entityId })

@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { isOneOf, type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
-import { type EntityRevision, type PulledSyncEntity, SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
+import {
+  type EntityRevision,
+  type PulledSyncEntity,
+  SYNC_ENTITY_TYPES,
+  type SyncEntityType,
+  type SyncOperation,
+} from '#schema/records/sync-operation'
 import { isNotFound, type SyncRun } from './sync-run'
 
 export interface RemoteEntity extends PulledSyncEntity {
@@ -103,6 +109,11 @@ export async function sendOperation(run: SyncRun, operation: SyncOperation): Pro
 
 export function entityKey({ entityType, entityId }: { entityType: string; entityId: string }): string {
   return `${entityType}:${entityId}`
+}
+
+export function readEntityKey(key: string): { entityType: SyncEntityType; entityId: string } {
+  const [entityType, entityId = ''] = key.split(/:(.*)/s)
+  return { entityType: entityType as SyncEntityType, entityId }
 }
 
 /** Null while the cloud knows no such workspace. */

@@ -96,6 +96,11 @@ export const worldLibraryTexts = {
         ja: '個人ワークスペースにコピーを作り、ほかのデバイスと同期します。このワールドはそのまま残ります。',
       },
       enableTitle: { en: 'Sync this World?', zh: '同步此世界？', ja: 'このワールドを同期しますか？' },
+      projectArriving: {
+        en: 'Some large files of this project are still on their way from your other device. They will appear here.',
+        zh: '此项目的部分大文件仍在从你的另一台设备传来，完成后会显示在这里。',
+        ja: 'このプロジェクトの大きなファイルの一部は、ほかのデバイスから転送中です。届きしだい、ここに表示されます。',
+      },
       projectIncomplete: {
         en: 'Some files of this project can’t reach your other devices. They are missing or too large for the cloud.',
         zh: '此项目的部分文件未同步到其他设备：文件缺失，或超出云端大小限制。',
@@ -103,6 +108,7 @@ export const worldLibraryTexts = {
       },
       personalCopyCreated: { en: 'Personal copy created', zh: '已创建个人副本', ja: '個人用コピーを作成しました' },
       status: {
+        arriving: { en: 'Some files are still on their way', zh: '部分文件仍在传输', ja: '一部のファイルを転送中' },
         conflict: { en: 'Sync conflict', zh: '同步冲突', ja: '同期が競合しています' },
         failed: { en: 'Sync failed', zh: '同步失败', ja: '同期に失敗しました' },
         incomplete: { en: 'Synced without some files', zh: '已同步，部分文件除外', ja: '一部のファイルを除いて同期済み' },

@@ -11,6 +11,8 @@ export interface LeftOut {
   awaitedWorlds: Record<string, AwaitedWorld>
   /** The files that a snapshot went without, by the entity's key. */
   unsentFiles: Record<string, string[]>
+  /** The large files that a snapshot has been taken in without, by the entity's key. They are on their way. */
+  awaitedFiles: Record<string, string[]>
 }
 
 type Core = Pick<StoreCore, 'repositories'>
@@ -23,6 +25,7 @@ export function readLeftOut({ repositories: { settings } }: Core, workspaceId: s
     pulls: toList(stored.pulls).filter(isRecord) as unknown as EntityRevision[],
     awaitedWorlds: toRecord(stored.awaitedWorlds) as unknown as Record<string, AwaitedWorld>,
     unsentFiles: toRecord(stored.unsentFiles) as Record<string, string[]>,
+    awaitedFiles: toRecord(stored.awaitedFiles) as Record<string, string[]>,
   }
 }
 
@@ -34,6 +37,7 @@ export function changeLeftOut(
     pulls?: EntityRevision[]
     awaitedWorlds?: Record<string, AwaitedWorld | undefined>
     unsentFiles?: Record<string, string[] | undefined>
+    awaitedFiles?: Record<string, string[] | undefined>
   },
 ): void {
   const before = readLeftOut(core, workspaceId)
@@ -41,6 +45,7 @@ export function changeLeftOut(
     pulls: changes.pulls ?? before.pulls,
     awaitedWorlds: { ...before.awaitedWorlds, ...changes.awaitedWorlds },
     unsentFiles: { ...before.unsentFiles, ...changes.unsentFiles },
+    awaitedFiles: { ...before.awaitedFiles, ...changes.awaitedFiles },
   }
   // Nearly always nothing is left out, and nothing to write.
   if (JSON.stringify(after) !== JSON.stringify(before)) core.repositories.settings.setJson(settingKey(workspaceId), after)

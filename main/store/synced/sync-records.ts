@@ -22,12 +22,15 @@ export class SyncRecords {
     if (!workspaceId || this.#core.requireExecutionWorkspace(workspaceId).kind !== 'personal') return 'local_only'
     if (syncOperations.hasUnresolvedConflict(workspaceId, entityType, entityId)) return 'conflict'
     const entity = { workspaceId, entityType, entityId }
+    const { awaitedFiles, unsentFiles } = readLeftOut(this.#core, workspaceId)
+    const key = `${entityType}:${entityId}`
+    if (awaitedFiles[key]) return 'arriving'
     const status = this.getSyncEntityOperation(entity)?.status
     if (status === 'failed' || status === 'pending') return status
     if (syncState.isBeingPushed(entity)) return 'syncing'
     const { serverRevision, dirty } = syncState.getEntityState(entity)
     if (serverRevision === null || dirty) return 'pending'
-    return readLeftOut(this.#core, workspaceId).unsentFiles[`${entityType}:${entityId}`] ? 'incomplete' : 'synced'
+    return unsentFiles[key] ? 'incomplete' : 'synced'
   }
 
   listPersonalSyncConflicts(): PersonalSyncConflict[] {

@@ -3,8 +3,11 @@ import type { JsonRecord } from '../record-reading'
 export const SYNC_ENTITY_TYPES = ['project', 'world'] as const
 
 export type SyncEntityType = (typeof SYNC_ENTITY_TYPES)[number]
-/** "incomplete": synced, but for files that the cloud doesn't take or that are missing here. */
-export type SyncEntityStatus = 'local_only' | 'conflict' | 'failed' | 'pending' | 'syncing' | 'synced' | 'incomplete'
+/**
+ * "incomplete": synced, but for files that the cloud doesn't take or that are missing here. "arriving": it can be worked with, and large
+ * files are still on their way from another device.
+ */
+export type SyncEntityStatus = 'local_only' | 'conflict' | 'failed' | 'pending' | 'syncing' | 'synced' | 'incomplete' | 'arriving'
 export type SyncOperationType = 'upsert' | 'delete'
 export type SyncOperationStatus = 'pending' | 'pushing' | 'synced' | 'conflict' | 'failed'
 export type SyncConflictResolution = 'local_wins' | 'remote_wins' | 'identical'

@@ -6,7 +6,7 @@ import { useEditorState } from '../../workbench/editor/editor-context'
 
 const NOTICE_ID = 'project-sync-incomplete'
 
-/** Tells whoever opens a project that the account's other devices don't have all of it. */
+/** Tells whoever opens a project that this device or the account's others don't have all of it. */
 export function ProjectSyncNotice() {
   const sync = window.tovan?.sync
   const { t } = useI18n()
@@ -18,13 +18,17 @@ export function ProjectSyncNotice() {
   useEffect(() => sync?.onDidChange(() => refresh()), [sync])
 
   const isIncomplete = status === 'incomplete'
-  const tell = useEffectEvent(() => appToast.warning(t('worlds.sync.projectIncomplete'), { id: NOTICE_ID, duration: 10_000 }))
+  const isArriving = status === 'arriving'
+  const tell = useEffectEvent(() => {
+    if (isArriving) appToast.info(t('worlds.sync.projectArriving'), { id: NOTICE_ID, duration: 10_000 })
+    else appToast.warning(t('worlds.sync.projectIncomplete'), { id: NOTICE_ID, duration: 10_000 })
+  })
   useEffect(() => {
-    if (!isIncomplete) return
+    if (!isIncomplete && !isArriving) return
     tell()
     return () => {
       appToast.dismiss(NOTICE_ID)
     }
-  }, [isIncomplete, projectId])
+  }, [isIncomplete, isArriving, projectId])
   return null
 }
