@@ -46,6 +46,21 @@ test('nothing is written without a folder, and a refused folder changes nothing'
   expect(listVisible(join(root, 'local'))).toEqual(['Earlier.project'])
 })
 
+test('who chooses another folder while the first one is being filled has it at once, with everything', async () => {
+  const [store, first, second] = [openTestStore(), newFolder(), newFolder()]
+  const names = Array.from({ length: 40 }, (_, at) => `Episode ${at + 10}`)
+  for (const name of names) store.projects.createProject(name)
+  const service = await startService(store)
+  const filling = service.selectRoot(first)
+  const listProjects = (root: string) => listVisible(join(root, 'local')).filter((name) => name.endsWith('.project'))
+  await vi.waitUntil(() => existsSync(join(first, 'local')) && listProjects(first).length > 0)
+  const choice = service.selectRoot(second)
+  await filling
+  expect(listProjects(first).length).toBeLessThan(names.length)
+  expect(await choice).toMatchObject({ rootPath: second, status: 'ready', writable: true, projectCount: names.length })
+  expect(listProjects(second)).toEqual(names.map((name) => `${name}.project`))
+})
+
 test('what was accepted before a stop is in the folder after it, and the next start takes in what happened since', async () => {
   const { store, service, save, path, root, nodes } = await openTestFolder()
   store.projects.createProject('Last')

@@ -149,14 +149,16 @@ async function readFiles(
   unsettledPaths: Set<string>,
 ): Promise<void> {
   const isOver = createTurnLimit()
+  const { signal } = context.reading
   const ownMedia = listOwnMedia(context, folder, entries)
   await runWithConcurrency(files, FILES_AT_ONCE, async (file) => {
-    if (context.stopping || isOver()) return
+    if (signal.aborted || isOver()) return
     const path = join(folder.directory, file.relativePath)
     const result = await readChangedFile(context, folder, file, { entry: entries.get(file.relativePath), own: ownMedia.get(path) }).then(
       (read) => ({ file: read }),
       (error: unknown) => ({ error }),
     )
+    if (signal.aborted) return
     const { sizeBytes, modifiedAtMs } = file
     const present = await readStamp(path).catch(() => undefined)
     if (hasStamp(file, present)) context.fileReadings.set(path, { sizeBytes, modifiedAtMs, result, readAt: performance.now() })

@@ -40,7 +40,7 @@ interface ScanOptions {
 export function enqueueScan(context: FolderContext, options: ScanOptions = {}): Promise<boolean> {
   return context.scans.run(async () => {
     const { rootPath, workspaceId, status } = context.state
-    if (!rootPath || !workspaceId || status === 'conflict' || !context.isSameAccount || isOutOfTime(context)) return false
+    if (!rootPath || !workspaceId || status === 'conflict' || !context.isSameAccount || mustEnd(context, options)) return false
     const request = context.pending.take(options)
     request.full ||= options.full === true || status === 'unavailable'
     const { dirty, changedFolders, namedFolders } = request
@@ -75,7 +75,10 @@ async function scan(context: FolderContext, mounted: MountedFolder, request: Sca
   const plan = await context.turns.run(() => prepare(context, mounted, request))
   const opensFolder = context.state.initializing && !options.staysInitializing
   const openingEnd = opensFolder ? performance.now() + context.timeLimits.openingMs : Number.POSITIVE_INFINITY
-  const { errors, isComplete, goesOn } = await mirrorPlan(context, plan, createAdoption(context, request, options), openingEnd)
+  const { errors, isComplete, goesOn } = await mirrorPlan(context, plan, createAdoption(context, request, options), {
+    openingEnd,
+    mustEnd: (id) => mustEnd(context, options, id),
+  })
 
   await context.turns.run(async () => {
     await assertMountedRoot(store, rootPath, workspaceId)
@@ -139,7 +142,7 @@ async function mirrorPlan(
   context: FolderContext,
   plan: ScanPlan,
   adoption: Adoption,
-  openingEnd: number,
+  { openingEnd, mustEnd }: { openingEnd: number; mustEnd: (id?: string) => boolean },
 ): Promise<{ errors: Set<string>; isComplete: boolean; goesOn: boolean }> {
   const errors = new Set(
     [...plan.duplicates].map((identity) => `Duplicate Workspace entity identity; both directories retained: ${identity}`),
@@ -148,7 +151,7 @@ async function mirrorPlan(
   const visited = new Set<string | undefined>()
   let [isComplete, goesOn] = [true, false]
   const attempt = async (id: string | undefined, work: () => Promise<UnfinishedFolder | undefined>, putBack: () => void): Promise<void> => {
-    if (isOutOfTime(context, id)) {
+    if (mustEnd(id)) {
       isComplete = false
       return putBack()
     }
@@ -254,7 +257,7 @@ function createAdoption(context: FolderContext, { full }: ScanRequest, { folderW
  * drive: the media can still be used where they are, and the folder without them.
  */
 async function migrateMedia(context: FolderContext, rootPath: string, openingEnd: number): Promise<string | undefined> {
-  const mustWait = () => context.stopping || openingEnd <= performance.now()
+  const mustWait = () => context.stopping || context.waitingChanges > 0 || openingEnd <= performance.now()
   const inTurn = (work: () => Promise<void>) =>
     context.turns.run(async () => {
       if (mustWait()) throw new Error('The legacy media wait for another scan.')
@@ -296,7 +299,11 @@ function collectGarbageLater(context: FolderContext, rootPath: string): void {
     .catch((error: unknown) => console.warn('[TovanStudio][local-workspace] Unused media could not be removed.', error))
 }
 
-/** Also when there is not enough time left for that entity. */
-function isOutOfTime({ stopDeadline, pending }: FolderContext, id = ''): boolean {
-  return stopDeadline !== null && Date.now() + pending.getWriteMs(id) > stopDeadline
+/**
+ * When the service stops, also if there is not enough time left for that entity. Whoever chooses another folder waits for no scan but
+ * those that a resolved conflict needs.
+ */
+function mustEnd({ stopDeadline, pending, waitingChanges }: FolderContext, { staysInitializing }: ScanOptions, id = ''): boolean {
+  if (stopDeadline !== null && Date.now() + pending.getWriteMs(id) > stopDeadline) return true
+  return waitingChanges > 0 && !staysInitializing
 }

@@ -40,7 +40,7 @@ export function selectRoot(context: FolderContext, folderPath: string): Promise<
       if (isUnchanged) store.folderBindings.setScopeRoots(scopeRoots)
       store.restoreLocalWorkspaceScope()
       if (!isUnchanged) context.updateState({ status: 'error', initializing: false, lastScanAt: null, message: describeFailure(error) })
-      else if (isWorking && before.lastScanAt) await initializeSavedPath(context, source, true)
+      else if (isWorking && (before.lastScanAt || before.status === 'scanning')) await initializeSavedPath(context, source, true)
       else context.updateState(before)
       throw error
     }
@@ -60,11 +60,16 @@ export function resolveFolderConflict(context: FolderContext, resolution: Worksp
 
 function changeLifecycle(context: FolderContext, work: () => Promise<void>): Promise<void> {
   const { userId } = context.store.getAccessContext()
+  // Filling a folder for the first time takes minutes.
+  context.waitingChanges += 1
+  context.reading.abort()
   return context.lifecycle.run(async () => {
     await context.scans.idle()
     // Windows moves no folder while one of its files is open.
     await Promise.allSettled(context.folderReadings.values())
     await context.turns.idle()
+    context.waitingChanges -= 1
+    if (!context.stopping) context.reading = new AbortController()
     if (context.stopping || context.store.getAccessContext().userId !== userId) {
       throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'The active account changed during Workspace selection.')
     }

@@ -79,6 +79,8 @@ export class FolderContext {
   userId: string | null
   /** Set while the service is stopped: the time until which a scan may go on. */
   stopDeadline: number | null = null
+  /** How many wait to choose another folder. A scan that goes on for long is put back for them. */
+  waitingChanges = 0
   accountInitialization: { background: boolean } | null = null
   /** "pending" lets media through that was on its way before. */
   relocation: 'pending' | 'running' | null = null
@@ -96,7 +98,7 @@ export class FolderContext {
   readonly brokenMedia = new Map<string, FileStamp>()
   /** By the folders whose files are being read now. */
   readonly folderReadings = new Map<string, Promise<void>>()
-  /** Ends the reading of files when the service stops. */
+  /** Ends the reading of files when the service stops or the folder is changed. */
   reading = new AbortController()
   /** By project, the nodes that have left their canvas and are not in the recycle bin yet. */
   readonly removedNodes = new Map<string, RemovedNodes>()
