@@ -4,6 +4,7 @@ export const compositionCardTexts = {
   canvas: {
     nodeCards: {
       composition: {
+        exportInterrupted: { en: 'The last export was cut off', zh: '上次导出被中断', ja: '前回の書き出しは中断されました' },
         exporting: { en: 'Exporting', zh: '正在导出', ja: '書き出し中' },
         open: { en: 'Open the cutting room', zh: '打开剪辑台', ja: '編集室を開く' },
       },

@@ -33,15 +33,23 @@ export function CompositionCard({ data, inputConnectionCount, ...action }: Compo
     { value: formatMediaTime(seconds), label: t('workflow.nodes.composition.metrics.duration') },
   ]
   const share = useExportShare(readExportHistory(data.exportHistory).find(({ status }) => status === 'running')?.id)
-  const exporting = data.status === 'composing' ? t('canvas.nodeCards.composition.exporting') : undefined
+  const exportState = nameExportState(data)
   const { icon } = WORKBENCH_NODE_DEFINITIONS.composition
   return (
     <NodeCardActionSummary
       icon={icon}
       metrics={hasContent ? metrics : []}
-      description={share === undefined ? exporting : formatExportShare(share, t)}
+      description={share === undefined ? exportState && t(exportState) : formatExportShare(share, t)}
       actionLabel={t('canvas.nodeCards.composition.open')}
       {...action}
     />
   )
+}
+
+/** Also how the last export ended, unless the film is there or was edited since: who has ordered it looks here first. */
+function nameExportState({ status, exportHistory }: CompositionData) {
+  if (status === 'composing') return 'canvas.nodeCards.composition.exporting'
+  const last = status === 'complete' || status === 'failed' ? readExportHistory(exportHistory)[0]?.status : undefined
+  if (last === 'interrupted') return 'canvas.nodeCards.composition.exportInterrupted'
+  return last === 'failed' ? 'common.cardNotices.exportFailed' : undefined
 }

@@ -19,6 +19,12 @@ test.each([
   ['a video that is made again', 'video-generation', { status: 'generating', resultUrl: 'data:video/mp4,' }, 'Generating video'],
   ['an asset that is drawn again', 'world-asset', { previewUrl: PICTURE, imageGeneration: { status: 'generating' } }, 'Generating image'],
   ['an asset whose new picture failed', 'world-asset', { previewUrl: PICTURE, imageGeneration: { status: 'failed' } }, 'Generation failed'],
+  [
+    'a film whose new export was cut off',
+    'composition',
+    { status: 'complete', exportHistory: [{ id: 'export', status: 'interrupted' }] },
+    'The last export was cut off',
+  ],
 ])('%s says how it stands, and takes no upload', async (_, type, data, text) => {
   const { screen } = await renderNodes([node(type, data)])
   await expect.element(screen.getByText(text)).toBeVisible()
