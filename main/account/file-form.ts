@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { JsonRecord } from '#schema/record-reading'
 
 interface FormFile {
   fileName: string
@@ -7,37 +8,53 @@ interface FormFile {
   content: AsyncIterable<Uint8Array>
 }
 
+type FormField = readonly [name: string, value: string | FormFile]
+
 /**
- * A multipart form with the one field "file", sent as it is read. Unlike `FormData`, it tells whether its bytes still move, and takes
- * them in pieces of any size: those of 64 KB that a `FormData` is sent in cost twice the computing time.
+ * A multipart form, sent as its files are read. Unlike `FormData`, it tells whether its bytes still move, and takes them in pieces of any
+ * size: those of 64 KB that a `FormData` is sent in cost twice the computing time.
  */
 export class FileForm {
   readonly headers: Record<string, string>
-  readonly file: Omit<FormFile, 'content'>
-  readonly #head: Buffer
-  readonly #tail: Buffer
-  readonly #content: AsyncIterable<Uint8Array>
+  /** For the log. */
+  readonly facts: JsonRecord
+  readonly #parts: { head: Buffer; content: AsyncIterable<Uint8Array> | undefined }[]
+  readonly #end: Buffer
 
-  constructor({ fileName, contentType, sizeBytes, content }: FormFile) {
-    this.file = { fileName, contentType, sizeBytes }
+  /** One file alone is the field "file". */
+  constructor(content: FormFile | readonly FormField[]) {
+    const fields: readonly FormField[] = 'content' in content ? [['file', content]] : content
     const boundary = randomUUID()
-    const escaped = (text: string) => text.replace(/["\r\n]/g, encodeURIComponent)
-    const disposition = `Content-Disposition: form-data; name="file"; filename="${escaped(fileName)}"`
-    this.#head = Buffer.from(`--${boundary}\r\n${disposition}\r\nContent-Type: ${escaped(contentType)}\r\n\r\n`)
-    this.#tail = Buffer.from(`\r\n--${boundary}--\r\n`)
-    this.#content = content
+    this.#parts = fields.map(([name, value], index) => ({
+      head: Buffer.from(`${index > 0 ? '\r\n' : ''}--${boundary}\r\n${describePart(name, value)}`),
+      content: typeof value === 'string' ? undefined : value.content,
+    }))
+    this.#end = Buffer.from(`\r\n--${boundary}--\r\n`)
+    const files = fields.flatMap(([, value]) => (typeof value === 'string' ? [] : value))
+    const sizes = [...this.#parts.map(({ head }) => head.length), ...files.map(({ sizeBytes }) => sizeBytes), this.#end.length]
     this.headers = {
       'Content-Type': `multipart/form-data; boundary=${boundary}`,
-      'Content-Length': String(this.#head.length + sizeBytes + this.#tail.length),
+      'Content-Length': String(sizes.reduce((sum, size) => sum + size)),
     }
+    this.facts = { files: files.map(({ fileName, contentType, sizeBytes }) => ({ fileName, contentType, sizeBytes })) }
   }
 
   async *read(onProgress?: () => void): AsyncGenerator<Uint8Array> {
-    yield this.#head
-    for await (const chunk of this.#content) {
-      yield chunk
-      onProgress?.()
+    for (const { head, content } of this.#parts) {
+      yield head
+      for await (const chunk of content ?? []) {
+        yield chunk
+        onProgress?.()
+      }
     }
-    yield this.#tail
+    yield this.#end
   }
+}
+
+/** With the text of a field that is no file. */
+function describePart(name: string, value: string | FormFile): string {
+  const escaped = (text: string) => text.replace(/["\r\n]/g, encodeURIComponent)
+  const disposition = `Content-Disposition: form-data; name="${escaped(name)}"`
+  if (typeof value === 'string') return `${disposition}\r\n\r\n${value}`
+  return `${disposition}; filename="${escaped(value.fileName)}"\r\nContent-Type: ${escaped(value.contentType)}\r\n\r\n`
 }

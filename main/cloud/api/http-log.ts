@@ -29,11 +29,3 @@ export function safeCloudLogUrl(address: string): string {
   const url = URL.parse(address)
   return url ? url.origin + url.pathname : address.split(/[?#]/)[0]!
 }
-
-export function summarizeCloudFormData(form: FormData): JsonRecord {
-  const summarize = (name: string, part: string | File) =>
-    typeof part === 'string'
-      ? sanitizeCloudLogValue(part, name)
-      : { fileName: part.name, contentType: part.type || 'application/octet-stream', sizeBytes: part.size }
-  return Object.fromEntries([...form].map(([name, part]) => [name, summarize(name, part)]))
-}

@@ -1,4 +1,3 @@
-import { openAsBlob } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { ReferenceMediaKind } from '#schema/generation/media-requests'
 import { failureMessage } from '#schema/generation/generation-error'
@@ -56,12 +55,14 @@ export function describeUpload(item: UploadItem): JsonRecord {
   }
 }
 
-/** The file is read from disk while it is sent. One that is missing is told before. */
 export async function createFileForm(item: UploadItem): Promise<FileForm> {
-  const { fileName, contentType } = item
-  const path = item.currentPath()
+  return new FileForm(await openFile(item, item.currentPath()))
+}
+
+/** It is read from disk while it is sent. One that is missing is told before. */
+async function openFile({ fileName, contentType }: UploadItem, path: string) {
   const { size: sizeBytes } = await stat(path)
-  return new FileForm({ fileName, contentType, sizeBytes, content: readChunks(path) })
+  return { fileName, contentType, sizeBytes, content: readChunks(path) }
 }
 
 function readUploadTargets(value: unknown, assetIds: readonly string[]): UploadTarget[] {
@@ -121,10 +122,8 @@ function uploadAsOneForm(client: CloudGenerationClient, formPath: string, assetI
     if (Date.now() >= deadline) throw notSubmitted('Reference upload timed out before generation submission.')
     const paths = items.map((item) => item.currentPath())
     try {
-      const form = new FormData()
-      form.append('asset_ids_json', JSON.stringify(assetIds))
-      for (const [index, { contentType, fileName }] of items.entries())
-        form.append('files', await openAsBlob(paths[index]!, { type: contentType }), fileName)
+      const files = await Promise.all(items.map(async (item, index) => ['files', await openFile(item, paths[index]!)] as const))
+      const form = new FileForm([['asset_ids_json', JSON.stringify(assetIds)], ...files])
       await client.requestForm(formPath, form, Math.max(1, deadline - Date.now()))
     } catch (error) {
       if (items.every((item, index) => item.currentPath() === paths[index])) throw error
