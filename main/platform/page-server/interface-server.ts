@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type Detour, NO_WINDOWS, type OwnAddresses } from '../windows/page-rules'
-import { ASSET_PATH, type CLOUD_PATH, CODE_PATH, INTERFACE_ORIGIN, KEYED_PATTERNS, ownPath, ownUrl } from './own-addresses'
+import { ASSET_PATH, type CLOUD_PATH, INTERFACE_ORIGIN, KEYED_PATTERNS, ownPath, ownUrl } from './own-addresses'
 import type { PageHandler, PageResponse } from './page-handler'
 import { type AcceptUpgrade, type PageServer, refuseUpgrade } from './page-server'
 
@@ -70,9 +70,7 @@ export class InterfaceServer implements PageServer, OwnAddresses {
   detour(url: string, access: 'everything' | 'pages'): Detour | undefined {
     const path = ownPath(url)
     if (path === undefined) return undefined
-    // Under an address that no port changes, the browser finds the code that it has kept and compiled at former starts.
-    const origin = path.startsWith(CODE_PATH) ? INTERFACE_ORIGIN : `http://127.0.0.1:${this.port}`
-    return { url: origin + path, headers: { [KEY_HEADER]: this.#keys[access] } }
+    return { url: `http://127.0.0.1:${this.port}${path}`, headers: { [KEY_HEADER]: this.#keys[access] } }
   }
 
   get resolverRule() {
