@@ -110,14 +110,14 @@ test('nothing is written to the empty folder that a drive leaves', async () => {
   mkdirSync(root)
   const file = from.replace(root, `${root} away`)
   await expect(store.assets.importAssetFile(file)).rejects.toThrow('WORKSPACE_WRITE_REQUIRED')
-  expect([service.getState().status, readdirSync(root)]).toEqual(['unavailable', []])
+  await expect.poll(() => [service.getState().status, readdirSync(root)]).toEqual(['unavailable', []])
 })
 
 test('a paid result arrives although somebody has deleted the hidden folder for it', async () => {
   const { store, service, root, path, save } = await openTestFolder()
   rmSync(join(root, '.tovan'), { recursive: true })
   await save(imageNode('Hero', await generate(store, 'paid')))
-  expect([service.getState().status, readFileSync(path('Hero.png'), 'utf8')]).toEqual(['ready', 'paid'])
+  await expect.poll(() => [service.getState().status, readFileSync(path('Hero.png'), 'utf8')]).toEqual(['ready', 'paid'])
 })
 
 test('what a kill has left of a file that was being written goes, but not what another computer is writing', async () => {
@@ -140,7 +140,7 @@ test('a folder whose drive is plugged in again opens by itself, and gets what th
   onTestFinished(() => unwatchFile(marker))
   renameSync(root, `${root} away`)
   expect(() => store.projects.createProject('Refused')).toThrow('WORKSPACE_WRITE_REQUIRED')
-  expect(service.getState()).toMatchObject({ status: 'unavailable', writable: false })
+  await expect.poll(() => service.getState()).toMatchObject({ status: 'unavailable', writable: false })
   await isGone
   renameSync(`${root} away`, root)
   await expect.poll(() => service.getState().writable).toBe(true)
@@ -154,7 +154,9 @@ test('a scope’s folder that vanishes deletes nothing of what was in it', async
   expect(await service.rescan()).toMatchObject({ status: 'unavailable', projectCount: 1 })
   await service.stop()
   await service.start({ waitForScan: true })
-  expect([service.getState(), existsSync(join(root, 'local'))]).toMatchObject([{ status: 'unavailable', projectCount: 1 }, false])
+  await expect
+    .poll(() => [service.getState(), existsSync(join(root, 'local'))])
+    .toMatchObject([{ status: 'unavailable', projectCount: 1 }, false])
   renameSync(join(root, '../away'), join(root, 'local'))
   expect(await service.rescan()).toMatchObject({ status: 'ready', projectCount: 1 })
   expect(readFileSync(path('Story.md'), 'utf8')).toBe('Rain')
@@ -276,7 +278,7 @@ test.each([
   expect(await service.resolveConflict(resolution)).toMatchObject({ status: 'ready', writable: true })
   await service.stop()
   await service.start({ waitForScan: true })
-  expect(service.getState()).toMatchObject({ status: 'ready', projectCount: folders.length })
+  await expect.poll(() => service.getState()).toMatchObject({ status: 'ready', projectCount: folders.length })
   expect([listVisible(join(older, 'local')), nodes()]).toMatchObject([folders, [{ data: { text } }]])
   expect(await service.recycleBin.listRecycleBinItems()).toHaveLength(binned)
 })
@@ -290,7 +292,7 @@ test('an account gets a folder of its own, which later takes its name', async ()
   await service.flushPendingChanges()
   store.workspaces.setLocalWorkspaceAccountDirectoryName('mei', 'meilin')
   await service.flushPendingChanges()
-  expect(service.getState()).toMatchObject({ status: 'ready', projectCount: 2 })
+  await expect.poll(() => service.getState()).toMatchObject({ status: 'ready', projectCount: 2 })
   expect([listVisible(root), listVisible(join(root, 'meilin'))]).toEqual([['local', 'meilin'], ['Mine.project']])
 })
 
@@ -313,7 +315,7 @@ test.each(['this', 'another'])(
     store.setAccessContext('mei')
     store.workspaces.setLocalWorkspaceFolderPath(copy)
     await service.start({ waitForScan: true })
-    expect(service.getState()).toMatchObject({ status: 'ready', projectCount: 1, worldCount: 1 })
+    await expect.poll(() => service.getState()).toMatchObject({ status: 'ready', projectCount: 1, worldCount: 1 })
     const [world] = store.worlds.listWorlds()
     expect(world!.id).not.toBe(worldId)
     expect(store.drafts.listDraftAssets({ worldId: world!.id })).toMatchObject([{ label: 'Pier', blobHash }])

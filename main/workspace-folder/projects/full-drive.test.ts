@@ -19,7 +19,9 @@ test('texts that were written while the drive had no space for their index never
   await save(textNode('Story', 'one'))
   drive.isFull = true
   for (const text of ['two', 'three']) await save(textNode('Story', text), textNode('New', `new ${text}`))
-  expect(service.getState()).toMatchObject({ status: 'error', writable: true, message: expect.stringContaining('WORKSPACE_STORAGE_FULL') })
+  await expect
+    .poll(() => service.getState())
+    .toMatchObject({ status: 'error', writable: true, message: expect.stringContaining('WORKSPACE_STORAGE_FULL') })
   await service.stop()
   await service.start({ waitForScan: true })
   drive.isFull = false

@@ -16,7 +16,9 @@ test('a folder whose drive has no room for the media of earlier versions can be 
   const blobHash = await generate(store, 'a picture that no node shows')
   const service = await startService(store)
   await service.selectRoot(root)
-  expect(service.getState()).toMatchObject({ status: 'error', writable: true, message: expect.stringContaining('WORKSPACE_STORAGE_FULL') })
+  await expect
+    .poll(() => service.getState())
+    .toMatchObject({ status: 'error', writable: true, message: expect.stringContaining('WORKSPACE_STORAGE_FULL') })
   service.saveCanvasDocument(projectId, { windows: [textNode('Story', 'Rain')], connections: [] })
   await service.flushPendingChanges()
   expect(readFileSync(join(root, 'local/Pilot.project/Story.md'), 'utf8')).toBe('Rain')

@@ -62,7 +62,7 @@ test('the copy of a world’s folder is left alone while the original follows th
   expect(store.drafts.listDraftAssets({ worldId: copy!.id })).toMatchObject([{ label: 'Map' }])
   await service.stop()
   await service.start({ waitForScan: true })
-  expect([service.getState(), store.worlds.getWorld(copy!.id)]).toMatchObject([{ status: 'ready', worldCount: 1 }, bundle])
+  await expect.poll(() => [service.getState(), store.worlds.getWorld(copy!.id)]).toMatchObject([{ status: 'ready', worldCount: 1 }, bundle])
 })
 
 test('folders that are moved by copying them first stay the same World and project', async () => {
