@@ -40,7 +40,7 @@ export { pragmaTableInfo, quoteIdentifier, schemaObjectExists } from './migratio
 export { timestamp } from './timestamp'
 export {
   readProjectProductionRows,
-  readReferencePoliciesNaming,
+  listReferencePoliciesNaming,
   readSyncAssetBlobRows,
   readWorldDraftRows,
 } from './synced/sync-snapshot-rows'

@@ -91,7 +91,7 @@ function storeUnited(run: SyncRun, remote: PulledSyncEntity): boolean {
     const ours = store.sync.readSnapshot(entityType, entityId)
     const common = queue.getCommonSnapshot(remote)
     const base = common && withRestoredParts(common, queue.listDeletedParts(remote), [payload, ours])
-    const united = uniteSnapshots(base, payload, ours, (id, revision) => store.sync.isRevisionLocked(id, revision))
+    const united = uniteSnapshots(base, payload, ours)
     const isTaken = takeRemote(run, { ...remote, payload: united })
     // The cloud has its own part only until the rest is sent.
     store.pulled.rememberPulledSnapshot(remote)

@@ -1,8 +1,8 @@
 import { isEqual } from '#schema/is-equal'
-import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { createEntityId } from '#schema/records/entity-id'
 import type { CharacterRecord, SceneRecord } from '#schema/records/world'
-import { describeAsset, readAssetTexts, withAssetTexts } from '#schema/worlds/image-version-texts'
+import { describeAsset, readAssetTexts, restoreAssetTexts, withAssetTexts } from '#schema/worlds/image-version-texts'
 
 type Asset = CharacterRecord | SceneRecord
 
@@ -10,7 +10,7 @@ const KINDS = ['characters', 'scenes', 'props']
 
 /**
  * Where both changed what an asset of a world says, only one can stay. The other texts stay beside the picture that its device
- * showed, in the asset's history, which brings both back.
+ * showed, in the asset's history, which brings both back. Where it showed none they follow those that stay.
  */
 export function keepReplacedTexts(base: JsonRecord, sides: readonly JsonRecord[], united: JsonRecord): JsonRecord {
   const { bundle } = united
@@ -19,8 +19,14 @@ export function keepReplacedTexts(base: JsonRecord, sides: readonly JsonRecord[]
   const added: JsonRecord[] = []
   const texts = new Map<unknown, JsonRecord>()
   const shownNow = new Set(listShown(united).map(({ id }) => id))
+  const joined = new Map<unknown, Asset>()
   for (const side of sides) {
     const assets = indexAssets(side)
+    const pictured = new Set(listShown(side).map(({ entityId }) => entityId))
+    for (const [id, asset] of assets) {
+      const now = joined.get(id) ?? after.get(id)
+      if (now && !pictured.has(id) && isReplaced(before.get(id), asset, now)) joined.set(id, joinTexts(before.get(id), asset, now))
+    }
     for (const version of listShown(side)) {
       const [known, asset, now] = [before, assets, after].map((index) => index.get(version.entityId))
       if (!asset || !now || !isReplaced(known, asset, now)) continue
@@ -30,14 +36,29 @@ export function keepReplacedTexts(base: JsonRecord, sides: readonly JsonRecord[]
     }
   }
   const versions = toList(bundle.assetImageVersions).map((version) => ({ ...toRecord(version), ...texts.get(toRecord(version).id) }))
-  return { ...united, bundle: { ...bundle, assetImageVersions: [...versions, ...added] } }
+  const assets = KINDS.map((kind) => [kind, (toList(bundle[kind]) as Asset[]).map((asset) => joined.get(asset.id) ?? asset)])
+  return { ...united, bundle: { ...bundle, ...Object.fromEntries(assets), assetImageVersions: [...versions, ...added] } }
 }
 
-function isReplaced(known: Asset | undefined, asset: Asset, now: Asset): boolean {
+const isReplaced = (known: Asset | undefined, asset: Asset, now: Asset) => listReplaced(known, asset, now).length > 0
+
+function listReplaced(known: Asset | undefined, asset: Asset, now: Asset): [field: string, text: unknown][] {
   const [before, after] = [known ? readAssetTexts(known) : {}, readAssetTexts(now)]
-  return Object.entries(readAssetTexts(asset)).some(
+  return Object.entries(readAssetTexts(asset)).filter(
     ([field, text]) => text && !isEqual(text, before[field]) && !isEqual(text, after[field]),
   )
+}
+
+/** The other device may have joined them already, in the other order. */
+function joinTexts(known: Asset | undefined, asset: Asset, now: Asset): Asset {
+  const texts = readAssetTexts(now)
+  const join = (text: string, other: string) => {
+    const paragraphs = text.split('\n\n')
+    return [...paragraphs, ...other.split('\n\n').filter((paragraph) => !paragraphs.includes(paragraph))].join('\n\n')
+  }
+  const joined = listReplaced(known, asset, now).map(([field, text]) => [field, join(toText(texts[field]), toText(text))])
+  const assetTexts = { ...texts, ...Object.fromEntries(joined) }
+  return { ...now, ...restoreAssetTexts(now, { description: null, basePrompt: null, generationSource: { assetTexts } }) } as Asset
 }
 
 const listShown = ({ bundle }: JsonRecord) =>

@@ -39,14 +39,9 @@ type Lists = Map<string, Map<unknown, JsonRecord>>
 /**
  * What two devices made of the same project or world while they were apart. Each keeps its additions, deletions and edits; where
  * both changed the same field, `ours` counts. What one deleted and the other went on with stays. Without a common snapshot all
- * that either has stays. `isLocked` tells whether a shot of this device is locked to a revision of an asset.
+ * that either has stays.
  */
-export function uniteSnapshots(
-  base: JsonRecord | undefined,
-  theirs: JsonRecord,
-  ours: JsonRecord,
-  isLocked: (entityId: string, revision: number) => boolean,
-): JsonRecord {
+export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
   // In its copy the other device has called off the runs of this one.
   const settled = { ...theirs, canvas: withOwnGenerationOnly(theirs.canvas, base?.canvas) }
   const sides = [base ?? {}, settled, ours].map((snapshot) => mapLists(snapshot, identify)) as [JsonRecord, JsonRecord, JsonRecord]
@@ -62,15 +57,7 @@ export function uniteSnapshots(
   })
   const keptNodes = continued.get('canvas.windows') ?? new Set()
   const left = withOneResult(sides[0], reviveProduction(sides[0], sides[1], sides[2], keptNodes), sides[2])
-  const right = mapLists(reviveProduction(sides[0], sides[2], sides[1], keptNodes), (list, key) => {
-    if (key !== 'bundle.revisionSnapshots') return list
-    // Both have counted on from the same revision. Who has locked a shot to it must find the picture there that was locked.
-    const [known, other] = lists.map((side) => side.get(key))
-    return list.filter(({ id, blobHash, entityId, entityRevision }) => {
-      const isMadeApart = !known?.has(id) && other?.has(id) && other.get(id)?.blobHash !== blobHash
-      return !isMadeApart || isLocked(toText(entityId), Number(entityRevision))
-    })
-  })
+  const right = reviveProduction(sides[0], sides[2], sides[1], keptNodes)
   const merged = mergeJsonRecord(withoutContinuedParts(common, sides[0], [left, right]), left, right)
   const kept = indexLists(merged)
   const united = mapLists(merged, (list, key) => {

@@ -7,6 +7,7 @@ import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { findLockedSnapshot } from '#schema/production/locked-snapshots'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { addTestBlob } from '../store/test-store'
 import { shareProject, type TestDevice } from './test-devices'
@@ -493,21 +494,34 @@ for (const hasOtherPicture of [false, true]) {
   })
 }
 
-for (const locksLast of [true, false]) {
-  test(`a shot that was locked to a picture keeps it where the other device ${locksLast ? 'has' : 'then'} made another of the same revision`, async () => {
-    const { home, studio, worldId, sceneId, shotId } = await shareProject()
-    const show = ({ store }: TestDevice, name: string) => {
+test('of a place without a picture both descriptions stay, one below the other', async () => {
+  const { home, studio, worldId, sceneId } = await shareProject()
+  for (const [name, { store }] of Object.entries({ home, studio })) store.worlds.updateScene(sceneId, { description: `Seen from ${name}` })
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    expect(store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ description: 'Seen from studio\n\nSeen from home' }])
+  }
+})
+
+for (const lockers of [['home'], ['studio'], ['home', 'studio']]) {
+  test(`shots that ${lockers.join(' and ')} locked to a picture keep it where the other device has made another of the same revision`, async () => {
+    const { home, studio, worldId, sceneId, episodeId } = await shareProject()
+    const locks = Object.entries({ home, studio }).map(([name, { store }], index) => {
       const blobHash = addTestBlob(store, name)
       store.worlds.attachSceneAsset(sceneId, { blobHash, role: 'reference' })
-      return { blobHash, revision: store.worlds.getWorld(worldId)!.scenes[0]!.revision }
-    }
-    const [locked, other] = [show(home, 'home'), show(studio, 'studio')]
-    expect(locked.revision).toBe(other.revision)
-    home.store.production.updateShot(shotId, { referencePolicy: { sceneRef: { id: sceneId, revision: locked.revision } } })
-    for (const device of locksLast ? [studio, home, studio] : [home, studio, home]) await device.sync()
+      const { revision } = store.worlds.getWorld(worldId)!.scenes[0]!
+      const policy = lockers.includes(name) && { referencePolicy: { sceneRef: { id: sceneId, revision } } }
+      const { id } = store.production.createShot(episodeId, { index: index + 1, prompt: name, sceneId, ...policy })
+      return { id, blobHash, revision, isLocked: lockers.includes(name) }
+    })
+    expect(locks[0]!.revision).toBe(locks[1]!.revision)
+    for (const device of [home, studio, home, studio]) await device.sync()
     for (const { store } of [home, studio]) {
       const snapshots = store.repositories.worlds.listAssetRevisionSnapshots(worldId)
-      expect(snapshots.filter(({ entityRevision }) => entityRevision === locked.revision)).toMatchObject([{ blobHash: locked.blobHash }])
+      for (const { id, blobHash } of locks.filter(({ isLocked }) => isLocked)) {
+        const { revision } = store.production.getShot(id)!.referencePolicy.sceneRef as { revision: number }
+        expect(findLockedSnapshot(snapshots, 'scene', sceneId, revision)).toMatchObject([{ blobHash }])
+      }
     }
   })
 }

@@ -31,12 +31,13 @@ export function readSyncAssetBlobRows(db: Database, workspaceId: string, blobHas
 }
 
 /** The reference policies of the shots that name an asset. */
-export function readReferencePoliciesNaming(db: Database, entityId: string): string[] {
+export function listReferencePoliciesNaming(db: Database, entityId: string) {
   return db
-    .prepare<[string], string>(
-      `SELECT reference_policy_json FROM shots
-      WHERE deleted_at IS NULL AND instr(reference_policy_json, ?) > 0 AND json_valid(reference_policy_json)`,
+    .prepare<[string], { shotId: string; projectId: string; policy: string }>(
+      `SELECT shots.id AS shotId, project_id AS projectId, reference_policy_json AS policy
+      FROM shots JOIN episodes ON episodes.id = episode_id JOIN projects ON projects.id = project_id
+      WHERE shots.deleted_at IS NULL AND projects.deleted_at IS NULL AND instr(reference_policy_json, ?) > 0
+        AND json_valid(reference_policy_json)`,
     )
-    .pluck()
     .all(entityId)
 }

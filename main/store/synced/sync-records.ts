@@ -1,8 +1,7 @@
-import { isRecord, type JsonRecord } from '#schema/record-reading'
+import type { JsonRecord } from '#schema/record-reading'
 import type { PersonalSyncConflict, SyncEntityKey, SyncEntityStatus, SyncEntityType, SyncOperation } from '#schema/records/sync-operation'
 import type { WorldBundle } from '#schema/records/world'
 import { duplicateWorldBundle } from '#schema/worlds/world-bundle-copy'
-import { readReferencePoliciesNaming } from '../../db'
 import type { StoreCore } from '../store-core'
 import { readLeftOut } from './left-out'
 import { readProjectSyncPayload, readWorldSyncSnapshot } from './sync-snapshots'
@@ -56,24 +55,6 @@ export class SyncRecords {
 
   readSnapshot(entityType: string, entityId: string): JsonRecord {
     return entityType === 'world' ? this.getWorldSyncSnapshot(entityId) : readProjectSyncPayload(this.#core, entityId)
-  }
-
-  /** Whether a shot of this device is locked to what an asset showed at that revision. */
-  isRevisionLocked(entityId: string, revision: number): boolean {
-    const { projects, canvasDocuments } = this.#core.repositories
-    const namesRevision = (value: unknown): boolean => {
-      if (Array.isArray(value)) return value.some(namesRevision)
-      if (!isRecord(value)) return false
-      return (value.id === entityId && value.revision === revision) || Object.values(value).some(namesRevision)
-    }
-    if (readReferencePoliciesNaming(this.#core.db, entityId).some((policy) => namesRevision(JSON.parse(policy)))) return true
-    const projectIds = projects.list().map(({ id }) => id)
-    try {
-      return canvasDocuments.listNaming(projectIds, [entityId]).some(({ document }) => namesRevision(document))
-    } catch {
-      // Nobody can tell what a damaged canvas names.
-      return true
-    }
   }
 
   /**

@@ -18,6 +18,7 @@ import {
   validateSyncWorldBundle,
 } from './payload-readers'
 import { readAwaitedWorld } from '../awaited-world'
+import { keepLockedPictures } from '../locked-pictures'
 import { changeLeftOut, readLeftOut } from '../left-out'
 import { findWorldInWorkspace, replaceProjectProductionFromSync, replaceWorldDraftsFromSync } from './pulled-production'
 
@@ -192,8 +193,9 @@ export class PulledContent {
     for (const blob of readSyncRows(payload.assetBlobs, 'asset blobs')) pulledRows.insertSyncRow('asset_blobs', blob)
     const bundle = readLocalWorldBundleFromSyncPayload(payload)
     validateSyncWorldBundle(bundle, entityId, workspaceId)
+    const settled = keepLockedPictures(this.#core, withCharacterGendersAndVoices(bundle))
     const known = new Map(states.list(entityId).map((stored) => [stored.entityId, stored.state]))
-    const { runs } = replaceWorldUnderRuns(this.#core, withCharacterGendersAndVoices(bundle), workspaceId)
+    const { runs } = replaceWorldUnderRuns(this.#core, settled, workspaceId)
     const ownRunIds = new Map(runs.map((run) => [run.entityId, run.state.generationRunId]))
     for (const pulled of readWorldGenerationStatesFromSyncPayload(payload, entityId)) {
       const state = withOwnGenerationOnly(pulled.state, known.get(pulled.entityId))
