@@ -7,6 +7,7 @@ import { readNodeText } from '../../workbench/node-actions/change-node-text'
 import type { ModuleDefinition, NodeModuleActions, NodeModuleProps, NodeModuleState } from '../../workbench/node-types/module-definition'
 import { compositionDialogSlot, directorStageSlot, scriptDialogSlot } from '../../workbench/features/workbench-slots'
 import { generationTaskSlot } from '../../workbench/features/generation-task-slot'
+import { useArrivalKey } from '../media/arrived-media'
 import { nodeNotes } from '../media/node-notes'
 
 export interface WorkbenchNodeModuleProps extends Omit<NodeModuleState, 'editorExpanded' | 'expanded'> {
@@ -23,8 +24,10 @@ export function WorkbenchNodeModule({ window, definition, data, textEditorExpand
   const { id, width, height } = window
   const { Component, defaultSize } = definition
   const { updateData, noteData, ...actions } = useMemo(() => bindToNode(editor, id), [editor, id])
+  const arrivalKey = useArrivalKey(data)
   return (
     <Component
+      key={arrivalKey}
       windowId={id}
       data={data}
       updateData={updateData}

@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent } from 'react'
 import { appToast } from '../../foundation/toasts'
 import { useI18n } from '../../foundation/texts/i18n'
+import { noteArrivedMedia } from '../../nodes/media/arrived-media'
 import { useEditorState } from '../../workbench/editor/editor-context'
 
 const NOTICE_ID = 'project-sync-incomplete'
@@ -19,6 +20,12 @@ export function ProjectSyncNotice() {
 
   const isIncomplete = status === 'incomplete'
   const isArriving = status === 'arriving'
+  useEffect(() => {
+    if (!isArriving) return
+    return window.tovan?.localStore.onDidChange(({ scope, entityId }) => {
+      if (scope === 'assets' && entityId) noteArrivedMedia(entityId)
+    })
+  }, [isArriving])
   const tell = useEffectEvent(() => {
     if (isArriving) appToast.info(t('worlds.sync.projectArriving'), { id: NOTICE_ID, duration: 10_000 })
     else appToast.warning(t('worlds.sync.projectIncomplete'), { id: NOTICE_ID, duration: 10_000 })
