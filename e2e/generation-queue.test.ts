@@ -6,7 +6,7 @@ import { startStudio } from './studio'
 
 const WAITING = { timeout: 60_000 }
 
-test('an image survives a reload and a video the death of the program, and each is paid once', async () => {
+test('an image survives a reload and a video the death of the program after a change of settings, and each is paid once', async () => {
   const { env, ledger, media, close } = await startStandIns()
   onTestFinished(close)
   const environment = { ...env, ...(await startKeychain()) }
@@ -25,14 +25,19 @@ test('an image survives a reload and a video the death of the program, and each 
   await expect.poll(() => readNode(page, 'A quay at dawn'), WAITING).toMatchObject({ status: 'complete', versions: 1 })
   expect(ledger.charges).toHaveLength(1)
 
-  media.kie.faults.clear()
-  media.kie.faults.at('poll', { kind: 'stall' })
+  await page.evaluate(() => window.tovan!.byok!.setRoute('video', 'volcengine'))
+  media.ark.faults.at('poll', { kind: 'stall' })
   await generate(page, 'Video', 'Gulls rise')
   await expect.poll(() => readNode(page, 'Gulls rise'), WAITING).toMatchObject(polling)
+  await page.evaluate(async () => {
+    const { byok } = window.tovan!
+    await byok!.setProvider({ provider: 'volcengine', apiKey: 'another', baseUrl: 'https://elsewhere.example' })
+    await byok!.setRoute('video', 'kie')
+  })
   studio.process.kill('SIGKILL')
   await studio.quit()
 
-  media.kie.faults.clear()
+  media.ark.faults.clear()
   const restarted = (await startStudio({ environment, userDataFolder: studio.userDataFolder })).page
   await openProject(restarted)
   await expect
