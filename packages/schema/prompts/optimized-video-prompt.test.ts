@@ -57,6 +57,14 @@ test.each([
   expect(second).toContain(mended)
 })
 
+test('other cuts than the unit’s stay as they are while they hold its lines, else the unit’s own fields count', () => {
+  const finer = `[0-2s] Opening\n${FIELDS}\n[2-6s] Cut\n${FIELDS}`
+  expect(prepareOptimizedVideoPrompt(finer, shot)).toBe(finer)
+  const foreign = prepareOptimizedVideoPrompt(finer.replaceAll('Stop the mail', 'Your tea is cold'), shot)
+  expect(foreign).not.toContain('tea')
+  expect(foreign.match(/Stop the mail/gu)).toHaveLength(2)
+})
+
 test.each(['Dissolve in', 'Cut', 'Fade from black.'])('a clip doesn’t begin with "%s"', (word) => {
   expect(prepareOptimizedVideoPrompt(answer(FIELDS).replace('Opening', word), shot)).toBe(answer(FIELDS))
 })

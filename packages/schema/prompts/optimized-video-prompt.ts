@@ -16,7 +16,8 @@ import {
   type VideoTimelineFields,
 } from './timed-video-prompt'
 import { normalizeVideoPromptLayout } from './video-prompt-layout'
-import { VIDEO_PROMPT_MAX_LENGTH } from './video-prompt-length'
+import { hasTimeRange, VIDEO_PROMPT_MAX_LENGTH } from './video-prompt-length'
+import { holdsSpeech } from './timeline-speech'
 import { assertVideoPromptTimeline, validateVideoPromptTimeline, videoTimelineRangeLabel } from './video-prompt-timeline'
 
 /** Both processes have one; the types of this package know neither. */
@@ -57,7 +58,8 @@ export function prepareOptimizedVideoPrompt(answer: string, sourceShot?: Generat
   }
 
   const authored = readAuthoredBlocks(prompt, shot)
-  if (![...authored.values()].some((block) => Object.values(readVideoPromptTimelineFields(block)).some(isWritten))) {
+  const isFree = ![...authored.values()].some((block) => Object.values(readVideoPromptTimelineFields(block)).some(isWritten))
+  if (isFree && !(hasTimeRange(prompt) && lacksSpokenWords(prompt, shot))) {
     console.info(JSON.stringify({ event: 'video_prompt_timeline_preserved', shotId: shot.id, issues }))
     return prompt
   }
@@ -70,6 +72,13 @@ export function prepareOptimizedVideoPrompt(answer: string, sourceShot?: Generat
   const remainingIssues = validateVideoPromptTimeline(recovered, shot)
   console.info(JSON.stringify({ event: 'video_prompt_timeline_recovered', shotId: shot.id, cutCount, issues, remainingIssues }))
   return recovered
+}
+
+/** A timeline of other cuts may be another way to film the same. Without the unit's lines it is another scene. */
+function lacksSpokenWords(prompt: string, { timelineSegments = [] }: GeneratedScriptShot): boolean {
+  return timelineSegments.some(
+    ({ dialogueOrNarration = '', speechMode }) => speechMode !== 'none' && !holdsSpeech(prompt, dialogueOrNarration),
+  )
 }
 
 const TRANSITION =

@@ -25,7 +25,7 @@ export function validateTimelineSpeech(source: SegmentSpeech, speech: string, so
   const excerpts = speechExcerpts(dialogue).map(normalizeSpeech).filter(Boolean)
   const speakers = source.speakerName ? [source.speakerName] : Array.from(dialogue.matchAll(SOURCE_SPEAKER), ([, name = '']) => name.trim())
   const faults = {
-    'verbatim-speech': excerpts.some((excerpt) => !written.includes(excerpt)),
+    'verbatim-speech': !holdsSpeech(speech, dialogue),
     'speech-not-sfx': excerpts.some((excerpt) => heard.includes(excerpt)) || SPEECH_AS_SOUND.test(sound),
     'speaker-and-tone': !SPEAKER_WITH_NOTE.test(speech),
     speaker: speakers.some((speaker) => !written.includes(normalizeSpeech(speaker))),
@@ -33,6 +33,12 @@ export function validateTimelineSpeech(source: SegmentSpeech, speech: string, so
     'narration-mode': ['narration', 'inner_narration'].includes(source.speechMode) && !NARRATION.test(speech),
   }
   return Object.entries(faults).flatMap(([code, present]) => (present ? [code] : []))
+}
+
+/** Whether all that is spoken stands in the text, word for word. */
+export function holdsSpeech(text: string, dialogue: string): boolean {
+  const written = normalizeSpeech(text)
+  return speechExcerpts(dialogue).every((excerpt) => written.includes(normalizeSpeech(excerpt)))
 }
 
 /** The words that are spoken: the quoted ones, else each line without its speaker and its closing note. */
