@@ -81,7 +81,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: findNeeded(BROWSER) ?? undefined } }),
+            provider: playwright({ launchOptions: { executablePath: findNeeded(BROWSER) ?? undefined }, actionTimeout: PATIENCE_MS }),
             instances: [{ browser: 'chromium' }],
           },
         },

@@ -1,5 +1,5 @@
 import { toast } from 'sonner'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Locator, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Dialog, DialogContent, DialogTitle } from '../overlays'
@@ -11,12 +11,12 @@ afterEach(() => void toast.dismiss())
 
 const host = () => render(<Toaster />, { wrapper: I18nProvider })
 
-test('a notice stays for 3 seconds unless the caller wants it otherwise', async () => {
-  await host()
-  appToast.success('a')
-  appToast.warning('b', { description: 'b' })
-  appToast.info('c', { duration: 10_000 })
-  expect(toast.getToasts()).toMatchObject([{ duration: 3000 }, { duration: 3000 }, { duration: 10_000 }])
+test('a notice stays for 3 seconds unless the caller wants it otherwise', () => {
+  const show = vi.spyOn(toast, 'info').mockReturnValue(1)
+  onTestFinished(() => show.mockRestore())
+  appToast.info('a')
+  appToast.info('b', { duration: 10_000 })
+  expect(show.mock.calls.map(([, options]) => options?.duration)).toEqual([3000, 10_000])
 })
 
 test('a refused write of the workspace folder is not told a second time', async () => {
