@@ -38,8 +38,8 @@ export async function startService(store: LocalStore) {
     forbiddenFolders: [store.userDataFolder],
     platform: { trashItem: nothing, showItemInFolder: nothing, openPath: nothing },
     probeMedia,
-    // However busy the machine is.
-    timeLimits: { openingMs: Number.POSITIVE_INFINITY, lastScanMs: Number.POSITIVE_INFINITY },
+    // On a busy machine all takes longer.
+    timeLimits: { openingMs: 50_000, lastScanMs: 50_000 },
   })
   running.add(service)
   onTestFinished(async () => {
