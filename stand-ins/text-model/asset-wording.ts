@@ -8,10 +8,10 @@ interface AssetWording {
   clothes: string[]
   shortHair: string
   comma: string
-  person(stage: string): string
+  person: (stage: string) => string
   summary: Record<'person' | 'place' | 'prop', (name: string) => string>
-  place(name: string): string
-  prop(name: string): string
+  place: (name: string) => string
+  prop: (name: string) => string
 }
 
 export const ASSET_WORDING: Record<TextLanguage, AssetWording> = {
