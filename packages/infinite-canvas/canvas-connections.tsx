@@ -1,10 +1,11 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import type { CanvasConnection, CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import './canvas-connections.css'
 import type { CanvasPoint } from './canvas-point'
 import { ConnectionEdge } from './connection-edge'
 import { sourceAnchorOf, targetAnchorOf } from './connection-geometry'
+import { restLights } from './connection-lights'
 import { DraftConnection } from './draft-connection'
 import { useLatest } from './use-latest'
 
@@ -25,6 +26,8 @@ export interface CanvasConnectionsProps {
   highlightedWindowIds?: ReadonlySet<string> | null
   /** Light runs along a connection that is merely pointed at. */
   flowAnimationsEnabled?: boolean
+  /** Something lies over the whole canvas, so nobody sees the lights. */
+  isCovered?: boolean
   edgeInteractionsEnabled?: boolean
   /** Strokes keep their width on the screen. */
   screenStableStrokes?: boolean
@@ -46,6 +49,7 @@ export function CanvasConnections({
   deletableConnectionIds = null,
   highlightedWindowIds = null,
   flowAnimationsEnabled = true,
+  isCovered = false,
   edgeInteractionsEnabled = true,
   screenStableStrokes = false,
   onSelectConnection,
@@ -57,6 +61,9 @@ export function CanvasConnections({
   const select = useCallback((id: string) => callbacks.current.onSelectConnection(id), [callbacks])
   const remove = useCallback((id: string) => callbacks.current.onDeleteConnection?.(id), [callbacks])
   const [lights, setLights] = useState<SVGSVGElement | null>(null)
+  useEffect(() => {
+    if (lights) restLights(lights, 'covered', isCovered)
+  }, [lights, isCovered])
 
   return (
     <>

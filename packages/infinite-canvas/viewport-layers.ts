@@ -2,6 +2,7 @@ import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
 import { applyCanvasGridViewport, carryCanvasGrid } from './canvas-grid'
 import { CanvasLens, getViewBox } from './canvas-lens'
+import { restLights } from './connection-lights'
 
 /**
  * The depth of zero gives the content a layer of its own, which is moved without being drawn anew. An animation would do so, too, but
@@ -93,8 +94,7 @@ export class ViewportLayers {
   setNavigating(isNavigating: boolean) {
     this.root.classList.toggle('is-navigating', isNavigating)
     const lights = this.root.querySelector<SVGSVGElement>('.canvas-connection-lights')
-    if (isNavigating) lights?.pauseAnimations()
-    else lights?.unpauseAnimations()
+    if (lights) restLights(lights, 'navigation', isNavigating)
   }
 }
 

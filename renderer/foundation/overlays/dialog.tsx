@@ -8,6 +8,7 @@ import './modal.css'
 import { ModalContent, type ModalContentProps } from './modal-content'
 import { ModalPortalLayerProvider, useModalPortalLayerStyles } from './portal-layer'
 import { useModalRootOpenState } from './use-modal-root-open-state'
+import { WindowCover } from './window-cover'
 
 export function Dialog({ children, ...props }: ComponentProps<typeof Primitive.Root>) {
   const { resolvedOpen, handleOpenChange } = useModalRootOpenState(props)
@@ -61,7 +62,7 @@ function DialogCloseButton() {
 }
 
 /** Covers the whole window. Only the caller's own controls close it. */
-export function FullscreenDialogContent({ className, style, ...props }: ModalContentProps) {
+export function FullscreenDialogContent({ className, style, children, ...props }: ModalContentProps) {
   return (
     <DialogContent
       {...props}
@@ -69,7 +70,10 @@ export function FullscreenDialogContent({ className, style, ...props }: ModalCon
       showCloseButton={false}
       className={classNames('dialog-fullscreen', className)}
       style={style}
-    />
+    >
+      {children}
+      <WindowCover />
+    </DialogContent>
   )
 }
 

@@ -108,3 +108,4 @@ export {
   type WithTooltipProps,
 } from './tooltip'
 export { useSwitchableOverlay } from './use-switchable-overlay'
+export { useIsWindowCovered } from './window-cover'

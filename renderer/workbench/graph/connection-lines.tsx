@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { CanvasConnections } from '#canvas/index'
 import { isCanvasConnectionDisconnectable } from '#interface-rules/canvas/connection-rules'
+import { useIsWindowCovered } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import {
   type CanvasRenderPlan,
@@ -39,6 +40,7 @@ export function ConnectionLines({ plan }: { plan: CanvasRenderPlan }) {
       windows={plan.windows}
       connections={connections}
       highlightedWindowIds={scope?.windowIds ?? null}
+      isCovered={useIsWindowCovered()}
       deletableConnectionIds={deletableIds}
       edgeInteractionsEnabled={isInteractive}
       onSelectConnection={editor.selectConnection}
