@@ -10,14 +10,23 @@ import { scriptDialog } from './script-dialog-state'
 export function openScriptDialog(editor: CanvasEditor, windowId: string, workspace?: ScriptWorkspace): void {
   const data = asNode(indexWindows(editor.documentRef.current.windows).get(windowId), 'script')?.data
   if (!data) return
-  if (data.script) editor.updateWindowDataWithoutHistory(windowId, { ...describeSeen(data), scriptOpenedAt: new Date().toISOString() })
+  if (data.script) editor.updateWindowDataWithoutHistory(windowId, describeSeen(data))
   operationNotice.set(editor, null)
   scriptDialog.set(editor, { windowId, workspace: workspace ?? (lacksAssetPictures(data) ? 'assets' : 'prompts') })
 }
 
-/** Whoever goes on with the script that is there has no more use for the failure of another one. That of its import is still open. */
-function describeSeen({ spreadsheetImportJob }: ScriptData): ScriptData {
-  return spreadsheetImportJob?.status === 'failed' ? {} : { error: undefined, generationErrorCode: undefined }
+/**
+ * Whoever goes on with the script that is there has no more use for the failure of another one. That of its import is still open.
+ * Nothing is written when the script was seen before: its node, and the clips that are made from it, would be judged and saved anew.
+ */
+function describeSeen({
+  scriptOpenedAt = new Date().toISOString(),
+  spreadsheetImportJob,
+  error,
+  generationErrorCode,
+}: ScriptData): ScriptData {
+  const hasOldFailure = spreadsheetImportJob?.status !== 'failed' && (error !== undefined || generationErrorCode !== undefined)
+  return { scriptOpenedAt, ...(hasOldFailure && { error: undefined, generationErrorCode: undefined }) }
 }
 
 function lacksAssetPictures(data: ScriptData): boolean {

@@ -216,3 +216,11 @@ test('a prompt that arrives is shown, but never in place of unsaved typing', asy
   await expect.element(field).toHaveTextContent('Mine.')
   await expect.element(button('Save changes')).toBeEnabled()
 })
+
+test('opening the storyboard marks its script as seen, once: to look at it again saves nothing', async () => {
+  const { editor } = await openStoryboard([{}])
+  const seen = editor.documentRef.current
+  expect(asNode(seen.windows[0], 'script')?.data.scriptOpenedAt).toBeDefined()
+  openScriptDialog(editor, 'script')
+  expect(editor.documentRef.current).toBe(seen)
+})

@@ -36,8 +36,19 @@ const INTERNAL_PROMPT_LABEL = /^@?\[(?:USER IMAGE REQUEST|ASSET SUBJECT FACTS)\b
 
 const option = setFields<AssetMentionOption>
 
+const NO_WORLD = {}
+const knownWorldOptions = new WeakMap<object, { t: Translate; options: readonly AssetMentionOption[] }>()
+
 /** The world's characters, scenes and props, then every style. Without a world there are only the library's. */
-export function buildWorldAssetMentionOptions(bundle: WorldBundle | null | undefined, t: Translate): AssetMentionOption[] {
+export function buildWorldAssetMentionOptions(bundle: WorldBundle | null | undefined, t: Translate): readonly AssetMentionOption[] {
+  const known = knownWorldOptions.get(bundle ?? NO_WORLD)
+  if (known?.t === t) return known.options
+  const options = listWorldOptions(bundle, t)
+  knownWorldOptions.set(bundle ?? NO_WORLD, { t, options })
+  return options
+}
+
+function listWorldOptions(bundle: WorldBundle | null | undefined, t: Translate): AssetMentionOption[] {
   const worldId = bundle?.world.id
   const { profiles } = parseWorldStyle(bundle?.world.style)
   const represented = profiles.filter(worldStyleProfileUsesCurrentPublicPresetDefinition).map(({ preset }) => preset)
@@ -132,7 +143,24 @@ export function withFormerNames(options: readonly AssetMentionOption[], assets: 
   return [...options, ...former]
 }
 
+interface KnownNodeOption {
+  number: number
+  t: Translate
+  option: AssetMentionOption | undefined
+}
+
+/** A change of the canvas leaves nearly all nodes as they were, and each opened panel or storyboard asks about all of them. */
+const knownNodeOptions = new WeakMap<CanvasWindow, KnownNodeOption>()
+
 export function nodeOption(window: CanvasWindow, number: number, t: Translate): AssetMentionOption | undefined {
+  const known = knownNodeOptions.get(window)
+  if (known?.number === number && known.t === t) return known.option
+  const told = createNodeOption(window, number, t)
+  knownNodeOptions.set(window, { number, t, option: told })
+  return told
+}
+
+function createNodeOption(window: CanvasWindow, number: number, t: Translate): AssetMentionOption | undefined {
   const { id: windowId, title } = window
   const labelOf = (module: 'imageGeneration' | 'videoGeneration' | 'audio', name?: string) =>
     safeCanvasMentionLabel([name, title], `${t(`canvas.modules.${module}.title`)} ${number}`)

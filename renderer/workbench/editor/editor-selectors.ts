@@ -25,6 +25,7 @@ export function getSelectedWindowIds(state: EditorState): readonly string[] {
 
 /** The frame around several selected nodes. */
 export function getLooseSelectionBounds({ document, selectedWindowIds }: EditorState): CanvasBox | undefined {
+  if (selectedWindowIds.length === 0) return undefined
   return getBoundsForWindowSelection(document.groups, document.windows, selectedWindowIds, groupFramePadding)
 }
 

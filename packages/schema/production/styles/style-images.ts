@@ -40,7 +40,9 @@ export function isGenerationStyleReference(reference: MediaReference): boolean {
 /** Whether the medium is one of the style examples that ship with the program. */
 export function isBundledStyleImage({ blobHash, url }: MediaReference): boolean {
   if (BUNDLED_STYLE_IMAGE_HASHES.has(blobHash?.trim() ?? '')) return true
-  const hash = /sha256:[0-9a-f]{64}/i.exec(decodeUrl(url ?? ''))?.[0]
+  // A picture that is written out in its address is long to search, and names no other.
+  if (!url || url.startsWith('data:')) return false
+  const hash = /sha256:[0-9a-f]{64}/i.exec(decodeUrl(url))?.[0]
   return hash !== undefined && BUNDLED_STYLE_IMAGE_HASHES.has(hash.toLowerCase())
 }
 
