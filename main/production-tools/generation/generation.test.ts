@@ -1,5 +1,6 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { episodeIds } from '#schema/canvas/episode-ids'
+import { CLOUD_TASK_RECOVERY_REQUIRED } from '#schema/records/generation-task'
 import { settle } from '../../capabilities/test-capabilities'
 import { currentDesktopExecutionScope, LocalStore, withDesktopExecutionScope, withGenerationOperation } from '../../store'
 import { addTestBlob, openTestStore } from '../../store/test-store'
@@ -290,6 +291,25 @@ test('the queue keeps its limits, gives each item its own cap, and records every
       .map(({ status }) => status)
       .sort(),
   ).toEqual(['completed', 'completed', 'completed', 'failed'])
+})
+
+test('what was cut off is fetched also when no agent asks for it any more', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const store = openTestStore()
+  const fetched: unknown[] = []
+  const queue = new McpGenerationTaskManager(store, 1, {
+    recover: async ({ providerTaskId }) => ({ count: fetched.push(providerTaskId) }),
+    tidy: () => {},
+  })
+  const execute: GenerationSubmission['execute'] = async (report) => {
+    report('cgt-1')
+    throw new Error(CLOUD_TASK_RECOVERY_REQUIRED)
+  }
+  queue.submitBatch([{ kind: 'video', input: { generationMode: 'local_byok' }, execute }])
+  await settle()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect([fetched, store.tasks.listGenerationTasks()]).toMatchObject([['cgt-1'], [{ status: 'completed' }]])
 })
 
 test('a script that was finished after its client had given up is handed over to the same call, which buys no other', async () => {

@@ -1,7 +1,12 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomUUID } from 'node:crypto'
 import type { JsonRecord } from '#schema/record-reading'
-import type { GenerationOutcome, GenerationTaskFilter, LocalGenerationTask } from '#schema/records/generation-task'
+import {
+  CLOUD_TASK_RECOVERY_REQUIRED,
+  type GenerationOutcome,
+  type GenerationTaskFilter,
+  type LocalGenerationTask,
+} from '#schema/records/generation-task'
 import {
   currentDesktopExecutionScope,
   type DesktopExecutionScope,
@@ -45,6 +50,8 @@ interface QueuedGenerationEntry {
 }
 
 const RECOVERY_PAUSE_MS = 60_000
+/** The agent may have ended its turn, and then nobody asks for the task. */
+const UNASKED_RECOVERY_PAUSE_MS = 5 * RECOVERY_PAUSE_MS
 const DROPPED = '[GENERATION_INTERRUPTED] The active account changed before this task started. Nothing was submitted.'
 
 /** The one queue of the images and videos that agents ask for. Each is a stored task; only the order of starting lives here. */
@@ -56,6 +63,7 @@ export class McpGenerationTaskManager {
   readonly #running = new Set<QueuedGenerationEntry>()
   /** When a task may be recovered next; never while it is being recovered. */
   readonly #recoveryAttempts = new Map<string, number>()
+  #nextSweep: NodeJS.Timeout | undefined
 
   constructor(store: LocalStore, maxConcurrency = 7, recovery?: TaskRecovery) {
     this.#store = store
@@ -193,6 +201,12 @@ export class McpGenerationTaskManager {
     }
     if (isRecovery) this.#recoveryAttempts.set(id, Date.now() + RECOVERY_PAUSE_MS)
     tasks.settleGenerationTaskForExecution(id, receipt, outcome)
+    if ('error' in outcome && outcome.error === CLOUD_TASK_RECOVERY_REQUIRED) this.#sweepLater()
+  }
+
+  #sweepLater(): void {
+    clearTimeout(this.#nextSweep)
+    this.#nextSweep = setTimeout(() => this.recoverInterruptedTasks(), UNASKED_RECOVERY_PAUSE_MS).unref()
   }
 }
 
