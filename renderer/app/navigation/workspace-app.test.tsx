@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { AccountUser, AuthState } from '#bridge/auth'
 import { projectQueryKeys } from '../../library/projects/project-query-keys'
+import { deleteStoredProject } from '../../library/projects/stored-projects'
 import { queryClient } from '../../library/query-cache'
 import type { AccountService } from '../../library/account/account-service'
 import type { InterfaceParts } from '../../library/interface-parts'
@@ -69,6 +70,27 @@ test('a new session begins with the project opened last, a reload with the last 
   // Nothing lies behind it any more.
   await button('Leave').click()
   await expect.element(heading('Worlds')).toBeVisible()
+})
+
+test('who works in a project is told when it is deleted elsewhere, but not when they delete it', async () => {
+  const { stored } = await renderApp({ projects: ['Rain', 'Dawn'], parts })
+  const remove = async (id: string) => {
+    stored.splice(
+      stored.findIndex((project) => project.id === id),
+      1,
+    )
+    await queryClient.invalidateQueries()
+  }
+  Object.assign(window.tovan!.localStore, { deleteProject: remove })
+  const notice = page.getByText('was deleted outside this window')
+  await button('Rain').click()
+  await expect.element(heading('Canvas of Rain')).toBeVisible()
+  await deleteStoredProject({ id: 'Rain' })
+  await button('Dawn').click()
+  await expect.element(heading('Canvas of Dawn')).toBeVisible()
+  expect(notice.query()).toBeNull()
+  await remove('Dawn')
+  await expect.element(page.getByText('“Dawn” was deleted outside this window.')).toBeVisible()
 })
 
 test('a project that becomes the active one in the library, such as an imported one, waits there', async () => {

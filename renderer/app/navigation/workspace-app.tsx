@@ -22,6 +22,7 @@ import { DesktopAppShell, type ShellSection } from '../rail/desktop-app-shell'
 import { RecycleBinPage } from '../recycle-bin/recycle-bin-page'
 import { LocalWorkspaceGate } from '../../library/workspace-folder/local-workspace-gate'
 import { ANONYMOUS } from './active-workspace-view'
+import { useDeletedProjectNotice } from './use-deleted-project-notice'
 import { useProviderSettingsVisit } from './use-provider-settings-visit'
 import { useWorkspaceNavigation } from './use-workspace-navigation'
 
@@ -37,6 +38,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
   const projects = projectState?.projects ?? NO_PROJECTS
   const navigation = useWorkspaceNavigation({ accountKey, signedIn: user !== null, projectState })
   const { view, homeSection, project, navigate, navigateBack } = navigation
+  useDeletedProjectNotice(view, project)
   const { visit: providerVisit, open: openProviderSettings } = useProviderSettingsVisit(navigation)
 
   const { mutateAsync: createProject } = useCreateProjectMutation()

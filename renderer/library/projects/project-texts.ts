@@ -25,6 +25,11 @@ export const projectTexts = {
     },
     title: { en: 'Delete the selected projects?', zh: '删除所选项目？', ja: '選択したプロジェクトを削除しますか？' },
   },
+  deletedElsewhere: {
+    en: '“{name}” was deleted outside this window. Look for it in the recycle bin here, or in that of your computer.',
+    zh: '“{name}”已在此窗口之外被删除，请在这里的回收站或电脑的回收站中查找。',
+    ja: '「{name}」はこのウィンドウの外で削除されました。ここのごみ箱か、パソコンのごみ箱を確認してください。',
+  },
   /** Followed by a number. */
   defaultName: { en: 'Untitled project', zh: '未命名项目', ja: '無題のプロジェクト' },
   deleteDialog: {

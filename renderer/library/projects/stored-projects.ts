@@ -37,8 +37,19 @@ export async function touchStoredProject(project: LocalProject): Promise<LocalPr
   return (await touchProject(project.id)) ?? project
 }
 
-export async function deleteStoredProject(project: ProjectId): Promise<void> {
-  await deleteProject(project.id)
+const deletedHere = new Set<string>()
+
+/** Known before the store tells of it. */
+export const wasDeletedHere = (projectId: string): boolean => deletedHere.has(projectId)
+
+export async function deleteStoredProject({ id }: ProjectId): Promise<void> {
+  deletedHere.add(id)
+  try {
+    await deleteProject(id)
+  } catch (error) {
+    deletedHere.delete(id)
+    throw error
+  }
 }
 
 export function setStoredProjectActiveWorldId(project: ProjectId, worldId: string | null): Promise<LocalProject> {

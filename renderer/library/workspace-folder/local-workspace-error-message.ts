@@ -27,10 +27,11 @@ const TEXT_BY_CODE: Readonly<Record<string, keyof typeof workspaceFolderTexts.er
   WORKSPACE_FOLDER_UNAVAILABLE: 'unavailable',
 }
 
-/** What keeps the folder from following the studio until the user does something about its drive. */
-export function findFolderObstacle(message: string | null): 'folderFull' | 'folderReadOnly' | undefined {
+/** What keeps the folder from following the studio until the user does something about it. */
+export function findFolderObstacle(message: string | null): 'folderFull' | 'folderReadOnly' | 'folderCopied' | undefined {
   if (message?.includes('WORKSPACE_STORAGE_FULL')) return 'folderFull'
-  return message && /WORKSPACE_(READ_ONLY|PERMISSION_DENIED)/.test(message) ? 'folderReadOnly' : undefined
+  if (message && /WORKSPACE_(READ_ONLY|PERMISSION_DENIED)/.test(message)) return 'folderReadOnly'
+  return message?.includes('Duplicate Workspace entity identity') ? 'folderCopied' : undefined
 }
 
 /** What users read about a failure of the workspace folder, or about the message that its state has kept of one. */

@@ -61,9 +61,11 @@ test('settings keep what was typed while the folder is being read, and show with
   await expect.element(server).toHaveValue('proxy')
 })
 
-test('a missing folder says why, and another one brings the view back', async () => {
+test('a missing folder says why or what to do, and another one brings the view back', async () => {
   const chooseLocalWorkspaceFolder = vi.fn<LocalStore['chooseLocalWorkspaceFolder']>()
-  await renderWithFolder({ status: 'unavailable', writable: false, message: '[WORKSPACE_STORAGE_FULL]' }, { chooseLocalWorkspaceFolder })
+  const { push } = await renderWithFolder({ status: 'unavailable', writable: false, message: null }, { chooseLocalWorkspaceFolder })
+  await expect.element(page.getByText('Connect its drive')).toBeVisible()
+  push({ status: 'unavailable', writable: false, message: '[WORKSPACE_STORAGE_FULL]' })
   await expect.element(page.getByText('The drive is full.')).toBeVisible()
   const choose = page.getByRole('button', { name: 'Choose another folder' })
   chooseLocalWorkspaceFolder.mockRejectedValueOnce(new Error('[WORKSPACE_READ_ONLY]')).mockResolvedValue(folderState())
@@ -73,10 +75,13 @@ test('a missing folder says why, and another one brings the view back', async ()
   await expect.element(story).toBeVisible()
 })
 
-test('the open project says that the folder’s drive is full for as long as it is', async () => {
+test.each([
+  ['the folder’s drive is full', '[WORKSPACE_STORAGE_FULL] write', 'The drive of “/films” is full.'],
+  ['a project’s folder was copied', 'Duplicate Workspace entity identity; both directories retained: project:1', '“/films” holds a copy'],
+])('the open project says that %s for as long as it is so', async (_, message, text) => {
   const { push } = await renderWithFolder({ rootPath: '/films' })
-  push({ rootPath: '/films', status: 'error', message: '[WORKSPACE_STORAGE_FULL] write' })
-  const notice = page.getByText('The drive of “/films” is full.')
+  push({ rootPath: '/films', status: 'error', message })
+  const notice = page.getByText(text)
   await expect.element(notice).toBeVisible()
   await story.fill('It rained.')
   push({ rootPath: '/films', status: 'ready' })

@@ -109,11 +109,9 @@ function FolderScreen({ state }: { state: LocalWorkspaceState }) {
         {state.status === 'unavailable' && (
           <>
             <h1 className="text-xl font-semibold tracking-title">{t('projects.workspaceFolder.unavailable')}</h1>
-            {state.message && (
-              <p className="text-fg-secondary">
-                {localWorkspaceErrorMessage(state.message, t, 'projects.workspaceFolder.errors.unavailable')}
-              </p>
-            )}
+            <p className="text-fg-secondary">
+              {localWorkspaceErrorMessage(state.message, t, 'projects.workspaceFolder.errors.unavailable')}
+            </p>
           </>
         )}
         <WorkspaceSelectedDirectory path={state.rootPath} />

@@ -90,6 +90,11 @@ export const workspaceFolderTexts = {
       ja: 'ドライブを接続するか、別のフォルダーを選んでください。',
     },
   },
+  folderCopied: {
+    en: '“{folder}” holds a copy of a project’s or World’s folder. The studio goes on with the original. Take the copy out when you don’t need it there.',
+    zh: '“{folder}”中有某个项目或世界文件夹的副本。程序继续使用原文件夹，不需要时请将副本移出。',
+    ja: '「{folder}」に、プロジェクトかワールドのフォルダーのコピーがあります。アプリは元のフォルダーを使い続けます。不要ならコピーを外に移してください。',
+  },
   folderFull: {
     en: 'The drive of “{folder}” is full. Your edits are kept in the studio, and reach the folder when there is space.',
     zh: '“{folder}”所在磁盘空间不足。修改已保存在程序中，腾出空间后会写入文件夹。',
