@@ -12,6 +12,8 @@ import { LocalWorkspaceService } from './local-workspace-service'
 import { listNodes } from './projects/node-content'
 
 const nothing = async () => {}
+/** On a busy machine all takes longer. */
+export const timeLimits = { openingMs: 50_000, lastScanMs: 50_000 }
 const running = new Set<LocalWorkspaceService>()
 
 export function newFolder(parent = tmpdir()): string {
@@ -38,8 +40,7 @@ export async function startService(store: LocalStore) {
     forbiddenFolders: [store.userDataFolder],
     platform: { trashItem: nothing, showItemInFolder: nothing, openPath: nothing },
     probeMedia,
-    // On a busy machine all takes longer.
-    timeLimits: { openingMs: 50_000, lastScanMs: 50_000 },
+    timeLimits,
   })
   running.add(service)
   onTestFinished(async () => {

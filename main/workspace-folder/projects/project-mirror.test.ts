@@ -24,7 +24,18 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { openTestStore } from '../../store/test-store'
 import type { LocalWorkspaceService } from '../local-workspace-service'
-import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, probeMedia, startService, textNode } from '../test-folder'
+import {
+  generate,
+  imageNode,
+  listVisible,
+  newFolder,
+  openTestFolder,
+  picture,
+  probeMedia,
+  startService,
+  textNode,
+  timeLimits,
+} from '../test-folder'
 import { listNodes } from './node-content'
 
 const read = (path: string) => readFileSync(path, 'utf8')
@@ -316,6 +327,9 @@ test('a large video that came while the studio was closed does not keep the fold
   let endReading = () => {}
   probeMedia.mockReturnValueOnce(new Promise((resolve) => (endReading = () => resolve({ width: 16, height: 9, durationSeconds: 1 }))))
   writeFileSync(path('large.mp4'), 'large')
+  const { openingMs } = timeLimits
+  onTestFinished(() => void (timeLimits.openingMs = openingMs))
+  timeLimits.openingMs = 100
   const endInitialization = service.beginAccountInitialization()
   await service.start({ waitForScan: true })
   endInitialization()
