@@ -74,13 +74,16 @@ test('what its provider was making when the studio closed is fetched from that p
   store.close()
 })
 
-test('a clip that could not be saved when it came is fetched again', async () => {
+test.each([
+  ['could not be saved when it came', 'GENERATION_ARTIFACT_PERSIST_FAILED'],
+  ['was asked for with a key that is withdrawn', 'PROVIDER_AUTH_FAILED'],
+])('a clip that %s is fetched again', async (_name, code) => {
   const { call, calls, createFilm, storeClip } = await openTestTools({ routing: { video: 'volcengine' } })
   const { shotIds } = await createFilm()
   const { id } = await call('submit_video_generation', { shotId: shotIds[0], prompt: 'Up' })
   await expect.poll(() => calls.length).toBe(1)
   calls[0]!.emit({ provider: 'volcengine', stage: 'storing', taskId: 'cgt-1', providerStatus: 'succeeded' })
-  calls[0]!.fail(Object.assign(new Error('WORKSPACE_WRITE_REQUIRED'), { code: 'GENERATION_ARTIFACT_PERSIST_FAILED' }))
+  calls[0]!.fail(Object.assign(new Error('Not now.'), { code }))
   await settle()
   const wait = call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
   await expect.poll(() => calls[1]?.name).toBe('volcengineVideo.resumeVideoTask')

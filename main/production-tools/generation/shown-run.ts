@@ -76,7 +76,8 @@ const noteProgress = (known: JsonRecord, event: GenerationProgressEvent): JsonRe
 /** A paid result may exist that only the network, a sign-out or the workspace folder kept from arriving. */
 function isCutOff(order: JsonRecord, cause: unknown): boolean {
   const { code, retryable } = normalizeGenerationError(cause)
-  const mayPass = isCloudTask(order) ? UNCONFIRMED_CLOUD_CODES.has(code) : retryable
+  // A key that was refused may have been replaced since the order.
+  const mayPass = isCloudTask(order) ? UNCONFIRMED_CLOUD_CODES.has(code) : retryable || code === 'PROVIDER_AUTH_FAILED'
   const standing = readTaskStanding({ ...order, status: 'failed', generationErrorCode: code })
   return mayPass && standing === 'taken' && order.generationStage !== 'complete'
 }
