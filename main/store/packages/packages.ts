@@ -9,6 +9,7 @@ import type {
   PackageImportMode,
   ProjectPackageInspection,
 } from '#bridge/local-store/packages'
+import { runInSteps } from '../../platform/run-in-steps'
 import type { BlobStore } from '../blobs/blob-store'
 import type { CanvasMediaVersions } from '../canvas/canvas-media-versions'
 import type { StoreCore } from '../store-core'
@@ -67,7 +68,8 @@ export class Packages {
   async exportProjectPackage(projectId: string, filePath: string, { embedWorld = true } = {}): Promise<ExportedProjectPackage> {
     const project = this.#core.requireProject(projectId)
     const { canvasDocuments, worlds } = this.#core.repositories
-    const canvas = canvasDocuments.get(projectId)
+    // Undefined when somebody has gone on meanwhile.
+    const canvas = (await runInSteps(canvasDocuments.getInSteps(projectId))) ?? canvasDocuments.get(projectId)
     // What was deleted is nobody else's business, and may be gone.
     const nodeIds = new Set(toList(canvas?.windows).map((node) => readString(node, 'id')))
     const contents = {

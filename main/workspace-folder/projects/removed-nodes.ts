@@ -40,6 +40,7 @@ export async function followNodes(
 ): Promise<ProjectFolder> {
   const { store, removedNodes } = context
   const folder = await openProjectFolder(context, found, projectId)
+  await store.canvas.readAhead(projectId)
   const document = store.canvas.peekCanvasDocument(projectId)
   if (!document) return folder
   const present = listNodeIds(document)

@@ -48,6 +48,7 @@ async function provideProjectFolder(context: FolderContext, projectId: string): 
 /** Answers whether all is written, or some waits for another turn. */
 export async function writeProjectFolder(context: FolderContext, folder: ProjectFolder, canWait: () => boolean): Promise<boolean> {
   const { projectId } = folder.manifest
+  await context.store.canvas.readAhead(projectId)
   const stored = context.store.canvas.peekCanvasDocument(projectId)
   const document = stored ?? (folder.canvas ? undefined : createEmptyDocument('solo'))
   // The folder has a canvas that the store has yet to get.
