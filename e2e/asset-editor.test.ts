@@ -7,8 +7,6 @@ import { makeSampleVoice } from '../stand-ins/sample-media'
 import { startKeychain } from './keychain'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 test('a character is drawn, refined, taken back to its first picture and given a voice, and no edit is lost with the window', async () => {
   const standIns = await startStandIns()
   onTestFinished(standIns.close)
@@ -29,7 +27,7 @@ test('a character is drawn, refined, taken back to its first picture and given a
   await field('Appearance').fill('A young woman in a yellow raincoat, with short black hair')
   expect(await field('Final prompt').inputValue()).toContain('yellow raincoat')
   await button('Generate image').click()
-  await expect.poll(countVersions, WAITING).toBe(1)
+  await expect.poll(countVersions).toBe(1)
   const first = (await readAnn()).primarySheetBlobHash
 
   const download = join(newUserDataFolder(), 'Ann.png')
@@ -41,14 +39,14 @@ test('a character is drawn, refined, taken back to its first picture and given a
   await button('Refine image').click()
   await field('What should change').fill('Make the raincoat red')
   await button('Refine image').click()
-  await expect.poll(countVersions, WAITING).toBe(2)
-  await expect.poll(() => field('What should change').inputValue(), WAITING).toBe('')
+  await expect.poll(countVersions).toBe(2)
+  await expect.poll(() => field('What should change').inputValue()).toBe('')
   await button('Stop refining').click()
   expect((await readAnn()).primarySheetBlobHash).not.toBe(first)
 
   await button('History').click()
   await page.getByRole('region', { name: 'Image history' }).getByRole('button').last().click()
-  await expect.poll(async () => (await readAnn()).primarySheetBlobHash, WAITING).toBe(first)
+  await expect.poll(async () => (await readAnn()).primarySheetBlobHash).toBe(first)
   expect(standIns.ledger.of({ service: 'kie' })).toHaveLength(2)
 
   await button(/^Voice/).click()
@@ -59,16 +57,16 @@ test('a character is drawn, refined, taken back to its first picture and given a
   chooseInDialogs(file)
   await page.getByRole('tab', { name: 'Uploaded' }).click()
   await button('Upload voice').click()
-  await expect.poll(async () => (await readAnn()).voiceProfile, WAITING).toMatchObject({ name: 'Harbour voice', source: 'uploaded' })
+  await expect.poll(async () => (await readAnn()).voiceProfile).toMatchObject({ name: 'Harbour voice', source: 'uploaded' })
   await page
     .getByRole('tabpanel')
     .getByRole('button', { name: /^Harbour voice/ })
     .click()
   await page.getByRole('radio', { name: 'Female' }).click()
-  await expect.poll(async () => (await readAnn()).voiceProfile.gender, WAITING).toBe('female')
+  await expect.poll(async () => (await readAnn()).voiceProfile.gender).toBe('female')
 
   await field('Name').fill('Ann Lee')
   await (await page.context().newCDPSession(page)).send('Page.close')
   await button('Save and close').click()
-  await expect.poll(async () => (await readAnn()).name, WAITING).toBe('Ann Lee')
+  await expect.poll(async () => (await readAnn()).name).toBe('Ann Lee')
 })

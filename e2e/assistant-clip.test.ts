@@ -6,7 +6,6 @@ import type { AssistantView } from '../stand-ins/text-model/assistant/scripted-a
 import { ask, chooseCreateMode, panelOf } from './assistant-dock'
 import { button, openProject, readNode } from './generation-steps'
 import { startKeychain } from './keychain'
-import { WAITING } from './main-road'
 import { newUserDataFolder, startStudio } from './studio'
 
 /** What the last call answered. */
@@ -36,16 +35,16 @@ test('a clip that the assistant has ordered outlives the program, and the film t
     { text: 'The gulls are on their way.' },
   )
   await ask(studio.page, 'Film the gulls')
-  await panelOf(studio.page).getByText('The gulls are on their way.').waitFor(WAITING)
-  await expect.poll(() => readNode(studio.page, 'Gulls rise'), WAITING).toMatchObject({ generationTaskId: expect.any(String) })
-  await expect.poll(() => ledger.of({ step: 'submit' }).length, WAITING).toBe(1)
+  await panelOf(studio.page).getByText('The gulls are on their way.').waitFor()
+  await expect.poll(() => readNode(studio.page, 'Gulls rise')).toMatchObject({ generationTaskId: expect.any(String) })
+  await expect.poll(() => ledger.of({ step: 'submit' }).length).toBe(1)
   studio.process.kill('SIGKILL')
   await studio.quit()
 
   media.ark.faults.clear()
   const { page, chooseInDialogs } = await startStudio({ environment, userDataFolder: studio.userDataFolder })
   await openProject(page)
-  await expect.poll(() => readNode(page, 'Gulls rise'), WAITING).toMatchObject({ status: 'complete' })
+  await expect.poll(() => readNode(page, 'Gulls rise')).toMatchObject({ status: 'complete' })
   expect(ledger.of({ step: 'submit' })).toHaveLength(1)
 
   await button(page, 'Assistant').click()
@@ -55,7 +54,7 @@ test('a clip that the assistant has ordered outlives the program, and the film t
     { text: 'Here is the film.' },
   )
   await ask(page, 'Export it')
-  await panelOf(page).getByText('Here is the film.').waitFor(WAITING)
+  await panelOf(page).getByText('Here is the film.').waitFor()
   await button(page, 'Close').click()
 
   const [fromNode, fromList] = ['node.mp4', 'list.mp4'].map((name) => join(newUserDataFolder(), name)) as [string, string]
@@ -63,10 +62,10 @@ test('a clip that the assistant has ordered outlives the program, and the film t
   await film.click({ position: { x: 20, y: 110 } })
   chooseInDialogs(fromNode)
   await page.getByRole('toolbar', { name: 'Node actions' }).getByRole('button', { name: 'Download' }).click()
-  await expect.poll(() => existsSync(fromNode), WAITING).toBe(true)
+  await expect.poll(() => existsSync(fromNode)).toBe(true)
   await film.getByRole('button', { name: 'Open the cutting room' }).click()
   await button(page, 'Exports').click()
   chooseInDialogs(fromList)
   await button(page, 'Save the film').click()
-  await expect.poll(() => existsSync(fromList), WAITING).toBe(true)
+  await expect.poll(() => existsSync(fromList)).toBe(true)
 })

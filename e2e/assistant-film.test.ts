@@ -8,7 +8,7 @@ import { ask, chooseCreateMode, panelOf } from './assistant-dock'
 import { dropFiles } from './drop-files'
 import { button } from './generation-steps'
 import { startKeychain } from './keychain'
-import { WAITING, writeChapter } from './main-road'
+import { writeChapter } from './main-road'
 import { startStudio } from './studio'
 
 test('the assistant makes a film on one request, and each picture, clip and step of its model is paid once', async () => {
@@ -26,7 +26,7 @@ test('the assistant makes a film on one request, and each picture, clip and step
   const projectId = await page.evaluate(async () => (await window.tovan!.localStore.getActiveProjectId())!)
 
   const allowExport = async () => {
-    await panelOf(page).getByRole('alert').getByText('film.mp4').first().waitFor(WAITING)
+    await panelOf(page).getByRole('alert').getByText('film.mp4').first().waitFor()
     await button(page, 'Allow').click()
   }
   const call: CallTool = async (name, args) => {
@@ -37,10 +37,10 @@ test('the assistant makes a film on one request, and each picture, clip and step
   const chapter = await call('get_canvas_document', { projectId, windowIds: [nodes[0].windowId] })
   const film = await makeFilm(call, projectId, chapter.nodes[0].data.text)
   await model.say({ text: 'The film is ready.' })
-  await panelOf(page).getByText('The film is ready.').waitFor(WAITING)
+  await panelOf(page).getByText('The film is ready.').waitFor()
 
   const readState = () => page.evaluate((id) => window.tovan!.agentRuntime.state(id), projectId)
-  await expect.poll(readState, WAITING).toMatchObject({ status: 'ready' })
+  await expect.poll(readState).toMatchObject({ status: 'ready' })
   const steps = ledger.of({ step: 'assistant' })
   await expectAgentFilm(page, film, ledger, Array(steps.length).fill('assistant'))
   const tokens = steps.reduce((sum, { amount }) => sum + amount, 0)
@@ -52,7 +52,7 @@ test('the assistant makes a film on one request, and each picture, clip and step
 function playModel(assistant: ScriptedAssistant) {
   let open: { view: AssistantView; answer: (step: AssistantStep) => void } | undefined
   const holdNextStep = () => assistant.script((view) => new Promise((answer) => (open = { view, answer })))
-  const reachStep = () => vi.waitUntil(() => open, WAITING)
+  const reachStep = () => vi.waitUntil(() => open)
   const say = async (step: AssistantStep) => {
     const { answer } = await reachStep()
     open = undefined

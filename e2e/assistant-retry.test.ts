@@ -9,7 +9,7 @@ import { startKeychain } from './keychain'
 import { signIn } from './sign-in'
 import { startStudio } from './studio'
 
-const WAITING = { timeout: 90_000, interval: 250 }
+const WAITING = { interval: 250 }
 
 test('a turn that has ordered a video is killed and tried again: the video arrives, and is paid once', async () => {
   const { env, cloud, textModel, close } = await startStandIns()

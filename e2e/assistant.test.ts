@@ -6,7 +6,6 @@ import { startStandIns } from '../stand-ins'
 import { ask, chooseCreateMode, panelOf } from './assistant-dock'
 import { button, openProject } from './generation-steps'
 import { startKeychain } from './keychain'
-import { WAITING } from './main-road'
 import { newUserDataFolder, startStudio } from './studio'
 
 test('the assistant draws from a document, asks before it reads the disk, can be stopped, and goes on after a restart', async () => {
@@ -33,9 +32,9 @@ test('the assistant draws from a document, asks before it reads the disk, can be
 
   await lastPage.fill('2')
   await button(page, 'Send').click()
-  await panel.getByText(/I have ordered the picture/).waitFor(WAITING)
+  await panel.getByText(/I have ordered the picture/).waitFor()
   expect(assistant.views[0]).toMatchObject({ request: expect.stringContaining('Ferry chapter 2'), mediaCount: 2 })
-  await page.locator('[data-canvas-window] img').first().waitFor(WAITING)
+  await page.locator('[data-canvas-window] img').first().waitFor()
 
   // The selected node goes with the request, and keys in the panel never reach it.
   await button(page, 'Assistant').click()
@@ -49,10 +48,10 @@ test('the assistant draws from a document, asks before it reads the disk, can be
     { text: 'Thinking aloud. '.repeat(2000), pauseMs: 100 },
   )
   await ask(page, 'Take in my file')
-  await panel.getByRole('alert').getByText(story, { exact: true }).waitFor(WAITING)
+  await panel.getByRole('alert').getByText(story, { exact: true }).waitFor()
   await button(page, 'Decline').click()
   await panel.getByText(/^About: /).waitFor()
-  await panel.getByText(/Thinking aloud/).waitFor(WAITING)
+  await panel.getByText(/Thinking aloud/).waitFor()
   await button(page, 'Stop').click()
   await panel.getByText(/^Stopped\./).waitFor()
   await studio.quit()
@@ -64,7 +63,7 @@ test('the assistant draws from a document, asks before it reads the disk, can be
   await panelOf(again).getByRole('combobox', { name: 'Mode', exact: true }).getByText('Create').waitFor()
   assistant.script({ text: 'The ferry is on the canvas.' })
   await ask(again, 'Where were we?')
-  await panelOf(again).getByText('The ferry is on the canvas.').waitFor(WAITING)
+  await panelOf(again).getByText('The ferry is on the canvas.').waitFor()
   expect(assistant.views.at(-1)?.request).toContain('Draw the last ferry')
   expect(standIns.ledger.of({ step: 'submit' })).toHaveLength(1)
 })

@@ -8,8 +8,6 @@ import { findFfmpeg } from '../main/platform/programs'
 import { dropFiles } from './drop-files'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 /** What a user may have on the desktop, with files that aren't what they seem. */
 async function fillDesktop(): Promise<string[]> {
   const folder = newUserDataFolder()
@@ -41,14 +39,14 @@ test('files of the desktop become nodes, and are there again after a restart', a
   await page.getByText('3 of 7 files could not be imported.').waitFor()
   await page.getByRole('radio', { name: 'Folder' }).click()
   const names = ['story.txt', 'sea.png', 'map.png', 'clip.mp4', 'rain.mp3']
-  await vi.waitFor(async () => expect(await listNodes(page)).toEqual(names), WAITING)
+  await vi.waitFor(async () => expect(await listNodes(page)).toEqual(names))
   const readTypes = () =>
     page.evaluate(async () => {
       const store = window.tovan!.localStore
       return JSON.stringify(await store.getCanvasDocument((await store.getActiveProjectId())!)).match(/image\/\w+/g)
     })
-  await expect.poll(readTypes, WAITING).toContain('image/webp')
+  await expect.poll(readTypes).toContain('image/webp')
   await studio.quit()
   const { page: again } = await startStudio({ userDataFolder })
-  await vi.waitFor(async () => expect(await listNodes(again)).toEqual(names), WAITING)
+  await vi.waitFor(async () => expect(await listNodes(again)).toEqual(names))
 })

@@ -8,7 +8,6 @@ import { findFfmpeg } from '../main/platform/programs'
 import { dropFiles } from './drop-files'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
 const SENTENCE = 'The rain had not stopped for three days, and 林月 counted the windows that were still lit.'
 
 /** Forty files: pictures, and the same clip and sound under several names. */
@@ -35,8 +34,7 @@ const readCanvas = (page: Page) =>
     return (await getCanvasDocument((await getActiveProjectId())!)) as unknown as CanvasDocument
   })
 
-const waitForCanvas = (page: Page, expected: object) =>
-  vi.waitFor(async () => expect(await readCanvas(page)).toMatchObject(expected), WAITING)
+const waitForCanvas = (page: Page, expected: object) => vi.waitFor(async () => expect(await readCanvas(page)).toMatchObject(expected))
 const nodeCalled = (page: Page, title: string) =>
   page.locator('[data-canvas-window]').filter({ has: page.getByText(title, { exact: true }) })
 
@@ -69,7 +67,7 @@ test('a canvas of forty files, worked on by two, survives a crash in the middle 
   await page.getByText('Start with a story').waitFor()
 
   await dropFiles(page, files)
-  await vi.waitFor(async () => expect((await readCanvas(page)).windows).toHaveLength(40), WAITING)
+  await vi.waitFor(async () => expect((await readCanvas(page)).windows).toHaveLength(40))
   // What has just arrived is selected.
   await page.keyboard.press('Control+g')
   await waitForCanvas(page, { groups: [{ windowIds: { length: 40 } }] })
@@ -78,20 +76,20 @@ test('a canvas of forty files, worked on by two, survives a crash in the middle 
   await page.getByRole('button', { name: 'Add a node' }).click()
   await page.getByRole('dialog', { name: 'Add a node' }).getByText('Text', { exact: true }).click()
   const field = page.getByRole('textbox', { name: 'Write your story or a note' })
-  await vi.waitFor(async () => expect(await field.evaluate((element) => element === document.activeElement)).toBe(true), WAITING)
+  await vi.waitFor(async () => expect(await field.evaluate((element) => element === document.activeElement)).toBe(true))
   await Promise.all([addNotes(page, 5), page.keyboard.type(SENTENCE, { delay: 10 })])
   await page.keyboard.press('Escape')
   const textsOf = ({ windows }: CanvasDocument) =>
     windows.flatMap(({ type, data }) => (type === 'text-editor' ? [String(data.text)] : [])).sort()
   const texts = [...Array.from({ length: 5 }, () => 'Rain'), SENTENCE]
-  await vi.waitFor(async () => expect(textsOf(await readCanvas(page))).toEqual(texts), WAITING)
+  await vi.waitFor(async () => expect(textsOf(await readCanvas(page))).toEqual(texts))
 
   // The node is still selected, but no longer its text.
   await page.keyboard.press('Control+c')
   await page.keyboard.press('Control+v')
-  await vi.waitFor(async () => expect(textsOf(await readCanvas(page))).toEqual([...texts, SENTENCE]), WAITING)
+  await vi.waitFor(async () => expect(textsOf(await readCanvas(page))).toEqual([...texts, SENTENCE]))
   await page.keyboard.press('Delete')
-  await vi.waitFor(async () => expect(textsOf(await readCanvas(page))).toEqual(texts), WAITING)
+  await vi.waitFor(async () => expect(textsOf(await readCanvas(page))).toEqual(texts))
 
   await page.keyboard.press('Control+0')
   const [first, second] = [nodeCalled(page, 'shot-11.png'), nodeCalled(page, 'shot-12.png')]

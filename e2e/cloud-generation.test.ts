@@ -6,8 +6,6 @@ import { startKeychain } from './keychain'
 import { signIn } from './sign-in'
 import { startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 test('cloud runs survive the death of the program, submitted or only prepared, and each is charged once', async () => {
   const cloud = await startCloudStandIn()
   onTestFinished(() => cloud.close())
@@ -25,9 +23,9 @@ test('cloud runs survive the death of the program, submitted or only prepared, a
   cloud.faults.at('submit-video', { kind: 'stall' }, { skip: 1 })
   for (const [index, prompt] of prompts.entries()) {
     await generate(page, index === 0 ? 'Image' : 'Video', prompt)
-    await expect.poll(() => readNode(page, prompt), WAITING).toMatchObject(underWay)
+    await expect.poll(() => readNode(page, prompt)).toMatchObject(underWay)
   }
-  await expect.poll(() => cloud.tasks.all.map(({ status }) => status), WAITING).toEqual(['processing', 'processing', 'pending'])
+  await expect.poll(() => cloud.tasks.all.map(({ status }) => status)).toEqual(['processing', 'processing', 'pending'])
   studio.process.kill('SIGKILL')
   await studio.quit()
 
@@ -35,15 +33,14 @@ test('cloud runs survive the death of the program, submitted or only prepared, a
   cloud.tasks.runningPolls = 0
   const restarted = (await startStudio({ environment, userDataFolder: studio.userDataFolder })).page
   await openProject(restarted)
-  for (const prompt of prompts)
-    await expect.poll(() => readNode(restarted, prompt), WAITING).toMatchObject({ status: 'complete', versions: 1 })
+  for (const prompt of prompts) await expect.poll(() => readNode(restarted, prompt)).toMatchObject({ status: 'complete', versions: 1 })
   expect(cloud.ledger.charges.map(({ taskId }) => taskId)).toEqual(cloud.tasks.all.map(({ id }) => id))
   expect(cloud.tasks.all).toHaveLength(3)
   expect(cloud.credits.balance(account.id)).toBe(WELCOME_CREDITS - 3 - 20 - 20)
 
   // A push that is still under way would upload the picture that the cloud loses below.
   const readSyncStatus = async () => window.tovan!.sync.getEntityStatus('project', (await window.tovan!.localStore.listProjects())[0]!.id)
-  await expect.poll(() => restarted.evaluate(readSyncStatus), WAITING).toBe('synced')
+  await expect.poll(() => restarted.evaluate(readSyncStatus)).toBe('synced')
   // A signed upload needs a trusted certificate, which only a program of its own can be given.
   Object.assign(cloud.assets, { uploadWay: 'signed', storageOrigin: storage.origin })
   const [picture] = cloud.assets.all.splice(

@@ -6,8 +6,6 @@ import { decodeMedia, makeMedia } from '../main/media/test-media'
 import { dropFiles } from './drop-files'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 /** Three seconds of one colour under enough grain for several megabytes, with its index at the end. */
 const makeClip = (colour: string, size: string, fps: number) =>
   makeMedia(
@@ -117,11 +115,11 @@ test('clips are cut into a film, and the export shows what the preview showed', 
   ] as const
   for (const [seconds, place, colour] of expected) {
     await drag([seconds, -1])
-    await expect.poll(() => readPreview(page, place), WAITING).toBe(colour)
+    await expect.poll(() => readPreview(page, place)).toBe(colour)
   }
   await page.keyboard.press('Home')
   await page.keyboard.press('Space')
-  await expect.poll(() => page.getByRole('timer').textContent(), WAITING).toBe('0:05.00 / 0:05.00')
+  await expect.poll(() => page.getByRole('timer').textContent()).toBe('0:05.00 / 0:05.00')
 
   // The export goes on when its project is left.
   const film = join(folder, '雨夜.mp4')
@@ -129,7 +127,7 @@ test('clips are cut into a film, and the export shows what the preview showed', 
   await button('Export film').click()
   await button('Close the cutting room').click()
   await button('Home').click()
-  await page.getByText(`Film saved as ${film}`).waitFor(WAITING)
+  await page.getByText(`Film saved as ${film}`).waitFor()
   expect(await probeVideoFrameMetadata(film)).toMatchObject({ width: 1920, height: 1080, frameRate: 30 })
   expect(expected.map(([seconds, place]) => readFilm(film, seconds, place))).toEqual(expected.map(([, , colour]) => colour))
   await page.getByRole('button', { name: /^Continue/ }).click()

@@ -7,8 +7,6 @@ import { probeVideoFrameMetadata } from '../main/media/probe-media'
 import { makeMedia } from '../main/media/test-media'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 const readNodes = (page: Page) =>
   page.evaluate(async () => {
     const { localStore } = window.tovan!
@@ -33,7 +31,7 @@ test('a stage is set and filmed, and its picture and preview video reach the can
   await page.keyboard.press('Enter')
   await button('Push in').click()
   await button('Record preview').click()
-  await page.getByText('The preview is on the canvas.').waitFor(WAITING)
+  await page.getByText('The preview is on the canvas.').waitFor()
 
   // A capture from before the panorama is refused.
   await button('Capture').click()
@@ -57,7 +55,7 @@ test('a stage is set and filmed, and its picture and preview video reach the can
     await page.keyboard.press('Control+z')
     return readStage()
   }
-  await expect.poll(undo, { ...WAITING, interval: 1000 }).not.toHaveProperty('panorama')
+  await expect.poll(undo, { interval: 1000 }).not.toHaveProperty('panorama')
   await button('Close the stage').click()
 
   await expect

@@ -4,8 +4,6 @@ import { button, generate, openProject, readNode } from './generation-steps'
 import { startKeychain } from './keychain'
 import { startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 test('an image survives a reload and a video the death of the program after a change of settings, and each is paid once', async () => {
   const { env, ledger, media, close } = await startStandIns()
   onTestFinished(close)
@@ -18,17 +16,17 @@ test('an image survives a reload and a video the death of the program after a ch
   let finishImage = () => {}
   media.kie.faults.at('poll', { kind: 'stall', until: new Promise<void>((resolve) => (finishImage = resolve)) })
   await generate(page, 'Image', 'A quay at dawn')
-  await expect.poll(() => readNode(page, 'A quay at dawn'), WAITING).toMatchObject(polling)
+  await expect.poll(() => readNode(page, 'A quay at dawn')).toMatchObject(polling)
   await page.reload()
   await openProject(page)
   finishImage()
-  await expect.poll(() => readNode(page, 'A quay at dawn'), WAITING).toMatchObject({ status: 'complete', versions: 1 })
+  await expect.poll(() => readNode(page, 'A quay at dawn')).toMatchObject({ status: 'complete', versions: 1 })
   expect(ledger.charges).toHaveLength(1)
 
   await page.evaluate(() => window.tovan!.byok!.setRoute('video', 'volcengine'))
   media.ark.faults.at('poll', { kind: 'stall' })
   await generate(page, 'Video', 'Gulls rise')
-  await expect.poll(() => readNode(page, 'Gulls rise'), WAITING).toMatchObject(polling)
+  await expect.poll(() => readNode(page, 'Gulls rise')).toMatchObject(polling)
   await page.evaluate(async () => {
     const { byok } = window.tovan!
     await byok!.setProvider({ provider: 'volcengine', apiKey: 'another', baseUrl: 'https://elsewhere.example' })
@@ -41,7 +39,7 @@ test('an image survives a reload and a video the death of the program after a ch
   const restarted = (await startStudio({ environment, userDataFolder: studio.userDataFolder })).page
   await openProject(restarted)
   await expect
-    .poll(() => readNode(restarted, 'Gulls rise'), WAITING)
+    .poll(() => readNode(restarted, 'Gulls rise'))
     .toMatchObject({ status: 'complete', videoBlobHash: expect.any(String), versions: 1 })
   expect(ledger.charges).toHaveLength(2)
 })
@@ -55,8 +53,8 @@ test('a finished video that cannot be downloaded is fetched by the button of its
 
   media.ark.faults.at('download', { kind: 'fail', status: 404 })
   await generate(page, 'Video', 'Gulls rise')
-  await expect.poll(() => readNode(page, 'Gulls rise'), WAITING).toMatchObject({ status: 'failed', generationTaskId: expect.any(String) })
+  await expect.poll(() => readNode(page, 'Gulls rise')).toMatchObject({ status: 'failed', generationTaskId: expect.any(String) })
   await button(page, 'Fetch the result').first().click()
-  await expect.poll(() => readNode(page, 'Gulls rise'), WAITING).toMatchObject({ status: 'complete', versions: 1 })
+  await expect.poll(() => readNode(page, 'Gulls rise')).toMatchObject({ status: 'complete', versions: 1 })
   expect(ledger.charges).toHaveLength(1)
 })

@@ -4,14 +4,12 @@ import { readSampleStory } from '../stand-ins/sample-stories'
 import { startKeychain } from './keychain'
 import { startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 async function startWithStandIns() {
   const standIns = await startStandIns()
   onTestFinished(() => standIns.close())
   const environment = { ...standIns.env, ...(await startKeychain()) }
   const studio = await startStudio({ environment })
-  await vi.waitUntil(() => studio.page.evaluate(() => window.tovan!.capabilities.getVideoPromptComposerVersion().catch(() => '')), WAITING)
+  await vi.waitUntil(() => studio.page.evaluate(() => window.tovan!.capabilities.getVideoPromptComposerVersion().catch(() => '')))
   return { ...standIns, environment, studio, page: studio.page }
 }
 
@@ -25,7 +23,7 @@ test('a story becomes a script, and its first shot a video that is paid once alt
   let finish = () => {}
   media.kie.faults.at('poll', { kind: 'stall', until: new Promise<void>((resolve) => (finish = resolve)) })
   await page.evaluate((input) => void window.tovan!.capabilities.generateVideo(input), request)
-  await vi.waitUntil(() => ledger.of({ service: 'kie' }).length > 0, WAITING)
+  await vi.waitUntil(() => ledger.of({ service: 'kie' }).length > 0)
 
   await page.reload()
   await page.evaluate((input) => {
@@ -66,6 +64,6 @@ test("an asset's image that was paid for when the program was killed is attached
   media.kie.faults.clear()
   const restarted = await startStudio({ environment, userDataFolder: studio.userDataFolder })
   const readImages = () => restarted.page.evaluate(async (id) => (await window.tovan!.localStore.getWorld(id))?.assetImageVersions, worldId)
-  await expect.poll(readImages, WAITING).toHaveLength(1)
+  await expect.poll(readImages).toHaveLength(1)
   expect(ledger.of({ service: 'kie' })).toHaveLength(1)
 })

@@ -8,8 +8,6 @@ import { button } from './generation-steps'
 import { startKeychain } from './keychain'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 /** The data of the stored nodes, each with the number of its versions. */
 const readNodes = (page: Page) =>
   page.evaluate(async () => {
@@ -49,7 +47,7 @@ test('a photo is repainted, cropped and extended in place, each order is paid on
   const { env, ledger, close } = await startStandIns()
   onTestFinished(close)
   const { page } = await startStudio({ environment: { ...env, ...(await startKeychain()) } })
-  const expectNodes = (...nodes: object[]) => expect.poll(() => readNodes(page), WAITING).toMatchObject(nodes)
+  const expectNodes = (...nodes: object[]) => expect.poll(() => readNodes(page)).toMatchObject(nodes)
   await button(page, 'New project').click()
   await page.getByText('Start with a story').waitFor()
   await dropFiles(page, [photo])

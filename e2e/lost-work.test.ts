@@ -9,8 +9,6 @@ import { readCanvas as readScriptCanvas, writeChapter, writeStoryboard } from '.
 import { answerSignIn, signIn } from './sign-in'
 import { startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 const readCanvas = (page: Page) =>
   page.evaluate(async () => {
     const store = window.tovan!.localStore
@@ -42,7 +40,7 @@ test('a cut film comes back step by step, and with each clip that is deleted and
   const readFilm = async () => (await readCanvas(page)).windows.find(({ id }) => id === 'film')!.data as CompositionData
   const readCut = async () =>
     (await readFilm()).clips?.map(({ id, sourceWindowId, trimStart, trimEnd }) => ({ id, sourceWindowId, trimStart, trimEnd }))
-  const countClips = (count: number) => expect.poll(async () => (await readFilm()).clips?.length, WAITING).toBe(count)
+  const countClips = (count: number) => expect.poll(async () => (await readFilm()).clips?.length).toBe(count)
   const node = (id: string) => page.locator(`[data-canvas-window][data-node-id="${id}"]`)
 
   await node('film').click()
@@ -70,28 +68,28 @@ test('a cut film comes back step by step, and with each clip that is deleted and
     await node(lamp).click({ position: { x: 20, y: 100 } })
     await page.keyboard.press('Delete')
     await node(lamp).waitFor({ state: 'detached' })
-    await expect.poll(async () => (await readCut())?.some(({ sourceWindowId }) => sourceWindowId === lamp), WAITING).toBe(false)
+    await expect.poll(async () => (await readCut())?.some(({ sourceWindowId }) => sourceWindowId === lamp)).toBe(false)
   }
   const listItems = () => page.evaluate(() => window.tovan!.localStore.listLocalRecycleBinItems())
   const { videoBlobHash } = (await readCanvas(page)).windows.find(({ id }) => id === lamp)!.data
   await deleteLamp()
-  await expect.poll(listItems, WAITING).toHaveLength(1)
+  await expect.poll(listItems).toHaveLength(1)
   const [removed] = await listItems()
   await page.evaluate((id) => window.tovan!.localStore.removeLocalRecycleBinItems({ itemIds: [id], skipSystemTrash: true }), removed!.id)
   await page.keyboard.press('Control+z')
   await node(lamp).waitFor()
-  await expect.poll(readCut, WAITING).toEqual(cut)
+  await expect.poll(readCut).toEqual(cut)
   expect(await page.evaluate(async (hash) => (await fetch(`/tovan-asset/blob/${String(hash)}`)).ok, videoBlobHash)).toBe(true)
 
   await deleteLamp()
-  await expect.poll(listItems, WAITING).toHaveLength(1)
+  await expect.poll(listItems).toHaveLength(1)
   const [item] = await listItems()
   await page.evaluate((id) => window.tovan!.localStore.restoreLocalRecycleBinItems([id]), item!.id)
   await node(lamp).waitFor()
   await page.keyboard.press('Escape')
   await button('Home').click()
   await page.getByRole('button', { name: /^Continue/ }).click()
-  await expect.poll(readCut, WAITING).toEqual(cut)
+  await expect.poll(readCut).toEqual(cut)
 })
 
 test('a storyboard that was corrected and then written again comes back with one undo', async () => {
@@ -109,17 +107,17 @@ test('a storyboard that was corrected and then written again comes back with one
   await button('Close').last().click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   const readScript = async () => JSON.stringify((await readScriptCanvas(page)).script.data.script?.shots)
-  await expect.poll(readScript, WAITING).toContain('By my own hand.')
+  await expect.poll(readScript).toContain('By my own hand.')
 
   await page.locator('.script-card').click({ position: { x: 20, y: 20 } })
   await page.getByRole('region', { name: 'Generation panel' }).getByRole('button', { name: 'Write again' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Generate again' }).click()
-  await page.getByText('The storyboard is ready.').waitFor(WAITING)
-  await expect.poll(readScript, WAITING).not.toContain('By my own hand.')
+  await page.getByText('The storyboard is ready.').waitFor()
+  await expect.poll(readScript).not.toContain('By my own hand.')
   await button('Close').last().click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.keyboard.press('Control+z')
-  await expect.poll(readScript, WAITING).toContain('By my own hand.')
+  await expect.poll(readScript).toContain('By my own hand.')
 })
 
 test('after signing in a new project can use a World from before', async () => {
@@ -145,7 +143,7 @@ test('after signing in a new project can use a World from before', async () => {
       const world = project?.activeWorldId ? await store.getWorld(project.activeWorldId) : null
       return { name: world?.world.name, isOfProject: world?.world.workspaceId === project?.workspaceId, id: world?.world.id }
     })
-  await expect.poll(readWorld, WAITING).toMatchObject({ name: before!.name, isOfProject: true })
+  await expect.poll(readWorld).toMatchObject({ name: before!.name, isOfProject: true })
   expect((await readWorld()).id).not.toBe(before!.id)
 })
 
@@ -164,5 +162,5 @@ test('what is typed in the editor of a World is still there after signing in fro
   await editor.getByLabel('Generation mode').click()
   await page.getByRole('option', { name: 'Cloud' }).click()
   await answerSignIn(page, standIns.cloud)
-  await expect.poll(() => field(1).inputValue(), WAITING).toBe('A yellow raincoat')
+  await expect.poll(() => field(1).inputValue()).toBe('A yellow raincoat')
 })

@@ -9,8 +9,6 @@ import { dropFiles } from './drop-files'
 import { button } from './generation-steps'
 import { newUserDataFolder } from './studio'
 
-export const WAITING = { timeout: 90_000 }
-
 export const dialogButton = (page: Page, name: string) => page.getByRole('dialog').getByRole('button', { name, exact: true })
 
 /** What is stored of the one project that has a World. */
@@ -49,7 +47,7 @@ export async function writeStoryboard(page: Page) {
   await page.getByRole('textbox', { name: /name/i }).press('Enter')
   await page.getByRole('button', { name: /^Noir Suspense/ }).click()
   await button(page, 'Use this style').click()
-  await page.getByRole('tab', { name: /^Assets/ }).waitFor(WAITING)
+  await page.getByRole('tab', { name: /^Assets/ }).waitFor()
 }
 
 /** The pictures of the assets and the prompts of the shots. Answers the script's node. */
@@ -59,6 +57,6 @@ export async function prepareShots(page: Page) {
   await page.getByRole('tab', { name: /^Prompts/ }).click()
   await dialogButton(page, 'Compose all prompts').click()
   const prepared = { promptCompositionStatus: 'succeeded', assetPreparationStatus: 'succeeded' }
-  await expect.poll(async () => (await readCanvas(page)).script.data, WAITING).toMatchObject(prepared)
+  await expect.poll(async () => (await readCanvas(page)).script.data).toMatchObject(prepared)
   return (await readCanvas(page)).script
 }

@@ -6,8 +6,6 @@ import { findFfmpeg } from '../main/platform/programs'
 import { dropFiles } from './drop-files'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 // The browser reads a small file at once. Only one of several megabytes is read in ranges, as all that users have.
 test('a video of ordinary size plays, and goes on after a jump', async () => {
   const clip = join(newUserDataFolder(), 'clip.mp4')
@@ -29,7 +27,7 @@ test('a video of ordinary size plays, and goes on after a jump', async () => {
       }))
       expect(error).toBeUndefined()
       expect(currentTime).toBeGreaterThan(seconds)
-    }, WAITING)
+    })
   await playsBeyond(0.2)
   await video.evaluate((element: HTMLVideoElement) => void (element.currentTime = 12))
   await playsBeyond(12.2)

@@ -7,7 +7,7 @@ import type { CharacterRecord } from '#schema/records/world'
 import { startStandIns } from '../stand-ins'
 import { button } from './generation-steps'
 import { startKeychain } from './keychain'
-import { dialogButton, prepareShots, readCanvas, readStatuses, WAITING, writeStoryboard } from './main-road'
+import { dialogButton, prepareShots, readCanvas, readStatuses, writeStoryboard } from './main-road'
 import { startStudio } from './studio'
 
 const readWorld = (page: Page) =>
@@ -30,7 +30,7 @@ test('finished clips are made again only when something else would be sent', { t
   const { shots } = (await prepareShots(page)).data.script!
   await dialogButton(page, 'Generate videos').click()
   await button(page, `Generate (${shots.length})`).click()
-  await expect.poll(() => readStatuses(page), WAITING).toEqual(shots.map(() => 'complete'))
+  await expect.poll(() => readStatuses(page)).toEqual(shots.map(() => 'complete'))
   async function selectScript() {
     // The panel of what was selected before may lie over the script.
     await page.keyboard.press('Escape')
@@ -125,7 +125,7 @@ test('finished clips are made again only when something else would be sent', { t
 
   await page.getByRole('region', { name: 'Generation panel' }).getByRole('button', { name: 'Write again' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Generate again' }).click()
-  await page.getByText('The storyboard is ready.').waitFor(WAITING)
+  await page.getByText('The storyboard is ready.').waitFor()
   await button(page, 'Close').last().click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await selectScript()

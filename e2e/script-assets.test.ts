@@ -7,7 +7,6 @@ import { startStandIns } from '../stand-ins'
 import { startKeychain } from './keychain'
 import { startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
 const LOOK = 'A grey braid and a yellow oilskin'
 
 const script = {
@@ -52,12 +51,12 @@ test("a script's assets join a World with one paid picture each, and their nodes
   await button('Harbour').click({ position: { x: 60, y: 40 } })
   await button('Use this World').click()
   const polling = { data: { imageGeneration: { generationTaskId: expect.any(String) } } }
-  await expect.poll(readNodes, WAITING).toMatchObject([polling, polling, polling])
+  await expect.poll(readNodes).toMatchObject([polling, polling, polling])
 
   await page.reload()
   await openAssets()
   finishImages()
-  await expect.poll(async () => (await readCanvas()).windows[0]?.data.assetPreparationStatus, WAITING).toBe('succeeded')
+  await expect.poll(async () => (await readCanvas()).windows[0]?.data.assetPreparationStatus).toBe('succeeded')
   const world = await readWorld()
   expect([...world.characterAssets, ...world.sceneAssets, ...world.propAssets]).toHaveLength(3)
   expect(world.characters).toMatchObject([{ name: 'Mara', dna: { visualDescription: LOOK } }])
@@ -84,7 +83,7 @@ test("a script's assets join a World with one paid picture each, and their nodes
   const key = { kind: 'prop', entityId: (await readWorld()).props[0]!.id } as const
   await page.evaluate((deletion) => window.tovan!.localStore.deleteWorldAssets(deletion), { worldId: ids.worldId, assets: [key] })
   await dialog.getByRole('button', { name: 'Generate all assets' }).click()
-  await expect.poll(async () => (await readWorld()).propAssets.length, WAITING).toBe(1)
+  await expect.poll(async () => (await readWorld()).propAssets.length).toBe(1)
   await card('Lamp key').locator('img').waitFor()
   const entityId = (await readWorld()).props[0]?.id
   await expect.poll(readNodes).toMatchObject([{}, {}, { id: keyNode, data: { entityId, availability: 'available' } }])
@@ -122,9 +121,9 @@ test('a person who changes has one face: the changed look is drawn once the firs
     .getByRole('tab', { name: /Assets/ })
     .click()
   await page.getByRole('dialog').getByRole('button', { name: 'Generate all assets' }).click()
-  await expect.poll(() => media.kie.requests.at(-1)?.step, WAITING).toBe('poll')
+  await expect.poll(() => media.kie.requests.at(-1)?.step).toBe('poll')
   expect(orders()).toEqual([expect.stringContaining(LOOK)])
   finishFirst()
-  await expect.poll(orders, WAITING).toHaveLength(2)
+  await expect.poll(orders).toHaveLength(2)
   expect(orders()[1]).toMatch(/@image1 is the same person in another look \\"Mara\\".*"input_urls":\["http/)
 })

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startCloudStandIn } from '../stand-ins/cloud'
 import { button } from './generation-steps'
 import { startKeychain } from './keychain'
-import { dialogButton, prepareShots, readCanvas, readStatuses, WAITING, writeStoryboard } from './main-road'
+import { dialogButton, prepareShots, readCanvas, readStatuses, writeStoryboard } from './main-road'
 import { signIn } from './sign-in'
 import { startStudio } from './studio'
 
@@ -39,7 +39,7 @@ test('each asset and each shot is paid for once at the price that was shown, thr
   await dialogButton(studio.page, 'Generate videos').click()
   await studio.page.getByRole('checkbox', { name: `Deselect clip ${count}` }).click()
   const firstPrice = await confirmBatch(studio.page, count - 1)
-  await expect.poll(spent, WAITING).toBe(firstPrice)
+  await expect.poll(spent).toBe(firstPrice)
   await button(studio.page, 'Undo').click()
   await button(studio.page, 'Redo').click()
   await expect.poll(async () => (await readCanvas(studio.page)).groups.at(-1)?.windowIds).toHaveLength(count - 1)
@@ -49,13 +49,13 @@ test('each asset and each shot is paid for once at the price that was shown, thr
   cloud.tasks.runningPolls = 0
   const { page } = await startStudio({ environment, userDataFolder: studio.userDataFolder })
   await page.getByText(script.title).first().click()
-  await expect.poll(() => readStatuses(page), WAITING).toEqual(Array(count - 1).fill('complete'))
+  await expect.poll(() => readStatuses(page)).toEqual(Array(count - 1).fill('complete'))
   expect(spent()).toBe(firstPrice)
 
   await page.locator('.script-card').click({ position: { x: 20, y: 20 } })
   await button(page, 'Generate videos').click()
   const secondPrice = await confirmBatch(page, 1)
-  await expect.poll(() => readStatuses(page), WAITING).toEqual(Array(count).fill('complete'))
+  await expect.poll(() => readStatuses(page)).toEqual(Array(count).fill('complete'))
   await button(page, 'Undo').click()
   await expect.poll(() => readStatuses(page)).toHaveLength(count - 1)
   await button(page, 'Redo').click()

@@ -7,9 +7,8 @@ import { startKeychain } from './keychain'
 import { answerSignIn, signIn } from './sign-in'
 import { startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
 /** Well under the minute after which the program pulls by itself. */
-const PULLING = { timeout: 60_000, interval: 1000 }
+const PULLING = { interval: 1000 }
 
 const listProjects = (page: Page) => page.evaluate(() => window.tovan!.localStore.listProjects())
 
@@ -44,19 +43,19 @@ test('a world and a project with its media arrive on a second device, which neit
   await button(home, 'Only on this device').click()
   await button(home, 'Create personal copy').click()
   await answerSignIn(home, cloud)
-  await expect.poll(() => cloud.synced.history, WAITING).toMatchObject([{ payload: { bundle: { world: { name: 'Harbour' } } } }])
+  await expect.poll(() => cloud.synced.history).toMatchObject([{ payload: { bundle: { world: { name: 'Harbour' } } } }])
 
   await button(home, 'Home').click()
   await button(home, 'New project').click()
   await generate(home, 'Image', 'A quay at dawn')
-  await expect.poll(() => readNode(home, 'A quay at dawn'), WAITING).toMatchObject({ status: 'complete' })
+  await expect.poll(() => readNode(home, 'A quay at dawn')).toMatchObject({ status: 'complete' })
   await generate(home, 'Video', 'Gulls rise')
-  await expect.poll(() => readNode(home, 'Gulls rise'), WAITING).toMatchObject({ status: 'complete' })
+  await expect.poll(() => readNode(home, 'Gulls rise')).toMatchObject({ status: 'complete' })
   cloud.tasks.runningPolls = Infinity
   await generate(home, 'Video', 'The ferry leaves')
   const { id } = (await listProjects(home))[0]!
-  await expect.poll(() => cloud.tasks.all, WAITING).toHaveLength(3)
-  await expect.poll(() => JSON.stringify(cloud.synced.latest(id)), WAITING).toContain(cloud.tasks.all[2]!.id)
+  await expect.poll(() => cloud.tasks.all).toHaveLength(3)
+  await expect.poll(() => JSON.stringify(cloud.synced.latest(id))).toContain(cloud.tasks.all[2]!.id)
 
   await signIn(studio, cloud)
   await button(studio, 'Harbour').click({ position: { x: 60, y: 40 } })
@@ -65,9 +64,9 @@ test('a world and a project with its media arrive on a second device, which neit
   await openProject(studio)
   // The newest card lies over it.
   await button(studio, 'Play').first().dispatchEvent('click')
-  await expect.poll(() => studio.locator('video').evaluate((video: HTMLVideoElement) => video.currentTime), WAITING).toBeGreaterThan(0)
+  await expect.poll(() => studio.locator('video').evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0)
   expect(readTaskStanding((await readNode(studio, 'The ferry leaves'))!)).toBe('unclear')
-  await studio.getByText('Another device is making this').first().waitFor(WAITING)
+  await studio.getByText('Another device is making this').first().waitFor()
 
   // The clip that the first device paid for arrives in the open canvas.
   cloud.tasks.runningPolls = 0
@@ -78,7 +77,7 @@ test('a world and a project with its media arrive on a second device, which neit
   await button(home, 'Home').click()
   await home.evaluate((projectId) => window.tovan!.localStore.deleteProject(projectId), id)
   await expect.poll(() => pullAndList(studio), PULLING).not.toContainEqual(expect.objectContaining({ id }))
-  await expect.poll(() => studio.evaluate(() => window.tovan!.localStore.listLocalRecycleBinItems()), WAITING).toHaveLength(1)
+  await expect.poll(() => studio.evaluate(() => window.tovan!.localStore.listLocalRecycleBinItems())).toHaveLength(1)
 
   const senders = cloud.requests.filter(({ step }) => step === 'sync-push').map(({ json }) => json.client_id)
   expect([new Set(senders).size, cloud.tasks.all.length]).toEqual([1, 3])
@@ -95,7 +94,7 @@ test('a file that the cloud refuses keeps nothing else of its project there, and
   await signIn(page, cloud)
   await button(page, 'New project').click()
   await generate(page, 'Image', 'A quay at dawn')
-  await page.getByText('Some files of this project can’t reach your other devices.').waitFor(WAITING)
+  await page.getByText('Some files of this project can’t reach your other devices.').waitFor()
   const { id } = (await listProjects(page))[0]!
   expect(JSON.stringify(cloud.synced.latest(id)?.payload.canvas)).toContain('A quay at dawn')
 })

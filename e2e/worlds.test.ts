@@ -7,8 +7,6 @@ import { makeSamplePicture } from '../stand-ins/sample-media'
 import { startKeychain } from './keychain'
 import { newUserDataFolder, startStudio } from './studio'
 
-const WAITING = { timeout: 60_000 }
-
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const clickCard = (page: Page, name: string, button: 'left' | 'right' = 'left') =>
   page.getByRole('button', { name, exact: true }).click({ button, position: { x: 60, y: 40 } })
@@ -41,7 +39,7 @@ async function generateCharacter(beforeGenerating?: (standIns: Awaited<ReturnTyp
 test('a character gets a generated picture and an uploaded one, and comes back with both after a deletion', async () => {
   const { page, editor, ledger, readWorld, chooseInDialogs } = await generateCharacter()
   const readSources = async () => (await readWorld()).assetImageVersions.map(({ source }) => source).sort()
-  await expect.poll(readSources, WAITING).toEqual(['generated'])
+  await expect.poll(readSources).toEqual(['generated'])
   await editor.getByRole('img', { name: 'Ann' }).first().waitFor()
 
   const file = join(newUserDataFolder(), 'ann.png')
@@ -52,7 +50,7 @@ test('a character gets a generated picture and an uploaded one, and comes back w
     .getByRole('button', { name: /^Upload/ })
     .first()
     .click()
-  await expect.poll(() => editor.getByRole('img', { name: 'Ann' }).first().getAttribute('src'), WAITING).not.toBe(generated)
+  await expect.poll(() => editor.getByRole('img', { name: 'Ann' }).first().getAttribute('src')).not.toBe(generated)
   await button(page, 'Save').click()
   await editor.waitFor({ state: 'detached' })
   expect(await readSources()).toEqual(['generated', 'uploaded'])
@@ -70,14 +68,14 @@ test('a character gets a generated picture and an uploaded one, and comes back w
 
 test('a run outlasts a reload, and stays stopped while its progress still arrives', async () => {
   const { page, editor, media, ledger, readStatus } = await generateCharacter(({ media }) => (media.kie.desk.runningPolls = 1000))
-  await expect.poll(readStatus, WAITING).toBe('generating')
+  await expect.poll(readStatus).toBe('generating')
   await page.reload()
   await clickCard(page, 'Ann')
   await editor.getByRole('button', { name: /^Stop/ }).last().click()
   await page.getByRole('alertdialog').getByRole('button', { name: /^Stop/ }).click()
-  await expect.poll(readStatus, WAITING).toBe('idle')
+  await expect.poll(readStatus).toBe('idle')
   const requests = media.kie.requests.length
-  await expect.poll(() => media.kie.requests.length, WAITING).toBeGreaterThan(requests + 1)
+  await expect.poll(() => media.kie.requests.length).toBeGreaterThan(requests + 1)
   expect(await readStatus()).toBe('idle')
   expect(ledger.of({ service: 'kie' })).toHaveLength(1)
 })

@@ -1,2 +1,2 @@
-/** How long a test waits for a state. A machine that is busy with the other tests takes long, and only a test that fails waits so long. */
-export const PATIENCE_MS = 60_000
+/** How long a test waits for a state. On a busy machine a few generated clips take minutes, and only a test that fails waits so long. */
+export const PATIENCE_MS = 180_000
