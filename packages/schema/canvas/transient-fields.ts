@@ -1,15 +1,20 @@
 import { isRecord } from '../record-reading'
 
+/** What a node records of a service's reports, and that it was looked at. Nothing is ever made from it. */
+export const REPORTED_FIELDS: ReadonlySet<string> = new Set([
+  'generationProviderStatus',
+  'generationPollAttempt',
+  'generationProgressUpdatedAt',
+  'scriptOpenedAt',
+])
+
 /** What changes in a node while nobody edits it: a run's progress, what the page finds out about its media, and that it was looked at. */
 export const TRANSIENT_FIELDS: ReadonlySet<string> = new Set([
   'updatedAt',
   // A click raises the node.
   'zIndex',
   'generationStage',
-  'generationProviderStatus',
-  'generationPollAttempt',
-  'generationProgressUpdatedAt',
-  'scriptOpenedAt',
+  ...REPORTED_FIELDS,
   'previewUrl',
   'imageAssetFilePath',
   'videoAssetFilePath',

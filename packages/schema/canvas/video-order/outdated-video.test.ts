@@ -68,6 +68,11 @@ const FACTS: Record<
       editWindows(canvas, ({ id }) => (id === `picture-0-${SHOT}` ? { imageBlobHash: sampleHash(isOther ? 'd' : 'c') } : undefined)),
     isSent: (_, at) => at === SHOT,
   },
+  'how often a service was asked for the next picture': {
+    write: (canvas, isOther) =>
+      editWindows(canvas, ({ id }) => (id === `picture-0-${SHOT}` ? { generationPollAttempt: isOther ? 2 : 1 } : undefined)),
+    isSent: () => false,
+  },
   'the text of a shot': {
     write: (canvas, isOther) =>
       editShots(canvas, (shots) =>

@@ -1,5 +1,5 @@
 import { nameSpeakersOnce } from '../../prompts/script-shot-timeline'
-import { type JsonRecord, toRecord, toText } from '../../record-reading'
+import { isRecord, type JsonRecord, toRecord, toText } from '../../record-reading'
 import { resolveScriptDialogueSpeakers } from '../../scripts/dialogue-speakers'
 import type { CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
@@ -10,6 +10,7 @@ import {
   getPromptMentionReferenceWindowIds,
 } from '../generation-inputs/index'
 import { asNode, type CanvasNode, type VideoGenerationData } from '../node-data'
+import { REPORTED_FIELDS } from '../transient-fields'
 import { type OrderSurroundings, planVideoOrder } from './planned-order'
 import { asksForSameVideo, readStoredOrder, type VideoOrder } from './video-order'
 
@@ -26,7 +27,10 @@ export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: 
   const node = { ...given, data: recognise(given.data) }
   const sources = [world, ...listSources(node, document)]
   const known = judged.get(node.data)
-  if (known?.sources.length === sources.length && known.sources.every((source, index) => source === sources[index])) return known.isOutdated
+  if (known?.sources.length === sources.length && known.sources.every((source, index) => tellsSame(source, sources[index]))) {
+    known.sources = sources
+    return known.isOutdated
+  }
   const next = planVideoOrder(node, surroundings)
   const knowsWorld = world !== null || toText(node.data.worldId) === ''
   const isSame = (order: VideoOrder) => next !== undefined && asksForSameVideo(order, next, knowsWorld)
@@ -83,6 +87,22 @@ function isOutdatedEarlierVideo({ inputSignature, generatedInputSignature, gener
   const madeWith = toText(toRecord(toRecord(generationSource).nodeGenerationSettings).prompt)
   const isRewritten = madeWith !== '' && nameSpeakersOnce(madeWith) !== nameSpeakersOnce(toText(prompt))
   return inputSignature !== generatedInputSignature || isRewritten
+}
+
+/**
+ * Whether two states of a record differ at most in what a service reported. While a character's picture is made, it does so every
+ * few seconds, and hundreds of clips may show the character.
+ */
+function tellsSame(source: unknown, other: unknown): boolean {
+  if (source === other) return true
+  if (!isRecord(source) || !isRecord(other)) return false
+  const isSame = (field: string) =>
+    source[field] === other[field] ||
+    REPORTED_FIELDS.has(field) ||
+    (field === 'imageGeneration' && tellsSame(source.imageGeneration, other.imageGeneration))
+  for (const field in source) if (!isSame(field)) return false
+  for (const field in other) if (!isSame(field)) return false
+  return true
 }
 
 /** All records of the document that the node's order is told from. */
