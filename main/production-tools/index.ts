@@ -1,6 +1,7 @@
 export { listShotClips } from './canvas/video-target'
 export { evidencePage, type EvidencePage, evidenceUri } from './evidence-page'
 export { summarizeTask, waitForTasks } from './generation/awaited-tasks'
+export { describeFilm } from './film-state'
 export { createGenerationQueue } from './generation/interrupted-runs'
 export type { McpGenerationTaskManager } from './generation/task-manager'
 export type { ProductionServices } from './production-services'

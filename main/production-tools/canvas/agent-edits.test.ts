@@ -53,7 +53,8 @@ test("an agent's cut is refused after one of the user's, and not because the can
   const pan = () => store.canvas.saveCanvasDocument(projectId, { ...canvas(), viewport: { x: canvas().viewport.x + 9, y: 0, zoom: 1 } })
   pan()
   const { revision, replaced } = await call('update_composition', { projectId, windowId, clips: trim(0.5), expectedRevision })
-  expect(replaced).toEqual({ clips: nodes[0].data.clips })
+  const [{ id, trimEnd }] = nodes[0].data.clips
+  expect(replaced).toEqual({ clips: [{ id, trimEnd }] })
   pan()
   await call('update_composition', { projectId, windowId, clips: trim(0.6), expectedRevision: revision })
 

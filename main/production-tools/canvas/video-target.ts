@@ -1,7 +1,10 @@
+import { getClipDuration, readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { shotVideoWindowId } from '#schema/canvas/episode-ids'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
-import { type JsonRecord, toText } from '#schema/record-reading'
+import { MIN_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
+import type { ShotRecord } from '#schema/production/shots/shot'
+import { type JsonRecord, numberOr, toRecord, toText } from '#schema/record-reading'
 import { generationOperation, type LocalStore } from '../../store'
 import { findMedia, findShot } from '../lookups'
 import { settleAgentEdit, syncEpisodeToCanvas } from './episode-canvas'
@@ -22,6 +25,9 @@ export interface VideoDestination {
   canvasWindowId?: string
   shotId?: string
 }
+
+/** In an order that follows the film's cut, the length that its shot had. */
+export const PLANNED_SECONDS = 'plannedSeconds'
 
 const BUSY = 'Video canvas target already has an active generation.'
 const NOT_A_VIDEO_NODE = 'Video canvas target was not found or is not a video node.'
@@ -93,11 +99,31 @@ export function resolveVideoCanvasTarget(
 }
 
 /** The clip that another run for that destination would replace, if there is one. */
-export function findClip(store: LocalStore, destination: VideoDestination): { isOutdated: boolean } | undefined {
+export function findClip(store: LocalStore, destination: VideoDestination) {
   const target = resolveVideoCanvasTarget(store, destination)
   const canvas = target && requireCanvas(store, target.projectId)
   const node = canvas && findWindow(canvas.document, target.windowId)
-  return canvas && node?.data.videoBlobHash ? { isOutdated: showsOlderClip(node, orderSurroundings(store, canvas)) } : undefined
+  const blobHash = toText(node?.data.videoBlobHash)
+  if (!canvas || !node || !blobHash) return undefined
+  return { windowId: node.id, blobHash, isOutdated: showsOlderClip(node, orderSurroundings(store, canvas)) }
+}
+
+/**
+ * How long the film plays a shot whose clip it has cut shorter, in whole seconds. A longer take would be paid for and cut at the same
+ * places, which is to lose its end. Nothing when the shot was given another length since, or no model makes a clip as short.
+ */
+export function findCutLength(store: LocalStore, shot: Pick<ShotRecord, 'id' | 'durationSeconds'>): number | undefined {
+  const target = resolveVideoCanvasTarget(store, { shotId: shot.id })
+  if (!target) return undefined
+  const { document } = requireCanvas(store, target.projectId)
+  const clips = document.windows.flatMap(({ type, data }) => (type === 'composition' ? readCompositionClips(data.clips) : []))
+  const [clip, another] = clips.filter(({ sourceWindowId }) => sourceWindowId === target.windowId)
+  if (!clip || another || clip.trimSource === 'source_editorial') return undefined
+  const order = store.tasks.getGenerationTask(toText(findWindow(document, target.windowId)?.data.generationTaskId))
+  const planned = Math.ceil(numberOr(toRecord(order?.input.generationSource)[PLANNED_SECONDS], clip.durationSeconds ?? 0))
+  const seconds = Math.ceil(getClipDuration(clip))
+  const isPlanned = Math.ceil(shot.durationSeconds ?? planned) === planned
+  return isPlanned && seconds >= MIN_VIDEO_DURATION_SECONDS && seconds < planned ? seconds : undefined
 }
 
 /** The clips that an episode's shots have now. */

@@ -39,6 +39,7 @@ export function resolveMcpImageGenerationInput(
   const namedProfileId = readString(seed, 'styleProfileId')
   const style = chooseStyle(policy, namedProfileId)
   const sheet = target?.asset
+  if (!request.prompt && !sheet) throw new Error('Give a prompt, or a targetAsset with its entityId.')
   const subjectPrompt = sheet ? composeCanonicalWorldAssetPrompt(sheet.kind, sheet.entity, request.prompt) : request.prompt
 
   const mentioned = bundle && findMentions(request.prompt, bundle)

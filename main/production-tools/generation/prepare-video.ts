@@ -15,7 +15,13 @@ import type { VideoAspectRatioId } from '#schema/production/shots/shot-generatio
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
 import { clamp, isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
-import { assertNoTakesUnderWay, assertVideoCanvasTarget, resolveVideoCanvasTarget } from '../canvas/video-target'
+import {
+  assertNoTakesUnderWay,
+  assertVideoCanvasTarget,
+  findCutLength,
+  PLANNED_SECONDS,
+  resolveVideoCanvasTarget,
+} from '../canvas/video-target'
 import { findProject, findShot, found, showOf } from '../lookups'
 import type { ProductionServices } from '../production-services'
 import {
@@ -31,6 +37,7 @@ import { shotContract } from './shot-policy'
 
 /** A request with its route, model, length and format fixed. In the cloud its generation source holds its price. */
 export type PreparedVideoGeneration = VideoToolRequest & {
+  prompt: string
   generationMode: GenerationMode
   durationSeconds: number
   aspectRatio: VideoAspectRatioId
@@ -44,7 +51,7 @@ export async function prepareVideoGeneration(services: ProductionServices, given
   const generationMode = freezeGenerationMode(services.capabilityService, given.generationMode)
   const selector = requestedMcpModelId(given, generationMode)
   const { request, shotSeconds } = completeFromShot(services.localStore, given, generationMode)
-  assertRequestResolves(services.localStore, given)
+  assertRequestResolves(services.localStore, { ...given, prompt: request.prompt })
   if (generationMode === 'cloud') {
     const durationSeconds =
       given.durationSeconds ?? clamp(shotSeconds ?? request.durationSeconds, MIN_VIDEO_DURATION_SECONDS, MAX_CLOUD_DURATION_SECONDS)
@@ -67,15 +74,21 @@ export function completeFromShot(store: LocalStore, given: VideoToolRequest, gen
   assertVideoCanvasTarget(store, given)
   // A mistyped id would otherwise buy a video that lands nowhere.
   const { shot, episode } = given.shotId ? found(findShot(store, given.shotId), 'Shot', given.shotId) : {}
+  const cutLength = shot && given.durationSeconds === undefined ? findCutLength(store, shot) : undefined
+  const shotSeconds = cutLength ?? shot?.durationSeconds ?? undefined
+  const prompt = given.prompt ?? shot?.prompt.trim()
+  if (!prompt) throw new Error('Give a prompt, or the shotId of a shot that has one.')
   const request: PreparedVideoGeneration = {
     ...given,
+    ...(cutLength && { generationSource: { ...given.generationSource, [PLANNED_SECONDS]: shot?.durationSeconds } }),
+    prompt,
     generationMode,
     workspaceId: findProject(store, episode?.projectId ?? given.projectId)?.workspaceId,
-    durationSeconds: normalizeVideoDurationSeconds(given.durationSeconds ?? shot?.durationSeconds),
+    durationSeconds: normalizeVideoDurationSeconds(given.durationSeconds ?? shotSeconds),
     aspectRatio: given.aspectRatio ?? readShowVideoAspectRatio(showOf(store, episode)?.format),
     generationContract: given.generationContract ?? (shot && shotContract(shot)),
   }
-  return { request, shotSeconds: shot?.durationSeconds ?? undefined }
+  return { request, shotSeconds }
 }
 
 /** To be asked right before the items are queued: whoever asks between that and this finds the same node free. */
@@ -125,10 +138,14 @@ async function priceInCloud(
   request: PreparedVideoGeneration,
   modelId: string | undefined,
 ) {
-  const { durationSeconds, aspectRatio, generateAudio, referenceMedia = [] } = request
+  const { aspectRatio, generateAudio, referenceMedia = [] } = request
   const account = await capabilityService.getCloudGenerationAccount()
-  const modelDefault = account.videoModels.find(({ id }) => id === modelId)?.limits.defaultResolution
-  const resolution = request.resolution ?? modelDefault ?? DEFAULT_KIE_VIDEO_RESOLUTION
+  const limits = account.videoModels.find(({ id, available }) => (modelId ? id === modelId : available))?.limits
+  const modelDefault = modelId && limits?.defaultResolution
+  // The film's cut can be shorter than what the model makes.
+  const shortest = request.generationSource?.[PLANNED_SECONDS] ? (limits?.minDurationSeconds ?? 0) : 0
+  const durationSeconds = Math.max(request.durationSeconds, shortest)
+  const resolution = (request.resolution ?? modelDefault) || DEFAULT_KIE_VIDEO_RESOLUTION
   const model = resolveCloudVideoModelForRequest(account, { modelId, durationSeconds, resolution, aspectRatio, generateAudio })
   if (!model) throw new Error(`[MCP_VIDEO_MODEL_UNAVAILABLE] No available cloud video model supports ${durationSeconds}s at ${resolution}.`)
   const { inputVideoSeconds } = await readVideoCreditInput(
@@ -138,5 +155,5 @@ async function priceInCloud(
   const maxCredits = cloudVideoTaskCredits(model, resolution, durationSeconds, inputVideoSeconds, aspectRatio)
   if (maxCredits === undefined) throw new Error('[GENERATION_PRICE_CHANGED] Video pricing is unavailable.')
   const generationSource = { ...request.generationSource, maxCredits, billingInputVideoSeconds: inputVideoSeconds }
-  return { ...request, modelId, cloudModelId: model.id, resolution, generationSource }
+  return { ...request, modelId, cloudModelId: model.id, resolution, durationSeconds, generationSource }
 }

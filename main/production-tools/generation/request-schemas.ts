@@ -39,9 +39,13 @@ const shared = {
 }
 
 export const imageRequest = z.object({
-  prompt: text.describe(
-    'What to draw. "@Name" adds the pictures of that World asset as references. With targetAsset, only what its record lacks.',
-  ),
+  prompt: z
+    .string()
+    .trim()
+    .default('')
+    .describe(
+      'What to draw. "@Name" adds the pictures of that World asset as references. With targetAsset, only what its record lacks, if anything.',
+    ),
   ...shared,
   shotId: id.optional().describe("Adds the shot's characters, scene and props as references."),
   canvasWindowId: id.optional().describe('Image node to fill. Omit for a new node.'),
@@ -55,11 +59,13 @@ export const imageRequest = z.object({
 })
 
 export const videoRequest = z.object({
-  prompt: text.describe(
-    'The final prompt, with all that is to be seen and heard. "@Name" adds the pictures of that World asset as references.',
-  ),
+  prompt: text
+    .optional()
+    .describe(
+      'The final prompt, with all that is to be seen and heard. "@Name" adds the pictures of that World asset as references. Omit for that of the shot.',
+    ),
   ...shared,
-  shotId: id.optional().describe("Shows the run on the shot's node, and takes length, references and voices from the shot."),
+  shotId: id.optional().describe("Shows the run on the shot's node, and takes prompt, length, references and voices from the shot."),
   canvasWindowId: id.optional().describe("An existing video node to fill instead of the shot's own. Needs projectId."),
   model: id.optional().describe('Older name of modelId on the own-key route.'),
   resolution: z

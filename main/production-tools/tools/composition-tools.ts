@@ -3,7 +3,13 @@ import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { recordAgentWork, withoutAgentWork } from '#schema/canvas/agent-work'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { COMPOSITION_AUDIO_ROLES, MAX_TRANSITION_DURATION_SECONDS, readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import {
+  COMPOSITION_AUDIO_ROLES,
+  type CompositionClip,
+  isMainTrackClip,
+  MAX_TRANSITION_DURATION_SECONDS,
+  readCompositionClips,
+} from '#schema/canvas/composition/composition-clip'
 import {
   AGENT_EXPORT_PREFIX,
   type CompositionData,
@@ -72,6 +78,7 @@ export const composeClip = z.object({
 
 const timelineClip = composeClip.extend({
   id,
+  blobHash: blobHash.optional().describe('Without it, a clip that is there keeps all that you leave out.'),
   sourceWindowId: id.optional().describe('Keep it: by it the clip follows new takes of its node.'),
   label: z.string().optional(),
   durationSeconds: z.number().positive().optional().describe('Of the source. Read from the file when left out.'),
@@ -80,7 +87,7 @@ const timelineClip = composeClip.extend({
 export const compositionTools = {
   update_composition: defineTool({
     description:
-      "Create a composition node, or edit its timeline. clips replaces the whole list, in playing order: pass back changed what get_canvas_document reads of the node. A shot's clip that you leave out stays out. A blocker says why the film can't be exported yet.",
+      "Create a composition node, or edit its timeline. clips is the whole list, in playing order. Of a clip that is there, its id and what changes are enough; one that you leave out stays out. A blocker says why the film can't be exported yet.",
     input: {
       projectId: id,
       windowId: id.optional().describe('Omit to create a node.'),
@@ -92,7 +99,8 @@ export const compositionTools = {
     },
     async run({ projectId, windowId, expectedRevision, title, clips: given, aspectRatio, exportPresetId }, services: ExportServices) {
       const { localStore: store } = services
-      const clips = await Promise.all(given.map((clip) => completeSound(services, clip)))
+      const known = readCompositionClips(findWindow(requireCanvas(store, projectId).document, windowId)?.data.clips)
+      const clips = await Promise.all(given.map((clip) => completeSound(services, completeClip(clip, known))))
       const canvas = requireCanvas(store, projectId, expectedRevision, windowId)
       const { document } = canvas
       const node = windowId
@@ -213,8 +221,24 @@ export const compositionTools = {
   }),
 }
 
+type GivenClip = z.output<typeof timelineClip>
+
+function completeClip(clip: GivenClip, known: readonly CompositionClip[]): GivenClip & { blobHash: string } {
+  const { blobHash, ...changes } = clip
+  if (blobHash) return { ...changes, blobHash }
+  const stored = known.find(({ id }) => id === clip.id)
+  if (!stored) throw new Error(`There is no clip ${clip.id} yet. Give a new one its blobHash.`)
+  const { trimSource, ...kept } = stored
+  const isCut = clip.trimStart !== undefined || clip.trimEnd !== undefined
+  // The next take would otherwise be cut as the shot is planned.
+  return { ...kept, ...(trimSource && !isCut && { trimSource }), ...changes }
+}
+
 /** A sound plays whole from the film's start, unless the agent says otherwise. The store knows the length of videos alone. */
-async function completeSound<Clip extends z.output<typeof timelineClip>>({ localStore, media }: ExportServices, clip: Clip): Promise<Clip> {
+async function completeSound<Clip extends GivenClip & { blobHash: string }>(
+  { localStore, media }: ExportServices,
+  clip: Clip,
+): Promise<Clip> {
   const file = localStore.blobs.getAssetFile(clip.blobHash)
   if (!file?.mimeType?.startsWith('audio/')) return clip
   const probe = await media.probeCanvasExternalMedia(file.filePath, 'audio', { timeoutMs: PROBE_TIMEOUT_MS })
@@ -227,8 +251,17 @@ const now = () => new Date().toISOString()
 
 /** In the form in which the tool takes it back. What had no value keeps the new one. */
 function replacedTimeline(node: CanvasWindow, shown: CanvasWindow) {
-  const before = timelineOf(node)
-  return replacedFields(before, timelineOf(shown), Object.keys(before))
+  const [before, after] = [timelineOf(node), timelineOf(shown)]
+  const replaced = replacedFields(before, after, Object.keys(before))
+  return replaced && 'clips' in replaced ? { ...replaced, clips: before.clips.map((clip) => replacedClip(clip, after.clips)) } : replaced
+}
+
+/** Only what has changed, where that is enough to bring the clip back. Places on the main track follow from its clips. */
+function replacedClip(clip: CompositionClip, after: readonly CompositionClip[]): object {
+  const current = after.find(({ id, blobHash }) => id === clip.id && blobHash === clip.blobHash)
+  if (!current || Object.keys(current).some((name) => !(name in clip))) return clip
+  const names = Object.keys(clip).filter((name) => name !== 'startOffset' || !isMainTrackClip(clip))
+  return { id: clip.id, ...replacedFields(clip, current, names) }
 }
 
 const timelineOf = ({ title, data }: CanvasWindow) =>

@@ -90,29 +90,39 @@ export const generationTools = {
   submit_image_generation: defineTool({
     description: `Make one image. With targetAsset and worldId it becomes the picture of a World asset. ${ONCE} ${QUEUED}`,
     input: { ...imageRequest.shape, operationId },
-    run: async (input, services) => submitted(await submitImages(services, 'submit_image_generation', input, [withoutOperationId(input)])),
+    async run(input, services) {
+      const tasks = await submitImages(services, 'submit_image_generation', input, [withoutOperationId(input)])
+      return { ...submitted(tasks), replaced: replacedBy(tasks, [input], (item) => findAssetPicture(services.localStore, item))?.[0] }
+    },
   }),
   submit_image_generation_batch: defineTool({
     description: `Make 2 to 50 images. ${ONCE} ${BATCHED}`,
     input: { items: batchOf(imageRequest, BATCH_LIMITS.submitMin), operationId },
-    run: async (input, services) =>
-      createBatchSubmissionResult(await submitImages(services, 'submit_image_generation_batch', input, input.items)),
+    async run(input, services) {
+      const tasks = await submitImages(services, 'submit_image_generation_batch', input, input.items)
+      const replaced = replacedBy(tasks, input.items, (item) => findAssetPicture(services.localStore, item))
+      return { ...createBatchSubmissionResult(tasks), replaced }
+    },
   }),
   submit_video_generation: defineTool({
-    description: `Make one video. Pass shotId so that it lands on the shot's node and in the film, where it keeps the earlier clip's trims: update_composition changes them. ${ONCE} ${QUEUED}`,
+    description: `Make one video. Pass shotId so that it lands on the shot's node and in the film. A shot that the film has cut shorter is made as long as it plays there. ${ONCE} ${QUEUED}`,
     input: { ...videoRequest.shape, operationId },
     async run(input, services) {
       const tasks = await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)])
       // By its node earlier takes are found again.
       const node = followChange(() => resolveVideoCanvasTarget(services.localStore, input))
-      return { ...submitted(tasks), canvasWindowId: node?.windowId }
+      const replaced = replacedBy(tasks, [input], (item) => findNodeClip(services.localStore, item))?.[0]
+      return { ...submitted(tasks), canvasWindowId: node?.windowId, replaced }
     },
   }),
   submit_video_generation_batch: defineTool({
-    description: `Make 2 to 50 videos, each with its shotId and prompt; no sequential shots. ${ONCE} ${BATCHED}`,
+    description: `Make 2 to 50 videos, each with its shotId; no sequential shots. ${ONCE} ${BATCHED}`,
     input: { items: batchOf(videoRequest, BATCH_LIMITS.submitMin), operationId },
-    run: async (input, services) =>
-      createBatchSubmissionResult(await submitVideos(services, 'submit_video_generation_batch', input, input.items)),
+    async run(input, services) {
+      const tasks = await submitVideos(services, 'submit_video_generation_batch', input, input.items)
+      const replaced = replacedBy(tasks, input.items, (item) => findNodeClip(services.localStore, item))
+      return { ...createBatchSubmissionResult(tasks), replaced }
+    },
   }),
   resume_video_generation: defineTool({
     description: `Fetch an own-key video that its provider was still making when its task was interrupted. Pass the failed task's providerTaskId with its prompt and its shotId or node. Orders nothing new. ${QUEUED}`,
@@ -128,6 +138,23 @@ export const generationTools = {
       return submitted(enqueue(services, [resumedVideo(services, request, providerTaskId)]))
     },
   }),
+}
+
+/** What the results will take the place of, as the tools take it that bring it back. A task that has ended has done so already. */
+function replacedBy<Item>(tasks: readonly LocalGenerationTask[], items: readonly Item[], find: (item: Item) => object | undefined) {
+  const replaced = followChange(() => items.flatMap((item, index) => (tasks[index]?.status === 'queued' && find(item)) || []))
+  return replaced && replaced.length > 0 ? replaced : undefined
+}
+
+function findNodeClip(store: LocalStore, item: VideoToolRequest) {
+  const { windowId, blobHash } = findClip(store, item) ?? {}
+  return windowId ? { windowId, blobHash } : undefined
+}
+
+function findAssetPicture(store: LocalStore, { worldId, targetAsset }: ImageToolRequest) {
+  const versions = worldId && targetAsset?.entityId ? store.worlds.getWorld(worldId)?.assetImageVersions : undefined
+  const version = versions?.find(({ isCurrent, entityId }) => isCurrent && entityId === targetAsset?.entityId)
+  return version && { entityKind: version.entityKind, entityId: version.entityId, versionId: version.id }
 }
 
 const submitted = ([task]: LocalGenerationTask[]) => task && summarizeTask(task)

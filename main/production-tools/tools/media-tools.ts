@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { readStoredOrder } from '#schema/canvas/video-order/video-order'
 import { readString } from '#schema/record-reading'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import { expandHomePath } from '../../platform/app-life'
@@ -35,7 +36,9 @@ export const mediaTools = {
     input: { ...node, view: z.enum(['summary', 'full']).default('summary').describe('"full" tells all about how each was made.') },
     run({ projectId, windowId, view }, { localStore }) {
       const versions = findProject(localStore, projectId) ? localStore.mediaVersions.listCanvasMediaVersions(projectId, windowId) : []
-      return view === 'full' ? versions : versions.map(summarizeVersion)
+      return view === 'full'
+        ? versions
+        : versions.map((version) => ({ ...summarizeVersion(version), looks: earlierLooks(localStore, version) }))
     },
   }),
   activate_canvas_media_version: defineTool({
@@ -177,6 +180,17 @@ function summarizeVersion({
 }: LocalCanvasMediaVersion) {
   const prompt = readString(generationSnapshot.generationSource, 'originalPrompt', 'prompt') ?? readString(generationSnapshot, 'prompt')
   return { blobHash, source, isCurrent, createdAt, width, height, durationSeconds, prompt: prompt?.slice(0, LONGEST_PROMPT) }
+}
+
+/** How the characters, scenes and props looked that have another picture now. The prompts of such takes are often the same. */
+function earlierLooks(store: LocalStore, { projectId, generationSnapshot }: LocalCanvasMediaVersion): Record<string, string> | undefined {
+  const world = store.worlds.getWorld(findProject(store, projectId)?.activeWorldId ?? '')
+  const looks = (readStoredOrder(generationSnapshot.generatedOrder)?.references ?? []).flatMap(({ media, name }) => {
+    const picture = world?.assetImageVersions.find(({ blobHash, isCurrent }) => blobHash === media && !isCurrent)
+    const look = readString(picture?.generationSource.assetTexts, 'visualDescription') ?? picture?.description
+    return name && look ? [[name, look.slice(0, LONGEST_PROMPT)]] : []
+  })
+  return looks.length > 0 ? Object.fromEntries(looks) : undefined
 }
 
 function showVersion(store: LocalStore, { document }: LoadedCanvas, version: LocalCanvasMediaVersion) {

@@ -2,7 +2,14 @@ import { setFields } from '../../production/set-fields'
 import { numberOr } from '../../record-reading'
 import { createId } from '../create-id'
 import { getSourceDuration, holdWithin, normalizeTransition } from './clip-ranges'
-import { type CompositionClip, getClipStart, getClipTrack, isMainTrackClip, MIN_CLIP_DURATION_SECONDS } from './composition-clip'
+import {
+  type CompositionClip,
+  getClipDuration,
+  getClipStart,
+  getClipTrack,
+  isMainTrackClip,
+  MIN_CLIP_DURATION_SECONDS,
+} from './composition-clip'
 import { type ConnectedVideoSource, createClipOfSource, resolveEditorialTrimEnd } from './connected-videos'
 import { compactMainTrackClips, compactMainTrackClipsInSequence, reorderSlots } from './main-track'
 
@@ -43,13 +50,21 @@ function refreshClip(clip: CompositionClip, source: ConnectedVideoSource): Compo
   const durationSeconds = source.durationSeconds ?? clip.durationSeconds
   const isWhole = !clip.trimSource && !clip.trimStart && clip.trimEnd === clip.durationSeconds
   const followsPlan = clip.trimSource === 'source_editorial' || isWhole
+  // The cut has chosen moments of the earlier take. One that was made to its length has them all.
+  const isMadeToFit = !followsPlan && blobHash !== clip.blobHash && fitsCut(clip, source.durationSeconds)
   return setFields<CompositionClip>({
     ...clip,
     ...{ blobHash, label, durationSeconds, sourceEditorialDurationSeconds: planned },
     sourceAspectRatioId: source.sourceAspectRatioId ?? clip.sourceAspectRatioId,
     ...(followsPlan && { trimEnd: resolveEditorialTrimEnd(durationSeconds, planned) }),
+    ...(isMadeToFit && { trimStart: 0, trimEnd: durationSeconds }),
     ...(followsPlan && planned !== undefined && { trimSource: 'source_editorial' }),
   })
+}
+
+/** Models make whole seconds. */
+function fitsCut(clip: CompositionClip, seconds: number | undefined): boolean {
+  return seconds !== undefined && seconds < (clip.durationSeconds ?? 0) && Math.ceil(getClipDuration(clip)) === Math.round(seconds)
 }
 
 function normalizeConnectedClip(clip: CompositionClip): CompositionClip {

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import { toList, toRecord } from '#schema/record-reading'
+import { addTestBlob } from '../store/test-store'
+import { describeFilm } from './film-state'
+import { openTestTools } from './test-tools'
+
+test('an agent changes a film by what it is told of it: cuts it, orders another take that is as long as the cut, and brings the first one back', async () => {
+  const { store, call, calls, createFilm, storeClip } = await openTestTools()
+  const { projectId, episodeId, shotIds, node } = await createFilm()
+  const [red, blue] = [await storeClip('red', 8), await storeClip('blue', 5)]
+  await call('update_shot', { shotId: shotIds[0], durationSeconds: 8 })
+  await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId: shotIds[0], blobHash: red.blobHash }] })
+
+  const film = toRecord(describeFilm(store, projectId))
+  const [composition] = toList(film.compositions).map(toRecord)
+  const [clip] = toList(composition?.clips).map(toRecord)
+  expect(film).toMatchObject({
+    episodes: [{ id: episodeId, shots: [{ id: shotIds[0], prompt: '@Ann climbs the stairs' }, { dialogue: 'Ann: At last.' }] }],
+    world: { characters: [{ name: 'Ann', dna: { visualDescription: 'A grey braid' } }] },
+  })
+  expect(clip).toMatchObject({ shotId: shotIds[0], durationSeconds: 8 })
+  const { windowId } = composition!
+  const edit = { projectId, windowId, expectedRevision: film.canvasRevision, clips: [{ id: clip!.id, trimStart: 2, trimEnd: 6.5 }] }
+  const { replaced: cut, revision } = await call('update_composition', edit)
+  expect(cut).toEqual({ clips: [{ id: clip!.id, trimStart: 0, trimEnd: 8 }] })
+
+  const { id, replaced } = await call('submit_video_generation', { shotId: shotIds[0] })
+  await expect.poll(() => calls.length).toBe(1)
+  expect(calls[0]!.request).toMatchObject({ durationSeconds: 5, prompt: expect.stringContaining('climbs the stairs') })
+  calls[0]!.succeed(blue)
+  await call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
+  const clips = () => node(String(windowId)).data.clips
+  expect(clips()).toMatchObject([{ blobHash: blue.blobHash, trimStart: 0, trimEnd: 5 }])
+
+  const preview = async () => (await call('preview_video_generation_batch', { items: [{ shotId: shotIds[0] }] })).items[0].durationSeconds
+  expect(await preview()).toBe(5)
+  await call('update_shot', { shotId: shotIds[0], durationSeconds: 9 })
+  expect(await preview()).toBe(9)
+
+  await call('activate_canvas_media_version', { projectId, ...replaced })
+  expect(clips()).toMatchObject([{ blobHash: red.blobHash }])
+  const unknown = { projectId, windowId, expectedRevision: revision + 99, clips: [{ id: 'never-made' }] }
+  await expect(call('update_composition', unknown)).rejects.toThrow('Give a new one its blobHash.')
+})
+
+test('the takes of a shot tell how a character looked that has another picture now', async () => {
+  const { store, call, calls, createFilm, storeClip } = await openTestTools()
+  const { projectId, worldId, characterId, shotIds } = await createFilm()
+  const make = async (tool: string, request: object, result: object) => {
+    const number = calls.length
+    const { id, canvasWindowId } = await call(tool, { projectId, ...request })
+    await expect.poll(() => calls.length).toBe(number + 1)
+    calls[number]!.succeed(result)
+    await call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
+    return canvasWindowId
+  }
+  const sheet = { worldId, targetAsset: { kind: 'character_sheet', entityId: characterId } }
+  const picture = (colour: string) => ({ blobHash: addTestBlob(store, colour), mimeType: 'image/png', sizeBytes: 5 })
+  await make('submit_image_generation', sheet, picture('grey'))
+  const windowId = await make('submit_video_generation', { shotId: shotIds[0] }, await storeClip('red'))
+  const looks = async () =>
+    (await call('list_canvas_media_versions', { projectId, windowId })).map((take: { looks?: object }) => take.looks)
+  expect(await looks()).toEqual([undefined])
+  await call('update_character', { characterId, visualDescription: 'A red coat' })
+  await make('submit_image_generation', sheet, picture('red'))
+  expect(await looks()).toEqual([{ Ann: 'A grey braid' }])
+})

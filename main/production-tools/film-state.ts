@@ -1,0 +1,77 @@
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import type { EpisodeRecord } from '#schema/production/shots/shot'
+import { readString, toRecord, toText } from '#schema/record-reading'
+import type { CharacterRecord, SceneRecord } from '#schema/records/world'
+import type { LocalStore } from '../store'
+import { findCanvas, findWindow, type LoadedCanvas } from './canvas/project-canvas'
+import { noteSeenNodes } from './canvas/seen-nodes'
+import { resolveVideoCanvasTarget } from './canvas/video-target'
+
+/** In characters. A model is sent it at every step of a request, and a longer film is cheaper to read in parts. */
+const LONGEST_STATE = 7000
+
+/**
+ * What a change of the film starts from, under the names that the tools take: to look it up costs a step, at which a model is sent the
+ * whole conversation again. Nothing without shots, or for a film that is too long.
+ */
+export function describeFilm(store: LocalStore, projectId: string): object | undefined {
+  const episodes = store.production.listEpisodes({ projectId }).filter(({ id }) => store.production.listShots(id).length > 0)
+  const canvas = episodes.length > 0 ? findCanvas(store, projectId) : undefined
+  if (!canvas) return undefined
+  const { project, document, revision } = canvas
+  const compositions = document.windows.filter(({ type }) => type === 'composition')
+  const state = {
+    canvasRevision: revision,
+    episodes: episodes.map((episode) => describeEpisode(store, canvas, episode)),
+    compositions: compositions.map((node) => describeComposition(node, document)),
+    world: project.activeWorldId ? describeWorldTexts(store, project.activeWorldId) : undefined,
+  }
+  if (JSON.stringify(state).length > LONGEST_STATE) return undefined
+  // With this revision its timeline can be edited.
+  noteSeenNodes(store, projectId, revision, compositions)
+  return state
+}
+
+function describeEpisode(store: LocalStore, { document }: LoadedCanvas, { id: episodeId, title }: EpisodeRecord) {
+  const shots = store.production.listShots(episodeId).map(({ id, index, prompt, dialogue, durationSeconds }) => {
+    const node = findWindow(document, resolveVideoCanvasTarget(store, { shotId: id })?.windowId)
+    const data = toRecord(node?.data)
+    return {
+      ...{ id, index, prompt, dialogue: dialogue ?? undefined, durationSeconds: durationSeconds ?? undefined },
+      windowId: node?.id,
+      runningTaskId: isGenerationRunning(data) ? toText(data.generationTaskId) : undefined,
+      lastFailure: data.status === 'failed' ? toText(data.generationError) : undefined,
+    }
+  })
+  return { id: episodeId, title, shots }
+}
+
+function describeComposition({ id: windowId, data }: CanvasWindow, document: LoadedCanvas['document']) {
+  const clips = readCompositionClips(data.clips).map((clip) => {
+    const { id, sourceWindowId, track, startOffset, trimStart, trimEnd, durationSeconds, label } = clip
+    const { shotId } = toRecord(findWindow(document, sourceWindowId)?.data)
+    const isWhole = !trimStart && trimEnd === durationSeconds
+    const cut = isWhole ? {} : { trimStart, trimEnd }
+    return { id, ...(shotId ? { shotId } : { label }), durationSeconds, ...cut, ...(track ? { track, startOffset } : {}) }
+  })
+  return { windowId, clips }
+}
+
+function describeWorldTexts(store: LocalStore, worldId: string) {
+  const bundle = store.worlds.getWorld(worldId)
+  if (!bundle) return undefined
+  const describe = (asset: CharacterRecord | SceneRecord) => {
+    const { id, name } = asset
+    return 'dna' in asset
+      ? { id, name, dna: asset.dna, voice: readString(asset.voiceProfile, 'name') }
+      : { id, name, metadata: asset.metadata }
+  }
+  return {
+    id: worldId,
+    characters: bundle.characters.map(describe),
+    scenes: bundle.scenes.map(describe),
+    props: bundle.props.map(describe),
+  }
+}
