@@ -11,6 +11,7 @@ import type {
 import type { AssistantInputManifest } from '#schema/records/assistant-inputs'
 import type { AssistantRequestContext } from '#schema/records/assistant-request-context'
 import { normalizeAssistantSkills } from '#schema/records/assistant-schemas'
+import { describeFilm } from '../../production-tools'
 import type { LocalStore } from '../../store'
 import { followOwnGenerations } from '../harness/own-generations'
 import { selectedShotIds } from '../harness/repair-scope'
@@ -146,7 +147,7 @@ function tellEngine(
   state: AssistantConversation,
   { message: { text, context, input }, run }: Request,
 ): Omit<AdmittedTurn, 'entry'> {
-  const own = requestContextPrompt(context, text)
+  const own = requestContextPrompt(context, text, describeFilm(store, state.projectId))
   const request = run.goal ? `${FOLLOW_UP_NOTE}\n\n${own}` : own
   if (!state.restored) return { prompt: request, input }
   const prompt = resumePrompt(state.messages, request, store.assistant.assistantJournal(state.projectId, state.conversationId))

@@ -8,7 +8,7 @@ import {
   type AssistantSkillSnapshot,
 } from '#schema/records/assistant-skills'
 import { GUIDE_ENTRY, GUIDE_ID, type ProductionGuide, type ProductionGuideBundle } from '../../production-guide'
-import { GUIDANCE_INDEX_RULES, productionBoundary } from './instructions'
+import { GUIDANCE_INDEX_RULES, productionBoundary, STYLE_RULES } from './instructions'
 
 export interface PreloadedDocument {
   path: string
@@ -63,7 +63,7 @@ export class AssistantSkills {
     if (previous && previous.digest !== digest) throw new Error('AGENT_SKILL_UPDATED')
 
     const guides: SelectedGuide[] = selection.modules.map((id) => ({ id, ...ASSISTANT_SKILL_DEFINITIONS[id] }))
-    const preloaded = ALWAYS_PRELOADED.map((path) => requireDocument(bundle, path))
+    const preloaded = ALWAYS_PRELOADED.map((path) => forInside(requireDocument(bundle, path)))
     if (selection.style) {
       guides.push(DIRECTOR_GUIDE)
       preloaded.push(requireDirectorPack(bundle, selection.style))
@@ -72,8 +72,9 @@ export class AssistantSkills {
       [
         productionBoundary,
         describeSelection(manifest.version, selection),
+        ...(selection.style ? [STYLE_RULES] : []),
         ...documents.map((document) => `${labelOf(document)} ${document.path}\n${document.text}`),
-        guidanceIndex(guides, documents),
+        ...(guides.length > 0 ? [guidanceIndex(guides, documents)] : []),
       ].join('\n\n')
 
     let room = MAX_GUIDE_BYTES
@@ -103,6 +104,12 @@ function requireDocument({ documents }: ProductionGuideBundle, path: string): Pr
   return { path, text }
 }
 
+/** Without what only an agent outside the studio needs. */
+function forInside({ path, text }: PreloadedDocument): PreloadedDocument {
+  const outside = /^---\n[\s\S]*?\n---\n+|^## (?:Embedded assistant|Connection)\n[\s\S]*?(?=^## )/gm
+  return { path, text: path === GUIDE_ENTRY ? text.replace(outside, '') : text }
+}
+
 function requireDirectorPack(bundle: ProductionGuideBundle, style: string): PreloadedDocument {
   const parts = requireDocument(bundle, DIRECTOR_PACKS).text.split(/^(?=## )/m)
   const text = parts.find((part) => part.startsWith(`## \`${style}@`))
@@ -123,6 +130,5 @@ function guidanceIndex(guides: SelectedGuide[], preloaded: PreloadedDocument[]):
   const lines = guides.map(({ id, summary, document }) => {
     return `${id}: ${summary} ${preloaded.some(({ path }) => path === document) ? 'Preloaded' : 'Read'} ${document}`
   })
-  const index = lines.join('\n') || 'No extra focus selected; read relevant supporting modules on demand.'
-  return ['SELECTED GUIDANCE INDEX', GUIDANCE_INDEX_RULES, index].join('\n')
+  return ['SELECTED GUIDANCE INDEX', GUIDANCE_INDEX_RULES, ...lines].join('\n')
 }

@@ -2,7 +2,7 @@ import { AjvJsonSchemaValidator } from '@modelcontextprotocol/client/validators/
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import type { AssistantOperationReceipt } from '#schema/records/assistant-conversation'
 import { TOOL_CALL_LIMIT_MS } from '#schema/records/production-tools'
-import { loadToolServer, type ProductionServices } from '../../production-tools'
+import { describeFilm, loadToolServer, type ProductionServices } from '../../production-tools'
 import type { LocalStore } from '../../store'
 import { assertProject } from '../conversation/project-access'
 import type { AssistantToolSet, PermissionQuestion, ToolDefinition } from '../engine-contract'
@@ -43,7 +43,10 @@ export async function createAssistantTools(deps: Deps): Promise<AssistantToolSet
   const client = await connectInProcess(server, 'tovan-assistant')
   const { tools: listed } = await client.listTools()
   const definitions = listed.filter(({ name }) => editable || ASSISTANT_READ_TOOLS.has(name))
-  const discovery: StudioToolDiscovery = new StudioToolDiscovery(definitions, () => hasShots(store, projectId))
+  const discovery: StudioToolDiscovery = new StudioToolDiscovery(definitions, {
+    film: () => (hasShots(store, projectId) ? (describeFilm(store, projectId) ? 'told' : 'untold') : 'none'),
+    hasInputs: () => harness.state.messages.some(({ input }) => input !== undefined),
+  })
 
   const callTool = (name: string, args: JsonRecord) => client.callTool({ name, arguments: args }, { timeout: TOOL_CALL_LIMIT_MS })
   harness.setPreview(callTool)

@@ -11,7 +11,7 @@ const foundation: ReadonlySet<string> = new Set([...CONVERSATION_TOOLS, 'read_pr
  * In characters. To find a tool again costs a whole step, and to describe it costs something at every step. So small ones stay for a
  * later request, and large ones leave.
  */
-const ROOM_FOR_UNUSED = 3000
+const ROOM_FOR_UNUSED = 1500
 
 const GROUP_PATTERNS: [StudioToolGroup, RegExp][] = [
   ['delivery', /composition|compose_video|export_/],
@@ -32,11 +32,21 @@ const FILM_MAKING = [
   ...['submit_image_generation', 'preview_image_generation_batch', 'submit_image_generation_batch'],
   ...['preview_video_generation_batch', 'submit_video_generation_batch', 'export_composition'],
 ]
-/** What most changes of a film take, and going back to earlier clips. */
+/** What most changes of a film take, and going back to what was there before. */
 const FILM_CHANGING = [
-  ...['get_episode', 'get_shot', 'update_shot', 'submit_video_generation', 'get_world', 'update_character'],
+  ...['update_shot', 'submit_video_generation', 'update_character', 'submit_image_generation', 'activate_world_asset_image_version'],
   ...['list_canvas_media_versions', 'activate_canvas_media_version', 'update_composition', 'export_composition'],
 ]
+
+/** For a film that is too long for the request to tell. */
+const FILM_READING = ['get_episode', 'get_shot', 'get_world']
+
+/** What a conversation is about decides what it needs. */
+interface Subject {
+  film: () => 'none' | 'told' | 'untold'
+  /** Whether it has been sent documents or mentions. */
+  hasInputs: () => boolean
+}
 
 /** The words of a document that look like the names of tools. */
 export function guideToolNames(text: string): string[] {
@@ -51,11 +61,11 @@ export class StudioToolDiscovery {
   readonly #loaded = new Map<string, number>()
   /** That the model is at. */
   step = 0
-  readonly #hasFilm: () => boolean
+  readonly #subject: Subject
 
-  constructor(definitions: readonly ToolDefinition[], hasFilm: () => boolean) {
+  constructor(definitions: readonly ToolDefinition[], subject: Subject) {
     this.#definitions = definitions
-    this.#hasFilm = hasFilm
+    this.#subject = subject
     this.version = fingerprint(definitions.map(({ name, inputSchema }) => [name, inputSchema]))
   }
 
@@ -82,8 +92,12 @@ export class StudioToolDiscovery {
    * are the first to go.
    */
   beginRequest(previousStart: number): void {
+    const film = this.#subject.film()
+    const changing = film === 'told' ? FILM_CHANGING : [...FILM_CHANGING, ...FILM_READING]
+    const [needed, done] = film === 'none' ? [FILM_MAKING, []] : [changing, FILM_MAKING]
+    for (const name of done) if (!needed.includes(name)) this.#loaded.delete(name)
     this.#dropLongUnused(previousStart)
-    for (const name of this.#hasFilm() ? FILM_CHANGING : FILM_MAKING) if (!this.#loaded.has(name)) this.#loaded.set(name, 0)
+    for (const name of needed) if (!this.#loaded.has(name)) this.#loaded.set(name, 0)
   }
 
   /** Also what is only called stays described from then on. */
@@ -93,7 +107,8 @@ export class StudioToolDiscovery {
 
   /** What to offer at the next step, in the order of the listing. */
   names(): string[] {
-    return this.#definitions.map(({ name }) => name).filter((name) => foundation.has(name) || this.#loaded.has(name))
+    const isNeeded = (name: string) => foundation.has(name) && (name !== 'read_assistant_input' || this.#subject.hasInputs())
+    return this.#definitions.map(({ name }) => name).filter((name) => isNeeded(name) || this.#loaded.has(name))
   }
 
   /** Describes no longer what was neither loaded nor called since that step. */

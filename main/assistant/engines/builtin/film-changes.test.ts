@@ -33,20 +33,19 @@ test('a small change of a film stays cheap, however much was done before it, and
   )
   const [shot] = store.production.listShots(episodeId)
   const shotId = shot!.id
-  const change = (prompt: string) => [
-    { calls: [{ name: 'get_shot', args: { shotId } }] },
-    { calls: [{ name: 'update_shot', args: { shotId, prompt } }] },
-  ]
-  await ask('Darker', ...change(`${LIGHT}Dusk.`))
-  const steps = await ask('Brighter', ...change(`${LIGHT}Noon.`))
-  const longest = Math.max(...steps.map(({ length }) => length))
-  console.info(`The film's last step has ${film.at(-1)!.length} characters, a later change's longest ${longest}.`)
-  expect(longest).toBeLessThan(30_000)
+  const change = (prompt: string) => ({ calls: [{ name: 'update_shot', args: { shotId, prompt } }] })
+  await ask('Darker', change(`${LIGHT}Dusk.`))
+  const steps = await ask('Brighter', change(`${LIGHT}Noon.`))
+  const characters = steps.join('').length
+  console.info(`The film's last step has ${film.at(-1)!.length} characters, a later change ${characters}.`)
+  // Nothing had to be looked up.
+  expect(steps).toHaveLength(2)
+  expect(characters).toBeLessThan(65_000)
 
   const [step] = await ask('Undo that')
   const told = toList(toRecord(JSON.parse(step!)).contents).map((content) => JSON.stringify(content))
-  // The ids of the whole film, and the words that the last change has replaced.
-  for (const { id } of store.production.listShots(episodeId)) expect(told[0]).toContain(id)
+  // The whole film as it is now, and the words that the last change has replaced.
+  for (const { id } of store.production.listShots(episodeId)) expect(told.at(-1)).toContain(id)
   expect(told.map((content) => content.includes('Dusk.'))).toEqual([false, false, false, false, true, false, false])
   expect(told.map((content) => /Done: [\w ]+/.exec(content)?.[0])).toEqual([
     ...[undefined, 'Done: Make the film', undefined, 'Done: Darker', undefined, 'Done: Brighter', undefined],

@@ -42,6 +42,23 @@ test('the record of a film tells each shot with its own number, its words once, 
   for (const words of SHOTS) expect(text.split(words)).toHaveLength(2)
 })
 
+test('a film that the present request tells of is told only there', () => {
+  const shots = SHOTS.map((prompt, index) => ({ id: `shot_${index}a`, index: index + 1, prompt }))
+  const asked = (prompt: string, film: object): ModelMessage => ({ role: 'user', content: requestContextPrompt(undefined, prompt, film) })
+  const history = [
+    asked('Make it darker', { shots: [{ id: 'shot_0a', prompt: 'An earlier text' }] }),
+    ...step(1, 'update_shot', { shotId: 'shot_0a', prompt: SHOTS[0] }, { ...shots[0], replaced: { prompt: 'An earlier text' } }),
+    ...step(2, 'replace_episode_shots', { shots: SHOTS }, shots),
+    asked('Undo that', { shots }),
+  ]
+  const [changed, now] = shortenFinishedRequests(history, journal).map(({ content }) => (typeof content === 'string' ? content : ''))
+  expect(now).toBe(history.at(-1)!.content)
+  expect(changed).toContain('"records":[],"calls":[{"tool":"update_shot"')
+  expect(changed).toContain('"replaced":{"prompt":"An earlier text"}')
+  for (const words of ['studio-film', 'replace_episode_shots', SHOTS[0]!]) expect(changed).not.toContain(words)
+  expect(changed).toMatch(/^Current user request:\nMake it darker/)
+})
+
 test('a request that has ended without a word leaves no empty answer, which providers refuse', () => {
   const asked: ModelMessage = { role: 'user', content: 'Go on' }
   const shorter = shortenFinishedRequests([asked, ...step(1, 'get_episode', {}, { id: 'episode_a' }), asked], journal)

@@ -1,8 +1,8 @@
 import type { ModelMessage, ToolResultPart, UserModelMessage } from 'ai'
-import { cutText, isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
+import { cutText, isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { type AssistantJournal, parseEmbeddedJson } from '../../../db'
 import { referenceBlock } from '../../reference-block'
-import { SELECTION_NOTICE } from '../../request-context'
+import { FILM_STATE, SELECTION_NOTICE } from '../../request-context'
 import { ASSISTANT_READ_TOOLS } from '../../tools/tool-kinds'
 import { archiveModelInput } from './context-size'
 
@@ -11,6 +11,7 @@ const RECORD = 'studio-request-record'
 const TOLD = ['studio-request-context', 'studio-inputs', 'saved-conversation']
 const LONGEST = { name: 120, told: 400, lookUp: 300, inputs: 8000, repeated: 40 }
 const MOST_RECORDS = 60
+const FILM_BLOCK = new RegExp(`<${FILM_STATE}>\\n.*\\n</${FILM_STATE}>\\n`)
 /** Of what later requests work with. The conversation's project stands in the instructions. */
 const ID_KEY = /^id$|^(?!project|evidence|skill)\w+Id$/
 /** A task's id says nothing when it is over. */
@@ -26,26 +27,46 @@ const NAMING = new Set(['name', 'title', 'index', 'type', 'kind'])
 export function shortenFinishedRequests(history: ModelMessage[], journal: AssistantJournal): ModelMessage[] {
   const starts = history.flatMap(({ role }, index) => (role === 'user' ? index : []))
   const shorter = history.slice(0, starts[0])
+  const film = readFilm(history[starts.at(-1) ?? -1])
   for (const [index, start] of starts.entries()) {
     const [asked, ...steps] = history.slice(start, starts[index + 1]) as [UserModelMessage, ...ModelMessage[]]
     if (index === starts.length - 1) shorter.push(asked, ...steps)
-    else if (steps.some(({ role }) => role === 'tool')) shorter.push(...shorten(asked, steps, shorter, journal))
-    else shorter.push(withoutCalls(asked), ...steps)
+    else if (steps.some(({ role }) => role === 'tool')) shorter.push(...shorten(asked, steps, shorter, film, journal))
+    else shorter.push(withoutDetails(shortenRequest(asked)), ...steps)
   }
   return shorter
 }
 
-function shorten(asked: UserModelMessage, steps: ModelMessage[], earlier: ModelMessage[], journal: AssistantJournal): ModelMessage[] {
+/** What the request that is to be answered tells of the film. It needn't be told again. */
+function readFilm(asked: ModelMessage | undefined): unknown {
+  const films: unknown[] = []
+  if (asked?.role === 'user') mapTexts(asked, (text) => mapBlocks(text, [FILM_STATE], (film) => films.push(film)))
+  return films
+}
+
+/** The film was so when the request was made, and is told with each. */
+function shortenRequest(asked: UserModelMessage): UserModelMessage {
+  return mapTexts(asked, (text) => {
+    const own = text.replace(FILM_BLOCK, '').replace(`${SELECTION_NOTICE}\n`, '')
+    return mapBlocks(own, TOLD, (data) => cutTexts(withoutState(data), LONGEST.told))
+  })
+}
+
+function shorten(
+  asked: UserModelMessage,
+  steps: ModelMessage[],
+  earlier: ModelMessage[],
+  film: unknown,
+  journal: AssistantJournal,
+): ModelMessage[] {
   const results = steps.flatMap(({ role, content }) => (role === 'tool' ? content : [])).filter((part) => part.type === 'tool-result')
   const record = {
     evidenceId: journal.putList(steps.map(archiveModelInput)),
-    records: newRecords(results.map(resultOf), JSON.stringify(archiveModelInput(earlier))),
-    calls: describeCalls(steps, results),
+    records: newRecords(results.map(resultOf), JSON.stringify([archiveModelInput(earlier), film])),
+    calls: describeCalls(steps, results, film),
   }
   const answer = steps.map(textOf).findLast((text) => text !== '') ?? ''
-  const request = mapTexts(asked, (text) =>
-    mapBlocks(text.replace(`${SELECTION_NOTICE}\n`, ''), TOLD, (data) => cutTexts(withoutState(data), LONGEST.told)),
-  )
+  const request = shortenRequest(asked)
   const note = `\n\n${referenceBlock(RECORD, record)}`
   const { content } = request
   const noted = typeof content === 'string' ? content + note : [...content, { type: 'text' as const, text: note }]
@@ -60,25 +81,36 @@ function withoutState(data: unknown): unknown {
   return Array.isArray(targets) ? { targets: targets.map((target) => ({ ...toRecord(target), contentHash: undefined })) } : data
 }
 
-/** Nobody answers to them or asks to undo them any more. */
-function withoutCalls(asked: UserModelMessage): UserModelMessage {
-  return mapTexts(asked, (text) => mapBlocks(text, [RECORD], (data) => ({ ...toRecord(data), calls: undefined })))
+/** Nobody answers to its calls or asks to undo them any more, and its words tell what was selected. */
+function withoutDetails(asked: UserModelMessage): UserModelMessage {
+  const nameOnly = (target: unknown) => ({ windowId: toRecord(target).windowId, title: toRecord(target).title })
+  return mapTexts(asked, (text) => {
+    const brief = mapBlocks(text, [RECORD], (data) => ({ ...toRecord(data), calls: undefined }))
+    return mapBlocks(brief, ['studio-request-context'], (data) => ({ targets: toList(toRecord(data).targets).map(nameOnly) }))
+  })
 }
 
 /** What the model has written itself, such as prompts that it has only previewed, it can read nowhere else. */
-function describeCalls(steps: readonly ModelMessage[], results: readonly ToolResultPart[]): JsonRecord[] {
+function describeCalls(steps: readonly ModelMessage[], results: readonly ToolResultPart[], film: unknown): JsonRecord[] {
   const parts = steps.flatMap(({ role, content }) => (role === 'assistant' && typeof content !== 'string' ? content : []))
   const calls = parts.filter((part) => part.type === 'tool-call').filter(({ toolName }) => toolName !== 'discover_studio_tools')
   const isLookUp = ({ toolName }: { toolName: string }) => ASSISTANT_READ_TOOLS.has(toolName)
   const done = new Set(calls.flatMap((call) => (isLookUp(call) ? [] : textsOf(call.input))))
   const isOnlyHere = ({ input }: { input: unknown }) => lengthOf(textsOf(input).filter((text) => !done.has(text))) > LONGEST.lookUp
-  const written = new Set<string>()
+  const written = new Set(textsOf(film))
+  const resultOfCall = (callId: string) => results.find(({ toolCallId }) => toolCallId === callId)
+  /** What it has made stands in the film. */
+  const isTold = ({ toolCallId }: { toolCallId: string }) => {
+    const result = resultOfCall(toolCallId)
+    const made = [result && resultOf(result)].flat().map(toRecord)
+    return made.length > 0 && made.every(({ id, replaced }) => typeof id === 'string' && written.has(id) && !replaced)
+  }
   const told = calls
-    .filter((call) => !isLookUp(call) || isOnlyHere(call))
+    .filter((call) => (!isLookUp(call) || isOnlyHere(call)) && !isTold(call))
     .map((call) => ({ ...call, input: cutRepeats(call.input, written) }))
   const isLong = lengthOf(told.map(({ input }) => input)) > LONGEST.inputs
   return told.map(({ toolName: tool, toolCallId, input }) => {
-    const result = results.find((candidate) => candidate.toolCallId === toolCallId)
+    const result = resultOfCall(toolCallId)
     const { replaced, error } = toRecord(result && resultOf(result))
     const failure = result?.output.type.startsWith('error') ? resultOf(result) : error
     return { tool, input: isLong ? cutTexts(input, LONGEST.name) : input, replaced, failure: cutTexts(failure, LONGEST.told) }

@@ -22,18 +22,18 @@ test.each([
   ['gemini', 'openai-compatible'],
   ['openai', 'openai-compatible'],
 ] as const)('%s (%s) works with the tools step by step, and each step is booked at its real count', async (provider, apiMode) => {
-  const { ask, assistant, model, worldId, receipts } = await open(provider, { apiMode })
+  const { ask, assistant, model, receipts } = await open(provider, { apiMode })
   assistant.script(
     { text: 'Looking.', calls: [{ name: 'get_project_context' }] },
-    { calls: [{ name: 'get_world', args: { worldId: 7 } }] },
-    { calls: [{ name: 'get_world', args: { worldId } }] },
+    { calls: [{ name: 'read_production_guide', args: { path: 7 } }] },
+    { calls: [{ name: 'read_production_guide' }] },
     { text: 'Ann keeps the lamp.' },
   )
   const { error, messages, run, contextMetrics } = await ask()
   expect([error, messages.at(-1)?.text]).toEqual([undefined, 'Looking.\n\nAnn keeps the lamp.'])
-  expect(receipts().map(({ tool }) => tool)).toEqual(['get_project_context', 'get_world'])
-  expect(assistant.views[0]?.tools).toContain('get_world')
-  expect(assistant.views.at(-1)?.results[1]?.value).toMatch(/AGENT_TOOL_INPUT_INVALID: .*worldId/)
+  expect(receipts().map(({ tool }) => tool)).toEqual(['get_project_context', 'read_production_guide'])
+  expect(assistant.views[0]?.tools).toContain('read_production_guide')
+  expect(assistant.views.at(-1)?.results[1]?.value).toMatch(/AGENT_TOOL_INPUT_INVALID: .*path/)
   const tokens = model.ledger.charges.reduce((sum, { amount }) => sum + amount, 0)
   expect(run?.usage).toMatchObject({ textCalls: 4, tokens, reservedTokens: 0 })
   expect(contextMetrics).toMatchObject({ estimateSource: 'observed_prefix' })
@@ -53,16 +53,14 @@ test('a tool that the model only knows by name runs, and is described after a wr
     expect.stringContaining("'episodeId'"),
     expect.arrayContaining([expect.objectContaining({ episodeId })]),
   ])
-  assistant.script({ calls: [{ name: 'discover_studio_tools', args: { names: ['submit_image_generation'] } }] }, { text: 'Second.' })
+  assistant.script({ calls: [{ name: 'discover_studio_tools', args: { names: ['compose_video'] } }] }, { text: 'Second.' })
   await ask({ prompt: 'Go on' })
   for (const text of ['Third.', 'Fourth.']) {
     assistant.script({ text })
     await ask({ prompt: 'Go on' })
   }
-  const offered = assistant.views
-    .slice(-2)
-    .map(({ tools }) => ['list_shots', 'submit_image_generation'].filter((name) => tools.includes(name)))
-  expect(offered).toEqual([['list_shots', 'submit_image_generation'], ['list_shots']])
+  const offered = assistant.views.slice(-2).map(({ tools }) => ['list_shots', 'compose_video'].filter((name) => tools.includes(name)))
+  expect(offered).toEqual([['list_shots', 'compose_video'], ['list_shots']])
 })
 
 test('what each step of a film sends besides its history stays short', async () => {

@@ -5,9 +5,17 @@ const MAX_DEPTH = 4
 /** The sum of those of all tools counts, and nobody tells the limit. */
 const BOUNDS = ['minItems', 'maxItems', 'minLength', 'maxLength', 'pattern']
 const CHOICES = ['anyOf', 'oneOf', 'allOf']
-/** In orders: older names of other fields, and what the studio knows itself. */
+/** In edits: what the studio reads from the file or the node. */
+const KNOWN_FIELDS: Record<string, readonly string[] | undefined> = {
+  update_composition: ['label', 'durationSeconds'],
+  activate_canvas_media_version: ['versionId', 'expectedRevision'],
+  // The assistant's own calls last as long as the film takes.
+  export_composition: ['waitSeconds'],
+}
+/** In orders: older names of other fields, and what the studio knows itself or the user has chosen. */
 const RARE_FIELDS = new Set([
   ...['cloudModelId', 'model', 'generationSource', 'promptContext'],
+  ...['generationMode', 'styleProfileId', 'voiceMode'],
   ...['label', 'sourceKind', 'sourceWindowId', 'sourceConnectionId'],
 ])
 /** An example tells as much as a schema of four times its length. */
@@ -25,12 +33,15 @@ export function describeBriefly(tool: string, schema: JsonRecord): JsonRecord {
     if (Array.isArray(value)) return value.map(inside)
     return isRecord(value) ? describe(value) : value
   }
-  const describe = (record: JsonRecord): JsonRecord =>
-    Object.fromEntries(Object.entries(record).map(([key, value]) => [key, key === 'properties' ? fields(toRecord(value)) : inside(value)]))
+  const isFormal = ([key, value]: [string, unknown]) => key === '$schema' || value === Number.MAX_SAFE_INTEGER
+  const describe = (record: JsonRecord): JsonRecord => {
+    const entries = Object.entries(record).filter((entry) => !isFormal(entry))
+    return Object.fromEntries(entries.map(([key, value]) => [key, key === 'properties' ? fields(toRecord(value)) : inside(value)]))
+  }
   const fields = (properties: JsonRecord) =>
     Object.fromEntries(
       Object.entries(properties)
-        .filter(([name]) => !isOrder || !RARE_FIELDS.has(name))
+        .filter(([name]) => !(isOrder && RARE_FIELDS.has(name)) && !KNOWN_FIELDS[tool]?.includes(name))
         .map(([name, field]) => [name, name === 'generationContract' ? CONTRACT : inside(field)]),
     )
   return describe(schema)
