@@ -65,6 +65,14 @@ test('other cuts than the unit’s stay as they are while they hold its lines, e
   expect(foreign.match(/Stop the mail/gu)).toHaveLength(2)
 })
 
+test('lines that the user rewrote in the prompt aren’t taken back from the unit', () => {
+  const rewritten = `[0-2s] Opening\n${FIELDS}\n[2-6s] Cut\n${FIELDS}`.replaceAll('Stop the mail', 'Your tea is cold')
+  const ofUser = { finalPrompt: 'Mara: "Your tea is cold."', finalPromptSource: 'user' } as const
+  expect(prepareOptimizedVideoPrompt(rewritten, { ...shot, ...ofUser })).toBe(rewritten)
+  const composedAgain = { ...shot, finalPrompt: rewritten, finalPromptSource: 'optimized', finalPromptPrevious: ofUser } as const
+  expect(prepareOptimizedVideoPrompt(rewritten, composedAgain)).toBe(rewritten)
+})
+
 test.each(['Dissolve in', 'Cut', 'Fade from black.'])('a clip doesn’t begin with "%s"', (word) => {
   expect(prepareOptimizedVideoPrompt(answer(FIELDS).replace('Opening', word), shot)).toBe(answer(FIELDS))
 })

@@ -74,10 +74,16 @@ export function prepareOptimizedVideoPrompt(answer: string, sourceShot?: Generat
   return recovered
 }
 
-/** A timeline of other cuts may be another way to film the same. Without the unit's lines it is another scene. */
-function lacksSpokenWords(prompt: string, { timelineSegments = [] }: GeneratedScriptShot): boolean {
+/**
+ * A timeline of other cuts may be another way to film the same. Without the unit's lines it is another scene, unless the user
+ * has taken them out of the prompt that was composed anew.
+ */
+function lacksSpokenWords(prompt: string, shot: GeneratedScriptShot): boolean {
+  const { timelineSegments = [], finalPromptStatus, finalPromptPrevious } = shot
+  const ofUser = finalPromptStatus === 'stale' ? undefined : [shot, finalPromptPrevious].find((text) => text?.finalPromptSource === 'user')
   return timelineSegments.some(
-    ({ dialogueOrNarration = '', speechMode }) => speechMode !== 'none' && !holdsSpeech(prompt, dialogueOrNarration),
+    ({ dialogueOrNarration: line = '', speechMode }) =>
+      speechMode !== 'none' && !holdsSpeech(prompt, line) && holdsSpeech(ofUser?.finalPrompt ?? line, line),
   )
 }
 

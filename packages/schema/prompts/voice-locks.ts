@@ -86,9 +86,9 @@ export function composeVoiceCast(
 }
 
 function describeAgedSpeech(cast: readonly CastMember[], language: TextLanguage): string {
-  const aged = cast.filter(({ voice, look }) => {
+  const aged = cast.filter(({ voice, speaker, look }) => {
     const sample = DEFAULT_VOICE_CATALOG.find(({ sampleBlobHash }) => sampleBlobHash === voice.reference.blobHash)
-    return sample && !sample.tags.includes('elderly') && inferCharacterAgeGroupFromIdentityText([look]) === 'elderly'
+    return speaker && sample && !sample.tags.includes('elderly') && inferCharacterAgeGroupFromIdentityText([look]) === 'elderly'
   })
   const [before, after, separator] = language === 'zh' ? ['“', '”', '、'] : ['"', '"', ', ']
   return aged.length > 0 ? AGED[language](aged.map(({ speaker }) => `${before}${speaker}${after}`).join(separator)) : ''

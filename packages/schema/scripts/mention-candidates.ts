@@ -123,12 +123,14 @@ export function isProperName(name: string): boolean {
   return PROPER_NAME.test(name.trim())
 }
 
-/** Of a thing, that tells it from others of its kind: "the grey suit", "那串钥匙". */
-const TELLING_NAME = /^(?:(?:the|an?|his|her|their)\s+)?\p{Script=Latin}[^\s]*\s+\p{Script=Latin}|^\p{Script=Han}{3}/iu
+/** Of a thing, that tells it from others of its kind: "the grey suit", "那串钥匙", but neither "the suit" nor "一把剑". */
+const TELLING_NAME = /^(?!(?:the|an?|his|her|their)\s+\S+$)\p{Script=Latin}\S*\s+\p{Script=Latin}|^(?!一)\p{Script=Han}{3}/iu
 
 /** Other names of people and things may be words for anybody and anything: "the girl", "大人", "chair". A place has no other double. */
 function isCertainName({ name, normalizedName, asset }: MentionCandidate): boolean {
-  const isOwn = [asset.name, asset.proposedName ?? ''].some((own) => findAssetNameOccurrences(name, own).length > 0)
+  const isOwn = [asset.name, asset.proposedName ?? ''].some(
+    (own) => normalizeMentionText(own) === normalizedName || (!isSingleCharacter(own) && findAssetNameOccurrences(name, own).length > 0),
+  )
   const isTelling = asset.kind === 'scene' || (asset.kind === 'prop' && TELLING_NAME.test(name.trim()))
   return isOwn || isTelling || isProperName(name) || narratorLabelKeys.has(normalizedName)
 }
@@ -164,11 +166,12 @@ export function isKnownAssetName(name: string, candidates: readonly MentionCandi
   return findAssetIds(key, candidates).size > 0 || (narratorId !== undefined && narratorLabelKeys.has(key))
 }
 
-/** A name of a single character, such as "信", counts where it stands alone. */
+/** An alias of a single character, such as "信", counts where it stands alone, unless it is what another asset is called. */
 function findAssetIds(name: string, candidates: readonly MentionCandidate[]): Set<string> {
-  const isNamed = ({ normalizedName, asset }: MentionCandidate) =>
-    normalizedName === name || (isSingleCharacter(name) && listAssetNames(asset).some((own) => normalizeMentionText(own) === name))
-  return new Set(candidates.filter(isNamed).map(({ id }) => id))
+  const named = candidates.filter(({ normalizedName }) => normalizedName === name)
+  const isAlias = ({ asset }: MentionCandidate) => listAssetNames(asset).some((alias) => normalizeMentionText(alias) === name)
+  const found = named.length === 0 && isSingleCharacter(name) ? candidates.filter(isAlias) : named
+  return new Set(found.map(({ id }) => id))
 }
 
 function onlyOne(ids: ReadonlySet<string>): string[] {

@@ -79,7 +79,10 @@ describe('a shot references the assets that it names', () => {
     const props = [
       prop('发黄的信', ['信']),
       prop('yellow raincoat', ['the yellow raincoat']),
-      prop('grey business suit', ['the grey suit', 'suit']),
+      prop('grey business suit', ['the grey suit', 'the suit', 'suit']),
+      prop('Letter', ['letter']),
+      prop('碑'),
+      prop('断碑', ['碑']),
     ]
     const needs = (visualDescription: string, requiredAssetNames: string[]) =>
       deriveScriptShotReferencedAssetIds({ ...script, props }, createSampleShot({ index: 1, visualDescription, requiredAssetNames }))
@@ -87,6 +90,9 @@ describe('a shot references the assets that it names', () => {
     expect(needs('Mara wears the yellow raincoat.', ['Mara'])).toEqual(['mara', 'yellow raincoat'])
     expect(needs('Mara drives in the grey suit.', ['Mara'])).toEqual(['mara', 'grey business suit'])
     expect(needs('Mara sees a man in a suit.', ['Mara'])).toEqual(['mara'])
+    expect(needs('Mara looks at the man in the suit.', ['Mara'])).toEqual(['mara'])
+    expect(needs('Mara reads the letter.', ['Mara'])).toEqual(['mara', 'Letter'])
+    expect(needs('Mara 跪下。', ['Mara', '碑'])).toEqual(['mara', '碑'])
   })
 
   test('what a user chose for a prompt is all that counts', () => {

@@ -75,6 +75,14 @@ test.each([
   expect(selectDefaultVoice({ ...grandmother, excludedVoiceIds: taken, currentVoiceId: current })?.id).toBe(current)
 })
 
+test('a young man keeps his voice when he is described in other words', () => {
+  const voiceOf = (visualDescription: string, currentVoiceId?: string) =>
+    selectDefaultVoice({ worldId: 'w', name: '林夏', gender: 'male', dna: { subjectForm: 'human', visualDescription }, currentVoiceId })?.id
+  const first = voiceOf('青年男性，二十五岁，圆脸')
+  expect(voiceOf('青年男性，二十五岁，长脸，黑发')).not.toBe(first)
+  expect(voiceOf('青年男性，二十五岁，长脸，黑发', first)).toBe(first)
+})
+
 test('cruel and furious voices are left to villains', () => {
   const worlds = Array.from({ length: 30 }, (_, position) => `world-${position}`)
   const voicesOf = (language: string, traits: string[]) =>

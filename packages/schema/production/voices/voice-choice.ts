@@ -77,7 +77,7 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   const free = ranked.some(isFree) ? ranked.filter(isFree) : listVoicesBeside(ranked, ageTag, preferred).filter(isFree)
   const equals = highestScoring(free.length > 0 ? free : ranked, preferred)
   const finalists = equals.some(isTeenageVoice) && isGrownUp(input) ? replaceTeenageVoices(equals, input.excludedVoiceIds) : equals
-  const current = equals.find(({ id }) => id === input.currentVoiceId)
+  const current = [...equals, ...finalists].find(({ id }) => id === input.currentVoiceId)
   if (current) return current
   const hash = fnv1a32(`${input.worldId ?? 'world'}:${input.name}:${characterText}`)
   const draw = (from: readonly CatalogueVoice[]) => from[hash % from.length]
