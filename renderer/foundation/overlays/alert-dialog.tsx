@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react'
 import { type ButtonLook, buttonVariants } from '../controls/button'
 import { classNames } from '../controls/class-names'
 import './modal.css'
-import { ModalPortalLayerProvider, useModalPortalLayerStyles } from './portal-layer'
+import { ModalPortalLayerProvider, OnceOpened, useModalPortalLayerStyles } from './portal-layer'
 import { useFocusReturn } from './use-focus-return'
 import { useModalRootOpenState } from './use-modal-root-open-state'
 
@@ -18,7 +18,15 @@ export function AlertDialog({ children, ...props }: ComponentProps<typeof Primit
 
 export const AlertDialogTrigger = Primitive.Trigger
 
-export function AlertDialogContent({ className, style, ...props }: ComponentProps<typeof Primitive.Content>) {
+export function AlertDialogContent(props: ComponentProps<typeof Primitive.Content>) {
+  return (
+    <OnceOpened>
+      <Surface {...props} />
+    </OnceOpened>
+  )
+}
+
+function Surface({ className, style, ...props }: ComponentProps<typeof Primitive.Content>) {
   const layer = useModalPortalLayerStyles()
   const focus = useFocusReturn(props)
   return (

@@ -10,6 +10,17 @@ export function ModalPortalLayerProvider({ open, children }: { open: boolean; ch
   return <ModalPortalOpenContext value={open}>{children}</ModalPortalOpenContext>
 }
 
+/**
+ * Leaves out the surface of a modal until that is first opened: a page has many that nobody opens. From then on the surface stays,
+ * so that it can fade out.
+ */
+export function OnceOpened({ children }: { children: ReactNode }) {
+  const open = useContext(ModalPortalOpenContext)
+  const [wasOpen, setWasOpen] = useState(open)
+  if (open && !wasOpen) setWasOpen(true)
+  return wasOpen && children
+}
+
 /** The layer of the calling surface. It takes a new one on top of all others whenever it becomes active. */
 function usePortalLayerIndex(active: boolean): number {
   const [layer, setLayer] = useState(() => pageLayers.resolve({ active: false }, active))
