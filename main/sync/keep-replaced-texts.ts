@@ -49,14 +49,16 @@ function listReplaced(known: Asset | undefined, asset: Asset, now: Asset): [fiel
   )
 }
 
-/** The other device may have joined them already, in the other order. */
+/** Paragraph by paragraph: the other device may have joined them already, in the other order. */
 function joinTexts(known: Asset | undefined, asset: Asset, now: Asset): Asset {
-  const texts = readAssetTexts(now)
-  const join = (text: string, other: string) => {
-    const paragraphs = text.split('\n\n')
-    return [...paragraphs, ...other.split('\n\n').filter((paragraph) => !paragraphs.includes(paragraph))].join('\n\n')
-  }
-  const joined = listReplaced(known, asset, now).map(([field, text]) => [field, join(toText(texts[field]), toText(text))])
+  const [before, texts] = [known ? readAssetTexts(known) : {}, readAssetTexts(now)]
+  const split = (text: unknown) => toText(text).split('\n\n')
+  const joined = listReplaced(known, asset, now).map(([field, text]) => {
+    const [common, ours, theirs] = [before[field], texts[field], text].map(split) as [string[], string[], string[]]
+    const kept = ours.filter((paragraph) => theirs.includes(paragraph) || !common.includes(paragraph))
+    const added = theirs.filter((paragraph) => !ours.includes(paragraph) && !common.includes(paragraph))
+    return [field, [...kept, ...added].join('\n\n')]
+  })
   const assetTexts = { ...texts, ...Object.fromEntries(joined) }
   return { ...now, ...restoreAssetTexts(now, { description: null, basePrompt: null, generationSource: { assetTexts } }) } as Asset
 }

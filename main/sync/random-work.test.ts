@@ -94,7 +94,8 @@ for (const seed of SEEDS) {
         const made = [...texts.values()]
         const text = kind.list(home).get(key) ?? null
         if (made.length === 1) expect([key, text]).toEqual([key, made[0]])
-        else if (!made.includes(null)) expect(made).toContain(text)
+        // Two descriptions of a place stand one below the other.
+        else if (!made.includes(null)) expect(made).toEqual(expect.arrayContaining(text!.split('\n\n')))
       }
     }
   })

@@ -1,6 +1,6 @@
 import { mergeJsonRecord } from '#schema/canvas/merge-json-value'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
-import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { isGenerating, withOwnGenerationOnly } from '../store'
 import { keepReplacedTexts } from './keep-replaced-texts'
 import { keepReplacedWork, withOneResult, withoutContinuedParts } from './keep-replaced-work'

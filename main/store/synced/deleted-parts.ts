@@ -18,7 +18,7 @@ export function noteDeletedParts(
   before: JsonRecord,
   after: JsonRecord,
 ): void {
-  const paths = [...listDeletedPaths(before, after)]
+  const paths = listDeletedPaths(before, after)
   if (paths.length === 0) return
   const { projects, worlds, syncOperations } = core.repositories
   const workspaceId = (entityType === 'project' ? projects.get(entityId) : worlds.getWorldRecord(entityId))?.workspaceId
@@ -45,17 +45,25 @@ export function withRestoredParts(
     .reduce((snapshot, { path, part }) => insertPart(snapshot, path, part, sides[1]) as JsonRecord, common)
 }
 
-function* listDeletedPaths(before: unknown, after: unknown, path: PartPath = []): Generator<PartPath> {
-  if (before === after || typeof before !== 'object' || typeof after !== 'object') return
-  if (Array.isArray(before) && Array.isArray(after)) {
-    const kept = new Map(after.filter(isEntry).map((entry) => [entry.id, entry]))
-    for (const entry of before.filter(isEntry)) {
-      if (kept.has(entry.id)) yield* listDeletedPaths(entry, kept.get(entry.id), [...path, entry.id])
-      else yield [...path, entry.id]
-    }
-  } else if (isRecord(before) && isRecord(after)) {
-    for (const field in before) yield* listDeletedPaths(before[field], after[field], [...path, field])
+function listDeletedPaths(before: JsonRecord, after: JsonRecord): PartPath[] {
+  const deleted: PartPath[] = []
+  const path: string[] = []
+  // Plain loops and one path for all: each edit of a canvas runs through what it has changed.
+  const compare = (step: string, value: unknown, other: unknown) => {
+    if (value === other || typeof value !== 'object' || typeof other !== 'object') return
+    path.push(step)
+    if (Array.isArray(value) && Array.isArray(other)) {
+      const kept = new Map(other.filter(isEntry).map((entry) => [entry.id, entry]))
+      for (const entry of value) {
+        if (!isEntry(entry)) continue
+        if (kept.has(entry.id)) compare(entry.id, entry, kept.get(entry.id))
+        else deleted.push([...path, entry.id])
+      }
+    } else if (isRecord(value) && isRecord(other)) for (const field in value) compare(field, value[field], other[field])
+    path.pop()
   }
+  for (const field in before) compare(field, before[field], after[field])
+  return deleted
 }
 
 function findPart(snapshot: unknown, path: PartPath): JsonRecord | undefined {
