@@ -1,6 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import type { JsonRecord } from '#schema/record-reading'
-import { textOf } from './node-media'
+import { type JsonRecord, toTexts } from '#schema/record-reading'
 
 const arrived = new Set<string>()
 const listeners = new Set<() => void>()
@@ -12,9 +11,9 @@ export function noteArrivedMedia(blobHash: string): void {
 }
 
 /** Another key once the file of a node's medium has come late: its card has given it up, and must begin anew. */
-export function useArrivalKey({ imageBlobHash, videoBlobHash, audioBlobHash }: JsonRecord): string | undefined {
-  const blobHash = textOf(videoBlobHash) ?? textOf(imageBlobHash) ?? textOf(audioBlobHash)
-  return useSyncExternalStore(subscribe, () => (blobHash && arrived.has(blobHash) ? blobHash : undefined))
+export function useArrivalKey({ imageBlobHash, videoBlobHash, videoPosterBlobHash, audioBlobHash }: JsonRecord): string {
+  const files = toTexts([imageBlobHash, videoBlobHash, videoPosterBlobHash, audioBlobHash])
+  return useSyncExternalStore(subscribe, () => files.filter((blobHash) => arrived.has(blobHash)).join())
 }
 
 function subscribe(listener: () => void): () => void {
