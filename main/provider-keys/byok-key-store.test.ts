@@ -249,9 +249,9 @@ test('with what a video was ordered is kept under lock until its provider is rem
   const folder = join(`${keys.filePath}.ordered-videos`, 'volcengine')
   expect(readFileSync(join(folder, readdirSync(folder)[0]!)).includes('secret-key')).toBe(false)
 
-  await keys.clearProvider('volcengine')
-  await keys.orderedVideos.keep('cgt-2', ordered)
-  expect([await keys.orderedVideos.find('cgt-1'), await keys.orderedVideos.find('cgt-2')]).toEqual([undefined, undefined])
+  await Promise.all([keys.clearProvider('volcengine'), ...['cgt-2', 'cgt-3'].map((id) => keys.orderedVideos.keep(id, ordered))])
+  await keys.orderedVideos.keep('cgt-4', ordered)
+  expect(existsSync(folder)).toBe(false)
 })
 
 test('a task that is paid for is recorded at once, while the receipts of others are still being written', async () => {

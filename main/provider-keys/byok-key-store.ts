@@ -67,8 +67,11 @@ export class ByokKeyStore {
     this.filePath = join(deps.userDataFolder, FILE_NAME)
     deps.migrateLegacyFileIfMissing?.(this.filePath, FILE_NAME)
     this.mediaTasks = new MediaTaskStore(`${this.filePath}.media-tasks`, deps.secureStrings)
-    const hasKey = async (provider: LocalByokProviderId) => (await this.getProviderSummary(provider)).configured
-    this.orderedVideos = new OrderedVideos(`${this.filePath}.ordered-videos`, deps.secureStrings, hasKey)
+    this.orderedVideos = new OrderedVideos(`${this.filePath}.ordered-videos`, deps.secureStrings, (provider, work) =>
+      this.#change(async (sources) => {
+        if ((await summarizeProvider(sources, provider)).configured) await work()
+      }),
+    )
     this.secrets = new StoredSecrets(deps.secureStrings)
     this.#env = deps.env
     this.#file = new KeyFile(this.filePath)

@@ -15,6 +15,9 @@ export interface OrderedVideo {
 /** For longer no service keeps a video. */
 const KEPT_FOR_MS = 30 * 24 * 60 * 60 * 1000
 
+/** Runs work only while the provider has a key, and lets nobody remove that meanwhile. */
+type WhileConfigured = (provider: FixedVideoProviderId, work: () => Promise<void>) => Promise<void>
+
 /**
  * With whom, and with what, videos were ordered that are known only by their provider's own task id. By it they are fetched although
  * the user has chosen another provider, address or key since. One encrypted file for each, in a folder for each provider.
@@ -22,23 +25,26 @@ const KEPT_FOR_MS = 30 * 24 * 60 * 60 * 1000
 export class OrderedVideos {
   readonly #folder: string
   readonly #storage: SecureStorage
-  readonly #hasKey: (provider: FixedVideoProviderId) => Promise<boolean>
+  readonly #whileConfigured: WhileConfigured
 
-  constructor(folder: string, storage: SecureStorage, hasKey: (provider: FixedVideoProviderId) => Promise<boolean>) {
+  constructor(folder: string, storage: SecureStorage, whileConfigured: WhileConfigured) {
     this.#folder = folder
     this.#storage = storage
-    this.#hasKey = hasKey
+    this.#whileConfigured = whileConfigured
   }
 
   /** Never fails, since the video is paid for. Without it, or without a keychain, the settings of the moment lead to the video. */
   async keep(taskId: string, ordered: OrderedVideo): Promise<void> {
     try {
+      if (!(await this.#storage.isAvailable())) return
+      const encrypted = await this.#storage.encrypt(JSON.stringify(ordered))
       // The user may have removed the key while the order was on its way.
-      if (!(await this.#storage.isAvailable()) || !(await this.#hasKey(ordered.provider))) return
-      const folder = join(this.#folder, ordered.provider)
-      await mkdir(folder, { recursive: true, mode: 0o700 })
-      await replacePrivateFile(join(folder, toFileName(taskId)), await this.#storage.encrypt(JSON.stringify(ordered)))
-      await removeOld(folder)
+      await this.#whileConfigured(ordered.provider, async () => {
+        const folder = join(this.#folder, ordered.provider)
+        await mkdir(folder, { recursive: true, mode: 0o700 })
+        await replacePrivateFile(join(folder, toFileName(taskId)), encrypted)
+        await removeOld(folder)
+      })
     } catch (error) {
       console.warn('[generation] The settings of a paid video could not be kept.', failureMessage(error))
     }

@@ -293,13 +293,18 @@ test('the queue keeps its limits, gives each item its own cap, and records every
   ).toEqual(['completed', 'completed', 'completed', 'failed'])
 })
 
-test('what was cut off is fetched also when no agent asks for it any more', async () => {
+test('what was cut off is fetched also when no agent asks for it any more, ever more rarely while that fails', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const store = openTestStore()
   const fetched: unknown[] = []
+  let isDiskFull = true
   const queue = new McpGenerationTaskManager(store, 1, {
-    recover: async ({ providerTaskId }) => ({ count: fetched.push(providerTaskId) }),
+    async recover({ providerTaskId }) {
+      fetched.push(providerTaskId)
+      if (isDiskFull) throw new Error(CLOUD_TASK_RECOVERY_REQUIRED)
+      return {}
+    },
     tidy: () => {},
   })
   const execute: GenerationSubmission['execute'] = async (report) => {
@@ -308,8 +313,14 @@ test('what was cut off is fetched also when no agent asks for it any more', asyn
   }
   queue.submitBatch([{ kind: 'video', input: { generationMode: 'local_byok' }, execute }])
   await settle()
-  await vi.advanceTimersByTimeAsync(600_000)
-  expect([fetched, store.tasks.listGenerationTasks()]).toMatchObject([['cgt-1'], [{ status: 'completed' }]])
+  await vi.advanceTimersByTimeAsync(400_000)
+  expect(fetched).toEqual(['cgt-1'])
+  const day = 24 * 3_600_000
+  await vi.advanceTimersByTimeAsync(day)
+  expect(fetched.length).toBeLessThan(12)
+  isDiskFull = false
+  await vi.advanceTimersByTimeAsync(day)
+  expect(store.tasks.listGenerationTasks()).toMatchObject([{ status: 'completed' }])
 })
 
 test('a script that was finished after its client had given up is handed over to the same call, which buys no other', async () => {

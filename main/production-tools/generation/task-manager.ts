@@ -50,8 +50,12 @@ interface QueuedGenerationEntry {
 }
 
 const RECOVERY_PAUSE_MS = 60_000
-/** The agent may have ended its turn, and then nobody asks for the task. */
+/**
+ * The agent may have ended its turn, and then nobody asks for the task. The pause doubles up to the longest while nothing else is cut off:
+ * a disk may stay full, and each try loads whole videos.
+ */
 const UNASKED_RECOVERY_PAUSE_MS = 5 * RECOVERY_PAUSE_MS
+const LONGEST_UNASKED_PAUSE_MS = 6 * 60 * RECOVERY_PAUSE_MS
 const DROPPED = '[GENERATION_INTERRUPTED] The active account changed before this task started. Nothing was submitted.'
 
 /** The one queue of the images and videos that agents ask for. Each is a stored task; only the order of starting lives here. */
@@ -64,6 +68,7 @@ export class McpGenerationTaskManager {
   /** When a task may be recovered next; never while it is being recovered. */
   readonly #recoveryAttempts = new Map<string, number>()
   #nextSweep: NodeJS.Timeout | undefined
+  #unaskedPauseMs = UNASKED_RECOVERY_PAUSE_MS
 
   constructor(store: LocalStore, maxConcurrency = 7, recovery?: TaskRecovery) {
     this.#store = store
@@ -201,12 +206,17 @@ export class McpGenerationTaskManager {
     }
     if (isRecovery) this.#recoveryAttempts.set(id, Date.now() + RECOVERY_PAUSE_MS)
     tasks.settleGenerationTaskForExecution(id, receipt, outcome)
-    if ('error' in outcome && outcome.error === CLOUD_TASK_RECOVERY_REQUIRED) this.#sweepLater()
+    if (!('error' in outcome) || outcome.error !== CLOUD_TASK_RECOVERY_REQUIRED) return
+    if (!isRecovery) this.#unaskedPauseMs = UNASKED_RECOVERY_PAUSE_MS
+    this.#sweepLater()
   }
 
   #sweepLater(): void {
     clearTimeout(this.#nextSweep)
-    this.#nextSweep = setTimeout(() => this.recoverInterruptedTasks(), UNASKED_RECOVERY_PAUSE_MS).unref()
+    this.#nextSweep = setTimeout(() => {
+      this.#unaskedPauseMs = Math.min(2 * this.#unaskedPauseMs, LONGEST_UNASKED_PAUSE_MS)
+      this.recoverInterruptedTasks()
+    }, this.#unaskedPauseMs).unref()
   }
 }
 
