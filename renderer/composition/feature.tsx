@@ -1,4 +1,5 @@
-import { lazy, useEffect } from 'react'
+import { lazy, Suspense, useEffect } from 'react'
+import { WindowCover } from '../foundation/overlays'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
 import { compositionDialogSlot } from '../workbench/features/workbench-slots'
@@ -17,5 +18,11 @@ function CompositionLayer() {
   useEffect(() => receiveExportOutcomes(editor), [editor])
   useEffect(() => offerFinishedFilms(editor), [editor])
   const opened = compositionDialog.useValue()
-  return opened && <CompositionDialog key={opened.windowId} windowId={opened.windowId} />
+  return (
+    opened && (
+      <Suspense fallback={<WindowCover />}>
+        <CompositionDialog key={opened.windowId} windowId={opened.windowId} />
+      </Suspense>
+    )
+  )
 }

@@ -3,13 +3,13 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { indexExistingScriptVideoWindows } from '#interface-rules/canvas/script-video-lookups'
-import { isEqual } from '#schema/is-equal'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { getComposingShotIds } from '#interface-rules/script-prompts/index'
 import type { ScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import { buildScriptAssetMentionOptions } from '../asset-controls'
 import { localizeUserError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
+import { useLasting } from '../foundation/use-lasting'
 import { useShotGroupingCapabilities } from '../script-workflows/grouping/grouping-limits'
 import { shotGrouping } from '../script-workflows/grouping/shot-grouping'
 import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
@@ -95,8 +95,5 @@ export function StoryboardWorkspace({ windowId, data, script, workflow, noticeTa
 function useMentionOptions(windows: readonly CanvasWindow[], script: GeneratedScript) {
   const { t } = useI18n()
   const worldBundle = useEditorState(({ activeWorld }) => activeWorld)
-  const options = useMemo(() => buildScriptAssetMentionOptions({ windows, worldBundle, script, t }), [windows, worldBundle, script, t])
-  const [kept, keep] = useState(options)
-  if (!isEqual(kept, options)) keep(options)
-  return kept
+  return useLasting(useMemo(() => buildScriptAssetMentionOptions({ windows, worldBundle, script, t }), [windows, worldBundle, script, t]))
 }

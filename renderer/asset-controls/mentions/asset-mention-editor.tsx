@@ -4,8 +4,9 @@ import { ContentEditable } from '@lexical/react/LexicalContentEditable'
 import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary'
 import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
 import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin'
-import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useState } from 'react'
+import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useState } from 'react'
 import { classNames, type TextareaProps, textareaVariants } from '../../foundation/controls'
+import { useLasting } from '../../foundation/use-lasting'
 import { AssetMentionMenu } from './asset-mention-menu'
 import { $fillDocument } from './mention-document'
 import { type AssetMentionInsertionHandle, MentionField, type MentionFieldHost } from './mention-field'
@@ -92,10 +93,10 @@ function HostConnection(props: AssetMentionEditorProps) {
 
   // The editor draws its chips synchronously, which React doesn't allow from inside an effect.
   useEffect(() => queueMicrotask(() => field.showValue(value)), [field, value, disabled])
-  const signature = useMemo(() => JSON.stringify(options), [options])
+  const lastingOptions = useLasting(options)
   useEffect(() => {
     if (!preserveEditorOnOptionsChange) queueMicrotask(() => field.matchOptions())
-  }, [field, signature, preserveEditorOnOptionsChange])
+  }, [field, lastingOptions, preserveEditorOnOptionsChange])
 
   useEffect(() => {
     if (!autoFocus || disabled) return

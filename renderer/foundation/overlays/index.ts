@@ -108,4 +108,4 @@ export {
   type WithTooltipProps,
 } from './tooltip'
 export { useSwitchableOverlay } from './use-switchable-overlay'
-export { useIsWindowCovered } from './window-cover'
+export { useIsWindowCovered, WindowCover } from './window-cover'

@@ -6,7 +6,7 @@ const listeners = new Set<() => void>()
 /** Whether a surface covers the whole window, so that what moves behind it can rest. */
 export const useIsWindowCovered = () => useSyncExternalStore(subscribe, () => covers.size > 0)
 
-/** Lies in a surface that covers the whole window, and tells so for as long as that is there. */
+/** Lies in a surface that covers the whole window, or stands for one that is being loaded, and tells so for as long as it is there. */
 export function WindowCover() {
   useLayoutEffect(() => {
     const cover = {}

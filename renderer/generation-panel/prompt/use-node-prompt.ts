@@ -7,10 +7,10 @@ import {
   type NodeReferenceItem,
   readNodeUploads,
 } from '#schema/canvas/generation-inputs/index'
-import { isEqual } from '#schema/is-equal'
 import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
 import { type AssetMentionInsertionHandle, buildCanvasReferenceMentionOptions, buildWorldAssetMentionOptions } from '../../asset-controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { useLasting } from '../../foundation/use-lasting'
 import { useEditorState } from '../../workbench/editor/editor-context'
 import { useAutomaticWrite } from '../use-automatic-write'
 import { repairLegacyInternalImageMention } from './prompt-rules'
@@ -48,14 +48,6 @@ export function useNodePrompt(node: CanvasWindow): NodePrompt {
   const text = repairLegacyInternalImageMention(stored, options, inputs)
   useAutomaticWrite(node, text === stored ? undefined : { prompt: text })
   return { windowId: node.id, text, options, graph, inputs, fieldRef: useRef(null) }
-}
-
-/** The same list until something in it changes. The field looks through thousands of options anew for each other one. */
-function useLasting<Value>(latest: Value): Value {
-  const [lasting, setLasting] = useState(latest)
-  if (isEqual(lasting, latest)) return lasting
-  setLasting(latest)
-  return latest
 }
 
 /** The same list while only the node itself changes, as it does with each typed letter. No prompt can mention its own node. */

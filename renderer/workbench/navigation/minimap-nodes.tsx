@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { once } from '#schema/canvas/canvas-index'
 import { getWorkbenchNodeDefinition } from '../node-types/node-definitions'
 import type { MinimapLayout, MinimapRect } from './minimap-projection'
 
@@ -54,10 +55,10 @@ const inkOf = (type: string) => getWorkbenchNodeDefinition(type)?.ink ?? 'var(--
 
 const radiusOf = ({ width, height }: Pick<MinimapRect, 'width' | 'height'>) => Math.min(width, height) * 0.05
 
-/** A rectangle with round corners, as a part of a path. */
-function outlineOf({ left, top, width, height }: MinimapRect): string {
+/** A rectangle with round corners, as a part of a path. Choosing a production draws all of them anew, in other groups. */
+const outlineOf = once(({ left, top, width, height }: MinimapRect): string => {
   const r = radiusOf({ width, height })
   const corner = (x: number, y: number) => `a${r} ${r} 0 0 1 ${x} ${y}`
   const [across, down] = [width - 2 * r, height - 2 * r]
   return `M${left + r} ${top}h${across}${corner(r, r)}v${down}${corner(-r, r)}h${-across}${corner(-r, -r)}v${-down}${corner(r, -r)}z`
-}
+})
