@@ -13,6 +13,12 @@ test.each(ASSISTANT_DIRECTOR_STYLES)('%s is given its own pack and no other, and
   expect(Buffer.byteLength(guides.map(({ text }) => text).join(''))).toBeLessThanOrEqual(8192)
 })
 
+test('the assistant is not told how to connect, nor to ask before each order', async () => {
+  const { instructions } = await new AssistantSkills(openTestGuide()).resolve(undefined)
+  const sections = ['Connection', 'Spend gates', 'Tool invariants'].filter((title) => instructions.includes(`## ${title}`))
+  expect(sections).toEqual(['Tool invariants'])
+})
+
 test('a conversation is not continued on another guide than it began with', async () => {
   const skills = new AssistantSkills(openTestGuide())
   const { snapshot } = await skills.resolve(undefined)

@@ -104,9 +104,9 @@ function requireDocument({ documents }: ProductionGuideBundle, path: string): Pr
   return { path, text }
 }
 
-/** Without what only an agent outside the studio needs. */
+/** Without what only an agent outside the studio needs: inside, the request and its budget are the agreement to spend. */
 function forInside({ path, text }: PreloadedDocument): PreloadedDocument {
-  const outside = /^---\n[\s\S]*?\n---\n+|^## (?:Embedded assistant|Connection)\n[\s\S]*?(?=^## )/gm
+  const outside = /^---\n[\s\S]*?\n---\n+|^## (?:Embedded assistant|Connection|Spend gates)\n[\s\S]*?(?=^## )/gm
   return { path, text: path === GUIDE_ENTRY ? text.replace(outside, '') : text }
 }
 
