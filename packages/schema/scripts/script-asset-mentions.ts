@@ -258,7 +258,9 @@ function findReferencedAssetIds({ candidates, personOf, narratorId, scenes }: Sc
   const text = shot.visualDescription ?? ''
   const authoritative =
     ['user', 'optimized'].includes(shot.finalPromptSource ?? '') && shot.finalPromptStatus !== 'stale' && refs.length > 0
-  const requiredIds = resolveRequiredAssetIds(shot.requiredAssetNames, candidates, narratorId)
+  // Earlier versions didn't find those, and the clips of a composed prompt would be out of date though nobody has changed anything.
+  const knowsShortAliases = !authoritative
+  const requiredIds = resolveRequiredAssetIds(shot.requiredAssetNames, candidates, narratorId, knowsShortAliases)
   const settledIds = authoritative ? [...structuredIds, ...requiredIds] : requiredIds
   const ids = [...settledIds]
   // A writer who marks names means those that are marked.
