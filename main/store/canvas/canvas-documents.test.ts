@@ -61,6 +61,16 @@ test('edits of a large canvas by several writers follow each other, also after o
   expect(new LocalStore(store).canvas.getCanvasDocumentSnapshot(id)).toEqual(merged)
 })
 
+test('a canvas that is saved while it is read ahead isn’t taken for the one before', async () => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Dawn')
+  store.canvas.saveCanvasDocument(id, { text: 'first' })
+  const reading = store.canvas.readAhead(id)
+  store.canvas.saveCanvasDocument(id, { text: 'second' })
+  await reading
+  expect(store.canvas.peekCanvasDocumentSnapshot(id)).toEqual({ document: { text: 'second' }, revision: 2 })
+})
+
 test('a page’s last save keeps what others have stored since, and starts a canvas that nobody has stored', () => {
   const store = openTestStore()
   const { id } = store.projects.createProject('Dawn')

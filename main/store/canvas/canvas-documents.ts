@@ -138,9 +138,11 @@ export class CanvasDocuments {
     }
     const read = async () => {
       this.#core.requireProject(projectId)
-      if (this.#isKnown(projectId, canvasDocuments.getVersion(projectId))) return
+      // The version that is read: by the time that the answer arrives, somebody may have saved the next one.
+      const version = canvasDocuments.getVersion(projectId)
+      if (this.#isKnown(projectId, version)) return
       const document = await runInSteps(canvasDocuments.getInSteps(projectId))
-      if (document !== undefined) this.#known = { projectId, version: canvasDocuments.getVersion(projectId), document }
+      if (document !== undefined) this.#known = { projectId, version, document }
     }
     const isRead = read().finally(() => (this.#reading = undefined))
     this.#reading = { projectId, isRead }
