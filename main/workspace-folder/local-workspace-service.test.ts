@@ -20,7 +20,7 @@ import { workspaceFailure } from '../store/folders/workspace-failure'
 import { openTestStore } from '../store/test-store'
 import { relocateWorkspaceRoot } from './relocation/relocate-root'
 import { classifyLocalWorkspaceError, describeFailure } from './service/public-errors'
-import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, startService, textNode } from './test-folder'
+import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, probeMedia, startService, textNode } from './test-folder'
 
 const OTHER_DRIVE = '/dev/shm'
 const hasOtherDrive = existsSync(OTHER_DRIVE) && statSync(OTHER_DRIVE).dev !== statSync(tmpdir()).dev
@@ -254,6 +254,25 @@ test('a folder that the user has moved is found again with its pictures', async 
   await service.rescan()
   expect(await service.selectRoot(`${root} moved`)).toMatchObject({ status: 'ready', projectCount: 1 })
   for (const blobHash of [shown, earlier]) expect(store.blobs.getAssetFile(blobHash)?.filePath).toContain(`${root} moved`)
+})
+
+test('who chooses another folder while a conflict is being resolved gets it with all that the resolution brings', async () => {
+  const { service, root, save, nodes } = await openTestFolder()
+  await save(textNode('Story', 'folder'))
+  const [older, next] = [newFolder(), newFolder()]
+  cpSync(root, older, { recursive: true })
+  writeFileSync(join(older, 'local', 'Pilot.project', 'slow.mp4'), 'video')
+  await save(textNode('Story', 'studio'), textNode('Lost', ''))
+  rmSync(root, { recursive: true })
+  await service.rescan()
+  expect(await service.selectRoot(older)).toMatchObject({ status: 'conflict' })
+  probeMedia.mockClear()
+  const resolution = service.resolveConflict('use_filesystem')
+  await vi.waitUntil(() => probeMedia.mock.calls.length > 0)
+  const choice = service.selectRoot(next)
+  await resolution
+  expect(await choice).toMatchObject({ rootPath: next, status: 'ready', writable: true })
+  expect(nodes()).toMatchObject([{ data: { text: 'folder' } }, { title: 'slow' }])
 })
 
 test.each([

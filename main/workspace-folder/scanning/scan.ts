@@ -174,7 +174,11 @@ async function mirrorPlan(
     // The page tells of it when it lasts.
     if (!context.state.initializationProgress) context.updateState({ initializationProgress: GOING_ON })
     await reading
-    if (!context.stopping) return attemptFolder(unfinished)
+    if (!context.stopping) {
+      // Whoever chooses another folder has ended it, and a resolved conflict needs it all the same.
+      if (context.reading.signal.aborted && !mustEnd(id)) context.reading = new AbortController()
+      return attemptFolder(unfinished)
+    }
     isComplete = false
     left.changedFolders.add(unfinished.directory)
   }
