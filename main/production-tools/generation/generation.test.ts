@@ -294,7 +294,7 @@ test('the queue keeps its limits, gives each item its own cap, and records every
 })
 
 test('what was cut off is fetched also when no agent asks for it any more, ever more rarely while that fails', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
   const store = openTestStore()
   const fetched: unknown[] = []

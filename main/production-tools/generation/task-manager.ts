@@ -65,7 +65,7 @@ export class McpGenerationTaskManager {
   readonly #recovery: TaskRecovery | undefined
   readonly #queue: QueuedGenerationEntry[] = []
   readonly #running = new Set<QueuedGenerationEntry>()
-  /** When a task may be recovered next; never while it is being recovered. */
+  /** When a task may be recovered next, whatever becomes of the computer's clock; never while it is being recovered. */
   readonly #recoveryAttempts = new Map<string, number>()
   #nextSweep: NodeJS.Timeout | undefined
   #unaskedPauseMs = UNASKED_RECOVERY_PAUSE_MS
@@ -140,8 +140,8 @@ export class McpGenerationTaskManager {
 
   #queueRecovery(task: LocalGenerationTask, ownerId: string | null, recovery: TaskRecovery): void {
     const isOwn = task.actorId === ownerId && (task.billingOwnerId ?? ownerId) === ownerId
-    if (!isOwn || (this.#recoveryAttempts.get(task.id) ?? 0) > Date.now()) return
-    this.#recoveryAttempts.set(task.id, Date.now() + RECOVERY_PAUSE_MS)
+    if (!isOwn || (this.#recoveryAttempts.get(task.id) ?? 0) > performance.now()) return
+    this.#recoveryAttempts.set(task.id, performance.now() + RECOVERY_PAUSE_MS)
     const receipt = this.#store.tasks.queueGenerationTaskRecovery(task.id)
     if (receipt.status !== 'queued' || receipt.cancelRequested) return
     this.#recoveryAttempts.set(task.id, Infinity)
@@ -204,7 +204,7 @@ export class McpGenerationTaskManager {
       const message = failureMessage(error)
       outcome = { error: hasProviderFailed && !/\[[A-Z][A-Z0-9_]+\]/.test(message) ? `[PROVIDER_TASK_FAILED] ${message}` : message }
     }
-    if (isRecovery) this.#recoveryAttempts.set(id, Date.now() + RECOVERY_PAUSE_MS)
+    if (isRecovery) this.#recoveryAttempts.set(id, performance.now() + RECOVERY_PAUSE_MS)
     tasks.settleGenerationTaskForExecution(id, receipt, outcome)
     if (!('error' in outcome) || outcome.error !== CLOUD_TASK_RECOVERY_REQUIRED) return
     if (!isRecovery) this.#unaskedPauseMs = UNASKED_RECOVERY_PAUSE_MS
