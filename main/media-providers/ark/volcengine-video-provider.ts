@@ -90,10 +90,9 @@ export class VolcengineVideoProvider {
     })
     const requestedResolution = resolution === values.resolution ? undefined : values.resolution
     // The id is told first: without it nothing leads to the video.
-    const [video] = await Promise.all([
-      complete(taskId, referenceMediaCount, { providerPrompt, resolution, requestedResolution, ...transport }),
-      keys.orderedVideos.keep(taskId, { provider: 'volcengine', config }),
-    ])
+    const video = complete(taskId, referenceMediaCount, { providerPrompt, resolution, requestedResolution, ...transport })
+    // Whoever hears of a failure can fetch the video at once.
+    await Promise.allSettled([video, keys.orderedVideos.keep(taskId, { provider: 'volcengine', config })])
     return video
   }
 
