@@ -173,9 +173,7 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
   // The next calls wait on, and render nothing anew.
   const waiting = [1, 2].map(() => call('export_composition', { projectId, windowId }))
   expect(await Promise.all(waiting)).toMatchObject([{ blobHash }, { blobHash }])
-  await expect
-    .poll(() => node(windowId).data)
-    .toMatchObject({ exportHistory: [{ id: exportId, status: 'complete' }, {}] })
+  await expect.poll(() => node(windowId).data).toMatchObject({ exportHistory: [{ id: exportId, status: 'complete' }, {}] })
 })
 
 test("two episodes lie clear of each other and of the user's nodes, also on a canvas that lacks parts", async () => {

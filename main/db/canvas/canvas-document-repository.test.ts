@@ -150,9 +150,7 @@ describe('a large document', () => {
 
   test('is stored in parts alone when it is very large, whatever is done to it', () => {
     const { db, documents } = openDocuments()
-    const chapters = Array.from({ length: 15 }, (_, at) =>
-      createSampleWindow({ id: `chapter${at}`, data: { text: at + text } }),
-    )
+    const chapters = Array.from({ length: 15 }, (_, at) => createSampleWindow({ id: `chapter${at}`, data: { text: at + text } }))
     const wholeLength = () => db.prepare<[], number>('SELECT length(document_json) FROM canvas_documents').pluck().get()
     const first = createSampleDocument(chapters)
     documents.save('project_1', first)
