@@ -75,7 +75,7 @@ describe('a shot references the assets that it names', () => {
   })
 
   test('things are found by the short name that the storyboard lists, and clothes by what they are called', () => {
-    const prop = (id: string, aliases: string[], name = id) => createSampleAsset({ id, kind: 'prop', name, aliases })
+    const prop = (id: string, aliases: string[] = [], name = id) => createSampleAsset({ id, kind: 'prop', name, aliases })
     const props = [
       prop('发黄的信', ['信']),
       prop('yellow raincoat', ['the yellow raincoat']),
