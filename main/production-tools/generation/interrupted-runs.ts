@@ -1,11 +1,10 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { isAgentExportId } from '#schema/canvas/composition/composition-record'
-import { isEndOfTask, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { isEndOfTask, isEndOfTaskStatus, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
-import { TASK_GONE } from '#schema/canvas/generation-state/paid-result'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ProgressListener } from '#schema/generation/progress'
-import { isOneOf, readString, toText } from '#schema/record-reading'
+import { readString, toText } from '#schema/record-reading'
 import { CLOUD_TASK_RECOVERY_REQUIRED, DESKTOP_GENERATION_INTERRUPTED, type LocalGenerationTask } from '#schema/records/generation-task'
 import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../../store'
@@ -52,7 +51,7 @@ function collectResult(services: ImageServices, task: LocalGenerationTask, repor
   return followOnNode(store, node, async (show) => {
     let [hasEnded, isFetched] = [false, false]
     const onProgress: ProgressListener = (event) => {
-      hasEnded ||= isOneOf(['failed', 'canceled', TASK_GONE], event.providerStatus)
+      hasEnded ||= isEndOfTaskStatus(event.providerStatus)
       isFetched ||= event.stage === 'complete'
       if (event.taskId) report(event.taskId, hasEnded)
       show(event)

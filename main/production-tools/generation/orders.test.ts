@@ -91,6 +91,22 @@ test.each([
   expect(await wait).toMatchObject({ counts: { completed: 1 } })
 })
 
+test.each(['fail', 'expired'])('a clip of which its provider says "%s" is not asked for again', async (providerStatus) => {
+  const { call, calls, createFilm } = await openTestTools({ routing: { video: 'volcengine' } })
+  const { shotIds } = await createFilm()
+  const { id } = await call('submit_video_generation', { shotId: shotIds[0], prompt: 'Up' })
+  await expect.poll(() => calls.length).toBe(1)
+  const failWith = (at: number, message: string) => calls[at]!.fail(Object.assign(new Error(message), { code: 'PROVIDER_UNAVAILABLE' }))
+  calls[0]!.emit({ provider: 'volcengine', stage: 'polling', taskId: 'cgt-1', providerStatus: 'running' })
+  failWith(0, 'No connection.')
+  await settle()
+  const wait = call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
+  await expect.poll(() => calls.length).toBe(2)
+  calls[1]!.emit({ provider: 'volcengine', stage: 'polling', taskId: 'cgt-1', providerStatus })
+  failWith(1, 'No result in ten minutes.')
+  expect(await wait).toMatchObject({ tasks: [{ status: 'failed', error: expect.stringContaining('No result in ten minutes.') }] })
+})
+
 test('clips that wait for a provider that no longer answers hold up no new order', async () => {
   const before = await openTestTools({ routing: { video: 'volcengine' } })
   const { shotIds, projectId } = await before.createFilm()

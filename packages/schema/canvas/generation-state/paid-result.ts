@@ -49,10 +49,10 @@ const RECEIPT_PREFIX = 'media-'
 export function readTaskStanding(state: JsonRecord): TaskStanding {
   if (state.status !== 'failed') return 'settled'
   const code = toText(state.generationErrorCode).toUpperCase()
-  const told = toText(state.generationProviderStatus).toLowerCase()
+  const told = readStatus(state.generationProviderStatus)
   if (code === 'PROVIDER_SUBMISSION_UNKNOWN' || isOrderedElsewhere(state)) return 'unclear'
   // A result of the user's own provider can be late at its address: that it is lost is told in place of the provider's status.
-  if (ENDED.includes(told) || (isCloudTask(state) && isEndOfTask(code))) return 'settled'
+  if (isEndOfTaskStatus(told) || (isCloudTask(state) && isEndOfTask(code))) return 'settled'
   const wasCutOff = code === 'DESKTOP_GENERATION_INTERRUPTED'
   const taskId = readProviderTaskId(state)
   if (!isCloudTask(state)) {
@@ -67,6 +67,11 @@ export function readTaskStanding(state: JsonRecord): TaskStanding {
 
 /** Whether a failure's code says that nothing will come of its task any more. */
 export const isEndOfTask = (code: string): boolean => END_CODES.includes(code)
+
+/** The same for what its provider says of it. */
+export const isEndOfTaskStatus = (providerStatus: unknown): boolean => ENDED.includes(readStatus(providerStatus))
+
+const readStatus = (providerStatus: unknown) => toText(providerStatus).toLowerCase()
 
 /** Whether a failed run is paid for and its result can still be fetched. */
 export const canFetchPaidResult = (state: JsonRecord): boolean => readTaskStanding(state) === 'taken'
