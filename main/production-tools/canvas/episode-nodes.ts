@@ -16,9 +16,8 @@ import { type JsonRecord, readString, toText } from '#schema/record-reading'
 import {
   assetsOfShot,
   buildEpisodeScript,
-  EPISODE_WORDING,
   type EpisodeContents,
-  episodeLanguage,
+  episodeWording,
   type PlannedShot,
   resolveEpisodeStoryText,
 } from './episode-script'
@@ -64,7 +63,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
 
   const marks = { episodeId: episode.id, source: EPISODE_SOURCE }
   const sourceTitle = episode.sourceRefs.map((source) => readString(source, 'title')).find(Boolean)
-  const wording = EPISODE_WORDING[episodeLanguage(contents)]
+  const wording = episodeWording(contents)
   // An agent that lays the episode out again gives its story again, too. By then the user may have corrected it.
   const { lastGivenStory: known } = dataOf(ids.story)
   const lastGivenStory = layout.story.title || layout.story.text ? hashStableValue(layout.story) : known
@@ -105,7 +104,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
       'composition',
       0,
       300,
-      titleOf(ids.composition, /^(?:剪辑|Composition) · /, `${wording.composition} · ${episode.title}`),
+      titleOf(ids.composition, /^(?:剪辑|Composition|編集) · /, `${wording.composition} · ${episode.title}`),
       {
         ...(!stored.has(ids.composition) && { clips: [], clipOrderMode: 'automatic', aspectRatioId: layout.aspectRatioId, status: 'idle' }),
         expectedShotCount: shots.length,
