@@ -61,6 +61,17 @@ test('who chooses another folder while the first one is being filled has it at o
   expect(listProjects(second)).toEqual(names.map((name) => `${name}.project`))
 })
 
+test('who still wants to resolve a conflict that is over breaks off no scan', async () => {
+  const [store, root] = [openTestStore(), newFolder()]
+  for (let count = 0; count < 20; count += 1) store.projects.createProject(`Episode ${count + 10}`)
+  const service = await startService(store)
+  const filling = service.selectRoot(root)
+  await vi.waitUntil(() => existsSync(join(root, 'local')) && listVisible(join(root, 'local')).length > 0)
+  await expect(service.resolveConflict('restore_client')).rejects.toThrow('conflict')
+  expect(await filling).toMatchObject({ status: 'ready', writable: true })
+  expect(listVisible(join(root, 'local'))).toHaveLength(20)
+})
+
 test('what was accepted before a stop is in the folder after it, and the next start takes in what happened since', async () => {
   const { store, service, save, path, root, nodes } = await openTestFolder()
   store.projects.createProject('Last')

@@ -49,9 +49,11 @@ export function selectRoot(context: FolderContext, folderPath: string): Promise<
 
 export function resolveFolderConflict(context: FolderContext, resolution: WorkspaceConflictResolution): Promise<void> {
   const baseline = context.conflictBaseline
+  const hasChanged = () => workspaceFailure('WORKSPACE_CONTENT_CHANGED', 'Workspace conflict changed; choose again.')
+  // A scan that was broken off for it would not go on.
+  if (!baseline) return Promise.reject(hasChanged())
   return changeLifecycle(context, async () => {
-    if (context.conflictBaseline !== baseline)
-      throw workspaceFailure('WORKSPACE_CONTENT_CHANGED', 'Workspace conflict changed; choose again.')
+    if (context.conflictBaseline !== baseline) throw hasChanged()
     await resolveConflict(recoveryHost(context), baseline, resolution)
     // Only now: what was written before this could still have been rolled back.
     context.updateState({ initializing: context.accountInitialization !== null })
