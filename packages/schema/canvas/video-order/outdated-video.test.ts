@@ -190,3 +190,16 @@ test('a clip that names somebody without a picture is up to date also before its
   expect(made.data.generatedOrder.prompt).toBe('Old Chen waits.')
   expect([isOutdatedVideo(made, canvas), isOutdatedVideo(made, { ...canvas, world: null })]).toEqual([false, false])
 })
+
+test('a clip that names a speaker is out of date once that character, with a voice, is put on the canvas', () => {
+  const world = sampleWorld({ characters: [sampleCharacter({ name: 'Old Chen', voiceProfile: voice! })] })
+  const [character] = world.characters
+  const [video] = listVideos(createSampleProduction(1, 1))
+  const data = { status: 'complete', prompt: 'Old Chen: "Wait."', promptSource: 'user', worldId: world.world.id } as const
+  const document = { ...createSampleProduction(1, 1), windows: [{ ...video!, data }], connections: [] }
+  const made = { ...video!, data: { ...data, generatedOrder: planVideoOrder({ ...video!, data }, { document, world })! } }
+  expect(isOutdatedVideo(made, { document, world })).toBe(false)
+  const card = { entityType: 'character', entityId: character!.id, entityName: 'Old Chen', worldId: world.world.id }
+  const windows = [...document.windows, { ...video!, id: 'card', type: 'world-asset', title: 'Old Chen', data: card }] as CanvasWindow[]
+  expect(isOutdatedVideo(made, { document: { ...document, windows }, world })).toBe(true)
+})

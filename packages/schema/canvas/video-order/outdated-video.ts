@@ -120,7 +120,7 @@ function listSources({ id, data }: CanvasNode<'video-generation'>, document: Can
   ]
 }
 
-const mentions = new WeakMap<VideoGenerationData, { names: object; ids: string[] }>()
+const mentions = new WeakMap<VideoGenerationData, { names: symbol; ids: string[] }>()
 
 /** A prompt is searched for the names of all nodes: only when one of them is another. */
 function listMentioned(id: string, data: VideoGenerationData, document: CanvasGraph): string[] {
@@ -132,17 +132,18 @@ function listMentioned(id: string, data: VideoGenerationData, document: CanvasGr
   return ids
 }
 
-let latest: { windows: readonly CanvasWindow[]; names: object } = { windows: [], names: {} }
+let latest = { windows: [] as readonly CanvasWindow[], names: Symbol() }
 
-/** The same record for as long as the nodes keep their names. */
-const readNames = once((windows: readonly CanvasWindow[]): object => {
+/** The same sign for as long as the nodes keep their names. Empty records would all tell the same. */
+const readNames = once((windows: readonly CanvasWindow[]): symbol => {
   const before = latest.windows
   const isSame = (window: CanvasWindow, known: CanvasWindow | undefined) =>
     window === known ||
     (window.id === known?.id &&
       ((window.data === known.data && window.title === known.title) ||
         getCanvasWindowMentionText(window) === getCanvasWindowMentionText(known)))
-  const names = before.length === windows.length && windows.every((window, index) => isSame(window, before[index])) ? latest.names : {}
+  const names =
+    before.length === windows.length && windows.every((window, index) => isSame(window, before[index])) ? latest.names : Symbol()
   latest = { windows, names }
   return names
 })
