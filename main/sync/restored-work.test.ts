@@ -37,6 +37,26 @@ for (const { name, put, item, changes } of [
   })
 }
 
+test('a film that is deleted and restored after one of its clips was keeps what both have changed of it', async () => {
+  const { home, studio, id } = await shareProject()
+  const film = (...clips: JsonRecord[]) => ({ id: 'film', type: 'composition', data: { clips: [{ id: 'other' }, ...clips] } })
+  const save = ({ store }: TestDevice, ...windows: JsonRecord[]) => store.canvas.saveCanvasDocument(id, { windows })
+  for (const windows of [[film(CLIP)], [film()], [film(CLIP)]]) {
+    save(home, ...windows)
+    await home.sync()
+  }
+  await studio.sync()
+
+  save(home)
+  await home.sync()
+  save(home, film({ ...CLIP, trimStart: 2 }))
+  save(studio, film({ ...CLIP, volume: 0.5 }))
+  for (const device of [studio, home, studio]) await device.sync()
+  for (const { store } of [home, studio]) {
+    expect(store.canvas.getCanvasDocument(id)).toEqual({ windows: [film({ ...CLIP, trimStart: 2, volume: 0.5 })] })
+  }
+})
+
 test('a place that one device deletes and restores keeps what both have changed of it', async () => {
   const { home, studio, worldId, sceneId } = await shareProject()
   const { undoToken } = home.store.worldAssetDeletion.deleteWorldAssets({ worldId, assets: [{ kind: 'scene', entityId: sceneId }] })

@@ -38,11 +38,13 @@ export function withRestoredParts(
   deleted: readonly DeletedPart[],
   sides: readonly [JsonRecord, JsonRecord],
 ): JsonRecord {
-  const isRestored = ({ path }: DeletedPart) => !findPart(common, path) && sides.every((side) => findPart(side, path))
   return deleted
-    .filter(isRestored)
+    .filter(({ path }) => sides.every((side) => findPart(side, path)))
     .toSorted((one, other) => one.path.length - other.path.length)
-    .reduce((snapshot, { path, part }) => insertPart(snapshot, path, part, sides[1]) as JsonRecord, common)
+    .reduce((snapshot, { path, part }) => {
+      // It may have come with what it is in.
+      return findPart(snapshot, path) ? snapshot : (insertPart(snapshot, path, part, sides[1]) as JsonRecord)
+    }, common)
 }
 
 function listDeletedPaths(before: JsonRecord, after: JsonRecord): PartPath[] {
