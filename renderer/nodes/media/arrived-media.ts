@@ -1,22 +1,23 @@
-import { useSyncExternalStore } from 'react'
-import { type JsonRecord, toTexts } from '#schema/record-reading'
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { JsonRecord } from '#schema/record-reading'
 
-const arrived = new Set<string>()
-const listeners = new Set<() => void>()
+const cards = new Set<(blobHash: string) => void>()
 
-/** A file has come from another device after its node. */
+/** The file is there now. */
 export function noteArrivedMedia(blobHash: string): void {
-  arrived.add(blobHash)
-  for (const listener of listeners) listener()
+  for (const tell of cards) tell(blobHash)
 }
 
-/** Another key once the file of a node's medium has come late: its card has given it up, and must begin anew. */
-export function useArrivalKey({ imageBlobHash, videoBlobHash, videoPosterBlobHash, audioBlobHash }: JsonRecord): string {
-  const files = toTexts([imageBlobHash, videoBlobHash, videoPosterBlobHash, audioBlobHash])
-  return useSyncExternalStore(subscribe, () => files.filter((blobHash) => arrived.has(blobHash)).join())
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
+/** Another key whenever a file comes that the node names already: its card has given it up, and must begin anew. */
+export function useArrivalKey({ imageBlobHash, videoBlobHash, videoPosterBlobHash, audioBlobHash }: JsonRecord): number {
+  const [arrivals, setArrivals] = useState(0)
+  const tell = useEffectEvent((blobHash: string) => {
+    if ([imageBlobHash, videoBlobHash, videoPosterBlobHash, audioBlobHash].includes(blobHash)) setArrivals((count) => count + 1)
+  })
+  useEffect(() => {
+    const listen = (blobHash: string) => tell(blobHash)
+    cards.add(listen)
+    return () => void cards.delete(listen)
+  }, [])
+  return arrivals
 }

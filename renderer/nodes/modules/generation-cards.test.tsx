@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { JsonRecord } from '#schema/record-reading'
 import { generationTaskSlot, leftQueuedVideos } from '../../workbench/features/generation-task-slot'
+import { noteArrivedMedia } from '../media/arrived-media'
 import { renderNodes } from '../test-nodes'
 
 const node = (type: string, data: JsonRecord, id = 'node', x = 20) =>
@@ -29,6 +30,18 @@ test.each([
   const { screen } = await renderNodes([node(type, data)])
   await expect.element(screen.getByText(text)).toBeVisible()
   expect(screen.getByRole('button', { name: 'Upload file', includeHidden: true }).elements()).toEqual([])
+})
+
+test('a card begins anew when a file comes that its node names already, and not with one that it gets', async () => {
+  const [early, late] = ['a', 'b'].map((digit) => `sha256:${digit.repeat(64)}`) as [string, string]
+  const { editor, screen } = await renderNodes([node('image-generation', { prompt: 'Quay', imageBlobHash: early })])
+  const picture = (name: string) => screen.getByRole('img', { name }).element()
+  const first = picture('Quay')
+  noteArrivedMedia(late)
+  editor.updateWindowData('node', { prompt: 'Pier', imageBlobHash: late })
+  await expect.poll(() => picture('Pier')).toBe(first)
+  noteArrivedMedia(late)
+  await expect.poll(() => picture('Pier')).not.toBe(first)
 })
 
 test('every node of an asset shows the run that one of them has started', async () => {

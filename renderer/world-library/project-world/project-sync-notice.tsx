@@ -21,11 +21,10 @@ export function ProjectSyncNotice() {
   const isIncomplete = status === 'incomplete'
   const isArriving = status === 'arriving'
   useEffect(() => {
-    if (!isArriving) return
     return window.tovan?.localStore.onDidChange(({ scope, entityId }) => {
       if (scope === 'assets' && entityId) noteArrivedMedia(entityId)
     })
-  }, [isArriving])
+  }, [])
   const tell = useEffectEvent(() => {
     if (isArriving) appToast.info(t('worlds.sync.projectArriving'), { id: NOTICE_ID, duration: 10_000 })
     else appToast.warning(t('worlds.sync.projectIncomplete'), { id: NOTICE_ID, duration: 10_000 })
