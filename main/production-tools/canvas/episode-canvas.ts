@@ -1,6 +1,7 @@
 import type { CanvasConnection, CanvasDocument } from '#schema/canvas/canvas-document'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { EPISODE_SOURCE, type EpisodeIds, episodeIds, shotVideoWindowId } from '#schema/canvas/episode-ids'
+import { keepReferencesOfClips } from '#schema/canvas/filmed-shots'
 import { awaitsResult } from '#schema/canvas/generation-state/index'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { defaultGenerationMode } from '#schema/generation/generation-mode'
@@ -69,7 +70,7 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
     },
   }
 
-  const before = canvas.document
+  const before = withKeptReferences(canvas.document, ids.script)
   const managed = buildEpisodeWindows(contents, layout, before)
   const managedConnections = buildEpisodeConnections(contents, before)
   const rebuilt = new Set(managed.map(({ id }) => id))
@@ -101,6 +102,12 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
     connectionCount: document.connections.length,
     syncedAt: new Date().toISOString(),
   }
+}
+
+/** The canvas may not have been opened since the program was updated. */
+function withKeptReferences(document: CanvasDocument, scriptWindowId: string): CanvasDocument {
+  const script = findWindow(document, scriptWindowId)
+  return script ? { ...document, windows: keepReferencesOfClips(document.windows, [script]) } : document
 }
 
 /** Does nothing for an episode that was never laid out. An agent that has changed a shot gives it as it was before. */

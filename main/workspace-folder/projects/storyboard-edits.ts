@@ -2,6 +2,7 @@ import { isEqual } from '#schema/is-equal'
 import { type GeneratedScript, type GeneratedScriptShot, SHOT_TEXT_FIELDS, SHOT_TEXTS } from '#schema/production/generated-script'
 import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import type { SpreadsheetSource } from '#schema/production/spreadsheet-source'
+import { keepReferencesOfFilmedShots } from '#schema/scripts/script-asset-mentions'
 import { deleteShot, insertShot } from '#schema/scripts/shot-arrangement'
 import {
   createDurationPatch,
@@ -43,7 +44,9 @@ export function mergeWorkspaceStoryboard(script: GeneratedScript, read: Generate
   const rowIds = new Map(resolveGeneratedScriptEditorialShots(script).map(({ id }, position) => [written.shots[position], id]))
   const pairs = alignRows(written.shots, read.shots)
   for (const [from, to] of pairs) if (to) assertPlayable(to, from)
-  let merged = editScript(script, (before) =>
+  // The canvas may not have been opened since the program was updated, and its clips aren't known here.
+  const stored = keepReferencesOfFilmedShots(script, new Set(script.shots.map(({ id }) => id)))
+  let merged = editScript(stored, (before) =>
     pairs.reduce((edited, [from, to]) => {
       const rowId = rowIds.get(from)
       return rowId && from && to ? correctRow(edited, rowId, from, to) : edited
@@ -62,7 +65,7 @@ export function mergeWorkspaceStoryboard(script: GeneratedScript, read: Generate
       previousId = to.id
     }
   }
-  return merged
+  return merged === stored ? script : merged
 }
 
 /** A length that no shot can have may only stand where the storyboard has it, too. */

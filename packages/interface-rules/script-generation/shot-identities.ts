@@ -96,13 +96,15 @@ function matchShotIdentities(shots: readonly GeneratedScriptShot[], previousShot
   return matches
 }
 
+const ASSET_FIELDS = new Set(['referencedAssetIds', 'filmedReferences'])
+
 /**
  * Composing a prompt stores the shot's plan with its fallbacks filled in, and the assets that the prompt mentions. Neither
  * changes what the shot is.
  */
 export function createShotIdentitySignature(shot: GeneratedScriptShot): string {
   const { id: _id, productionShotId: _productionShotId, index: _index, ...content } = synchronizeGeneratedScriptShotDirectorPlan(shot)
-  const own = Object.entries(content).filter(([key]) => !key.startsWith('finalPrompt') && key !== 'referencedAssetIds')
+  const own = Object.entries(content).filter(([key]) => !key.startsWith('finalPrompt') && !ASSET_FIELDS.has(key))
   const timelineSegments = shot.timelineSegments?.map(({ referencedAssetIds: _ids, ...segment }) => segment)
   return stableStringify({ ...Object.fromEntries(own), timelineSegments })
 }

@@ -148,6 +148,7 @@ export interface GeneratedScriptShot extends ShotTexts {
   directorPlan?: Partial<DirectorPlan>
   requiredAssetNames?: string[]
   referencedAssetIds: string[]
+  filmedReferences?: FilmedReferences
   generationContract?: ShotGenerationContract
   mentionRefs?: GeneratedScriptMentionRef[]
   /** The video prompt. */
@@ -164,6 +165,15 @@ export interface GeneratedScriptShot extends ShotTexts {
   spreadsheetSource?: SpreadsheetSource
   /** The editorial shots that a generation unit plays, in order. */
   timelineSegments?: GeneratedScriptTimelineSegment[]
+}
+
+/** What a shot with a clip refers to for as long as it says the same, though later rules would find other assets in its words. */
+export interface FilmedReferences {
+  assetIds: string[]
+  /** What those rules find. */
+  foundAssetIds: string[]
+  /** Stands for the shot's words. */
+  words: number
 }
 
 export type PreviousFinalPrompt = Pick<

@@ -152,10 +152,9 @@ export function resolveRequiredAssetIds(
   requiredAssetNames: readonly string[] | undefined,
   candidates: readonly MentionCandidate[],
   narratorId: string | undefined,
-  knowsShortAliases = true,
 ): string[] {
   const ids = (requiredAssetNames ?? []).map(normalizeMentionText).flatMap((name) => {
-    const named = findAssetIds(name, candidates, knowsShortAliases)
+    const named = findAssetIds(name, candidates)
     return named.size === 0 && narratorId && narratorLabelKeys.has(name) ? [narratorId] : onlyOne(named)
   })
   return [...new Set(ids)]
@@ -168,10 +167,10 @@ export function isKnownAssetName(name: string, candidates: readonly MentionCandi
 }
 
 /** An alias of a single character, such as "信", counts where it stands alone, unless it is what another asset is called. */
-function findAssetIds(name: string, candidates: readonly MentionCandidate[], knowsShortAliases = true): Set<string> {
+function findAssetIds(name: string, candidates: readonly MentionCandidate[]): Set<string> {
   const named = candidates.filter(({ normalizedName }) => normalizedName === name)
   const isAlias = ({ asset }: MentionCandidate) => listAssetNames(asset).some((alias) => normalizeMentionText(alias) === name)
-  const found = named.length === 0 && knowsShortAliases && isSingleCharacter(name) ? candidates.filter(isAlias) : named
+  const found = named.length === 0 && isSingleCharacter(name) ? candidates.filter(isAlias) : named
   return new Set(found.map(({ id }) => id))
 }
 

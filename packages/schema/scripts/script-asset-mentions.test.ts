@@ -93,11 +93,6 @@ describe('a shot references the assets that it names', () => {
     expect(needs('Mara looks at the man in the suit.', ['Mara'])).toEqual(['mara'])
     expect(needs('Mara reads the letter.', ['Mara'])).toEqual(['mara', 'Letter'])
     expect(needs('Mara 跪下。', ['Mara', '碑'])).toEqual(['mara', '碑'])
-
-    // A prompt of an earlier version, with which a clip may have been made.
-    const composed = { finalPrompt: '@Mara 拆信。', finalPromptSource: 'optimized', finalPromptStatus: 'ready' } as const
-    const shot = createSampleShot({ index: 1, requiredAssetNames: ['Mara', '信'], ...composed, finalPromptMentionRefs: [refTo(mara)] })
-    expect(deriveScriptShotReferencedAssetIds({ ...script, props }, shot)).toEqual(['mara'])
   })
 
   test('what a user chose for a prompt is all that counts', () => {

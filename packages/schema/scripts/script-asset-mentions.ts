@@ -1,4 +1,6 @@
+import { fnv1a32 } from '../fingerprint'
 import { isEqual } from '../is-equal'
+import { setFields } from '../production/set-fields'
 import { extractDialogueSpeakerLabels, extractInlineVideoDialogue } from '../production/voices/dialogue'
 import {
   getGeneratedScriptShotMentionRefs,
@@ -18,7 +20,13 @@ import {
   normalizeMentionPrefix,
   normalizeMentionText,
 } from '../prompts/asset-name-search'
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
+import type {
+  FilmedReferences,
+  GeneratedScript,
+  GeneratedScriptAsset,
+  GeneratedScriptMentionRef,
+  GeneratedScriptShot,
+} from '../production/generated-script'
 import { identifyPersons, keepShownForms, nameInScript, splitFormName } from './character-forms'
 import {
   buildMentionCandidates,
@@ -239,10 +247,44 @@ function readScriptMentions(script: GeneratedScript): ScriptMentions {
 }
 
 function deriveReferencedAssetIds(mentions: ScriptMentions, shot: GeneratedScriptShot): string[] {
-  const ids = mentions.assetIdsByShot.get(shot) ?? findReferencedAssetIds(mentions, shot)
+  const ids = mentions.assetIdsByShot.get(shot) ?? findFilmedReferences(mentions, shot) ?? findReferencedAssetIds(mentions, shot)
   mentions.assetIdsByShot.set(shot, ids)
   return [...ids]
 }
+
+/**
+ * The stored script, in which the given shots go on referring to what they do. When the rules by which texts mention assets
+ * change, their clips would otherwise be out of date, and bought again, though nobody has changed anything.
+ */
+export function keepReferencesOfFilmedShots(script: GeneratedScript, filmedShotIds: ReadonlySet<unknown>): GeneratedScript {
+  const mentions = readScriptMentions(script)
+  const shots = script.shots.map((shot) => {
+    const { referencedAssetIds: assetIds } = shot
+    if (!filmedShotIds.has(shot.id)) return shot.filmedReferences ? setFields({ ...shot, filmedReferences: undefined }) : shot
+    if (!Array.isArray(assetIds) || hasSameIds(deriveReferencedAssetIds(mentions, shot), assetIds)) return shot
+    return { ...shot, filmedReferences: { assetIds, ...readShotWords(mentions, shot) } }
+  })
+  return replaceShots(script, shots).script
+}
+
+function findFilmedReferences(mentions: ScriptMentions, shot: GeneratedScriptShot): string[] | undefined {
+  const { filmedReferences: filmed } = shot
+  if (!filmed) return undefined
+  const { words, foundAssetIds } = readShotWords(mentions, shot)
+  return filmed.words === words && hasSameIds(filmed.foundAssetIds, foundAssetIds) ? filmed.assetIds : undefined
+}
+
+/** An edit of its neighbours makes a shot's prompt stale, but leaves what the shot itself says. */
+function readShotWords(mentions: ScriptMentions, given: GeneratedScriptShot): Omit<FilmedReferences, 'assetIds'> {
+  const shot = { ...given, finalPromptStatus: undefined }
+  const mentioned = getGeneratedScriptShotMentionRefs(shot).map(({ label }) => label)
+  return {
+    foundAssetIds: findReferencedAssetIds(mentions, shot),
+    words: fnv1a32(JSON.stringify([shot.visualDescription, shot.requiredAssetNames ?? [], mentioned])),
+  }
+}
+
+const hasSameIds = (ids: readonly string[], others: readonly string[]) => isEqual(ids.toSorted(), others.toSorted())
 
 /** A shot plays in the place that it needs; what else its text names lies around it, or somebody comes from there. */
 function withoutOtherPlaces(ids: readonly string[], settledIds: readonly string[], scenes: readonly GeneratedScriptAsset[]): string[] {
@@ -258,9 +300,7 @@ function findReferencedAssetIds({ candidates, personOf, narratorId, scenes }: Sc
   const text = shot.visualDescription ?? ''
   const authoritative =
     ['user', 'optimized'].includes(shot.finalPromptSource ?? '') && shot.finalPromptStatus !== 'stale' && refs.length > 0
-  // Earlier versions didn't find those, and the clips of a composed prompt would be out of date though nobody has changed anything.
-  const knowsShortAliases = !authoritative
-  const requiredIds = resolveRequiredAssetIds(shot.requiredAssetNames, candidates, narratorId, knowsShortAliases)
+  const requiredIds = resolveRequiredAssetIds(shot.requiredAssetNames, candidates, narratorId)
   const settledIds = authoritative ? [...structuredIds, ...requiredIds] : requiredIds
   const ids = [...settledIds]
   // A writer who marks names means those that are marked.

@@ -76,7 +76,7 @@ function createShotCopier(
   const copySegment = (segment: GeneratedScriptTimelineSegment): GeneratedScriptTimelineSegment =>
     segment.referencedAssetIds ? { ...segment, referencedAssetIds: copyAssetIds(segment.referencedAssetIds) } : segment
 
-  return ({ productionShotId: _productionShotId, ...shot }) => {
+  return ({ productionShotId: _productionShotId, filmedReferences: _filmedReferences, ...shot }) => {
     const { finalPromptPrevious: previous } = shot
     return setFields({
       ...shot,
