@@ -17,11 +17,15 @@ export async function runTests(args, { launcher = [], stdio = 'inherit' } = {}) 
   try {
     const code = run(...args)
     if (code === 0 || !existsSync(report)) return code
+    const { parseCLI } = await import('vitest/node')
+    const parse = (all) => parseCLI(['vitest', 'run', ...all])
+    // A second try would take only its share of the files that failed.
+    if (parse(args).options.shard) return code
     const failures = JSON.parse(readFileSync(report, 'utf8'))
     console.log(`\nA second try for ${failures.length} ${failures.length === 1 ? 'file' : 'files'}`)
-    const { parseCLI } = await import('vitest/node')
-    const { filter } = parseCLI(['vitest', 'run', ...args])
-    const second = run(...args.filter((arg) => !filter.includes(arg)), ...failures.map(({ file }) => file))
+    // An option's value may read like a filter. Without it, the option would take the first file for its value.
+    const isFilter = (arg, at) => parse(args).filter.includes(arg) && parse(args.with(at, '?')).filter.includes('?')
+    const second = run(...args.filter((arg, at) => !isFilter(arg, at)), ...failures.map(({ file }) => file))
     if (second !== 0) return second
     console.log('These failed at the first try only. Each has a fault, in itself or in the program. Mend them:')
     for (const { file, reasons } of failures) console.log([file, ...reasons].join('\n    '))

@@ -35,7 +35,7 @@ test('a file that fails is tried again in a new process, alone, and one that fai
   addTests('killed', CUT_OFF)
   const said = vi.spyOn(console, 'log').mockImplementation(() => {})
   onTestFinished(() => said.mockRestore())
-  const run = (name: string) => runTests(['--root', folder, name], { stdio: 'ignore' })
+  const run = (...args: string[]) => runTests(['--root', folder, ...args], { stdio: 'ignore' })
 
   expect(await run('test')).toBe(0)
   expect(readdirSync(tries).sort()).toEqual(['fine1', 'flaky1', 'flaky2', 'killed1', 'killed2', 'thrown1', 'thrown2'])
@@ -43,6 +43,6 @@ test('a file that fails is tried again in a new process, alone, and one that fai
   expect(lines).toContain('fails: expected 1 to be 2')
   expect(lines).toContain('Nobody waited.')
 
-  write('broken.test.js', `test('fails', () => expect(1).toBe(2))`)
-  expect(await run('broken')).toBe(1)
+  write('broken.test.js', `test('broken', () => expect(1).toBe(2))`)
+  expect(await run('broken', '-t', 'broken')).toBe(1)
 })
