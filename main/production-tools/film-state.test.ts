@@ -7,7 +7,8 @@ import { openTestTools } from './test-tools'
 test('an agent changes a film by what it is told of it: cuts it, orders another take that is as long as the cut, and brings the first one back', async () => {
   const { store, call, calls, createFilm, storeClip } = await openTestTools()
   const { projectId, episodeId, shotIds, node } = await createFilm()
-  const [red, blue] = [await storeClip('red', 8), await storeClip('blue', 5)]
+  // Models make some frames more than they were asked for.
+  const [red, blue] = [await storeClip('red', 8.04), await storeClip('blue', 5.04)]
   await call('update_shot', { shotId: shotIds[0], durationSeconds: 8 })
   await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId: shotIds[0], blobHash: red.blobHash }] })
 
@@ -18,11 +19,11 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
     episodes: [{ id: episodeId, shots: [{ id: shotIds[0], prompt: '@Ann climbs the stairs' }, { dialogue: 'Ann: At last.' }] }],
     world: { characters: [{ name: 'Ann', dna: { visualDescription: 'A grey braid' } }] },
   })
-  expect(clip).toMatchObject({ shotId: shotIds[0], durationSeconds: 8 })
+  expect(clip).toMatchObject({ shotId: shotIds[0], durationSeconds: red.durationSeconds })
   const { windowId } = composition!
   const edit = { projectId, windowId, expectedRevision: film.canvasRevision, clips: [{ id: clip!.id, trimStart: 2, trimEnd: 6.5 }] }
   const { replaced: cut, revision } = await call('update_composition', edit)
-  expect(cut).toEqual({ clips: [{ id: clip!.id, trimStart: 0, trimEnd: 8 }] })
+  expect(cut).toEqual({ clips: [{ id: clip!.id, trimStart: 0, trimEnd: red.durationSeconds }] })
 
   const { id, replaced } = await call('submit_video_generation', { shotId: shotIds[0] })
   await expect.poll(() => calls.length).toBe(1)
@@ -30,9 +31,11 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
   calls[0]!.succeed(blue)
   await call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
   const clips = () => node(String(windowId)).data.clips
-  expect(clips()).toMatchObject([{ blobHash: blue.blobHash, trimStart: 0, trimEnd: 5 }])
+  expect(clips()).toMatchObject([{ blobHash: blue.blobHash, trimStart: 0, trimEnd: blue.durationSeconds }])
 
   const preview = async () => (await call('preview_video_generation_batch', { items: [{ shotId: shotIds[0] }] })).items[0].durationSeconds
+  expect(await preview()).toBe(5)
+  await call('sync_episode_to_canvas', { projectId, episodeId })
   expect(await preview()).toBe(5)
   await call('update_shot', { shotId: shotIds[0], durationSeconds: 9 })
   expect(await preview()).toBe(9)

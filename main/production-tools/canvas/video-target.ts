@@ -1,4 +1,4 @@
-import { getClipDuration, readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import { getClipDuration, readCompositionClips, secondsToOrder } from '#schema/canvas/composition/composition-clip'
 import { shotVideoWindowId } from '#schema/canvas/episode-ids'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
@@ -120,9 +120,9 @@ export function findCutLength(store: LocalStore, shot: Pick<ShotRecord, 'id' | '
   const [clip, another] = clips.filter(({ sourceWindowId }) => sourceWindowId === target.windowId)
   if (!clip || another || clip.trimSource === 'source_editorial') return undefined
   const order = store.tasks.getGenerationTask(toText(findWindow(document, target.windowId)?.data.generationTaskId))
-  const planned = Math.ceil(numberOr(toRecord(order?.input.generationSource)[PLANNED_SECONDS], clip.durationSeconds ?? 0))
-  const seconds = Math.ceil(getClipDuration(clip))
-  const isPlanned = Math.ceil(shot.durationSeconds ?? planned) === planned
+  const planned = secondsToOrder(numberOr(toRecord(order?.input.generationSource)[PLANNED_SECONDS], clip.durationSeconds ?? 0))
+  const seconds = secondsToOrder(getClipDuration(clip))
+  const isPlanned = secondsToOrder(shot.durationSeconds ?? planned) === planned
   return isPlanned && seconds >= MIN_VIDEO_DURATION_SECONDS && seconds < planned ? seconds : undefined
 }
 

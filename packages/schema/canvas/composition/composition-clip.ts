@@ -13,6 +13,7 @@ export const MAX_OVERLAY_TRACK = 99
 export const MIN_CLIP_DURATION_SECONDS = 0.1
 export const MAX_TRANSITION_DURATION_SECONDS = 2
 export const DEFAULT_CROSSFADE_SECONDS = 0.5
+const EXTRA_FRAMES_SECONDS = 0.2
 
 export interface CompositionTransition {
   type: 'cut' | 'crossfade'
@@ -73,6 +74,9 @@ export const getClipStart = ({ startOffset }: Timing): number => Math.max(0, num
 export function getClipDuration({ trimStart, trimEnd, durationSeconds }: Timing): number {
   return Math.max(0, numberOr(trimEnd, numberOr(durationSeconds, 0)) - numberOr(trimStart, 0))
 }
+
+/** What a model is asked for to fill that time. It makes whole seconds, and often a few frames more. */
+export const secondsToOrder = (seconds: number): number => Math.ceil(seconds - EXTRA_FRAMES_SECONDS)
 
 export const getClipEnd = (clip: Timing): number => getClipStart(clip) + getClipDuration(clip)
 

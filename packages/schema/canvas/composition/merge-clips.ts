@@ -9,6 +9,7 @@ import {
   getClipTrack,
   isMainTrackClip,
   MIN_CLIP_DURATION_SECONDS,
+  secondsToOrder,
 } from './composition-clip'
 import { type ConnectedVideoSource, createClipOfSource, resolveEditorialTrimEnd } from './connected-videos'
 import { compactMainTrackClips, compactMainTrackClipsInSequence, reorderSlots } from './main-track'
@@ -62,9 +63,8 @@ function refreshClip(clip: CompositionClip, source: ConnectedVideoSource): Compo
   })
 }
 
-/** Models make whole seconds. */
 function fitsCut(clip: CompositionClip, seconds: number | undefined): boolean {
-  return seconds !== undefined && seconds < (clip.durationSeconds ?? 0) && Math.ceil(getClipDuration(clip)) === Math.round(seconds)
+  return seconds !== undefined && seconds < (clip.durationSeconds ?? 0) && secondsToOrder(getClipDuration(clip)) === secondsToOrder(seconds)
 }
 
 function normalizeConnectedClip(clip: CompositionClip): CompositionClip {
