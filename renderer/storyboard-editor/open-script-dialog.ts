@@ -1,4 +1,5 @@
 import { indexWindows } from '#schema/canvas/canvas-index'
+import { TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { getAllScriptAssets, getScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
@@ -16,7 +17,8 @@ export function openScriptDialog(editor: CanvasEditor, windowId: string, workspa
 }
 
 /**
- * Whoever goes on with the script that is there has no more use for the failure of another one. That of its import is still open.
+ * Whoever goes on with the script that is there has no more use for the failure of another one. That of its import is still open, and
+ * what another device is writing will take its place.
  * Nothing is written when the script was seen before: its node, and the clips that are made from it, would be judged and saved anew.
  */
 function describeSeen({
@@ -25,7 +27,8 @@ function describeSeen({
   error,
   generationErrorCode,
 }: ScriptData): ScriptData {
-  const hasOldFailure = spreadsheetImportJob?.status !== 'failed' && (error !== undefined || generationErrorCode !== undefined)
+  const isOpen = spreadsheetImportJob?.status === 'failed' || error === TEXT_ORDERED_ELSEWHERE
+  const hasOldFailure = !isOpen && (error !== undefined || generationErrorCode !== undefined)
   return { scriptOpenedAt, ...(hasOldFailure && { error: undefined, generationErrorCode: undefined }) }
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
@@ -223,4 +224,16 @@ test('opening the storyboard marks its script as seen, once: to look at it again
   expect(asNode(seen.windows[0], 'script')?.data.scriptOpenedAt).toBeDefined()
   openScriptDialog(editor, 'script')
   expect(editor.documentRef.current).toBe(seen)
+})
+
+test('an opened storyboard goes on saying that another device writes its script anew, but not that a former try failed', async () => {
+  const { editor, write } = await openStoryboard([{}])
+  const readError = () => asNode(editor.documentRef.current.windows[0], 'script')?.data.error
+  write({ error: 'Failed' })
+  openScriptDialog(editor, 'script', 'prompts')
+  expect(readError()).toBeUndefined()
+  write({ error: TEXT_ORDERED_ELSEWHERE })
+  openScriptDialog(editor, 'script', 'prompts')
+  expect(readError()).toBe(TEXT_ORDERED_ELSEWHERE)
+  await expect.element(page.getByText('Another device is making this')).toBeVisible()
 })
