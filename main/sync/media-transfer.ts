@@ -106,9 +106,8 @@ export async function carryLargeFiles(run: SyncRun): Promise<boolean> {
 /** The canvas that shows them is told. */
 function forgetArrivedFiles(run: SyncRun): void {
   for (const [key, blobHashes] of Object.entries(readLeftOut(run.store, run.workspace.id).awaitedFiles)) {
-    const missing = blobHashes.filter((blobHash) => isStillToCome(run, blobHash))
-    if (missing.length === blobHashes.length) continue
-    changeLeftOut(run.store, run.workspace.id, { awaitedFiles: { [key]: missing.length > 0 ? missing : undefined } })
+    if (blobHashes.every((blobHash) => isStillToCome(run, blobHash))) continue
+    noteAwaitedFiles(run, key, blobHashes)
     run.store.pulled.emitPulledSyncBatchChanges([readEntityKey(key)])
   }
 }
@@ -122,8 +121,19 @@ export async function downloadMissingAssets(run: SyncRun, { payload, ...entity }
   const missing = readSyncAssetBlobHashes(payload).filter((blobHash) => !run.store.blobs.getAssetFile(blobHash))
   for (const blobHash of missing) if (!large.includes(blobHash)) await download(run, blobHash)
   run.assertActiveOwner()
-  const awaited = large.filter((blobHash) => isStillToCome(run, blobHash))
-  changeLeftOut(run.store, run.workspace.id, { awaitedFiles: { [entityKey(entity)]: awaited.length > 0 ? awaited : undefined } })
+  noteAwaitedFiles(run, entityKey(entity), large)
+}
+
+/** Those that the cloud has lost are looked for there again with what can't go. */
+export function noteAwaitedFiles(run: SyncRun, key: string, blobHashes: readonly string[]): void {
+  const { store, media, workspace } = run
+  const awaited = blobHashes.filter((blobHash) => isStillToCome(run, blobHash))
+  const lost = blobHashes.filter((blobHash) => media.unsendable.has(blobHash) && !store.blobs.getAssetFile(blobHash))
+  const unsent = readLeftOut(store, workspace.id).unsentFiles[key] ?? []
+  changeLeftOut(store, workspace.id, {
+    awaitedFiles: { [key]: awaited.length > 0 ? awaited : undefined },
+    ...(lost.length > 0 && { unsentFiles: { [key]: [...new Set([...unsent, ...lost])] } }),
+  })
 }
 
 /** False for a file that can't go. */

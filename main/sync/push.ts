@@ -3,7 +3,7 @@ import { isOneOf, isRecord, type JsonRecord, toList, toRecord } from '#schema/re
 import { SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
 import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
-import { awaitsLargeFiles, ensureRemoteAssets } from './media-transfer'
+import { awaitsLargeFiles, ensureRemoteAssets, noteAwaitedFiles } from './media-transfer'
 import { changeLeftOut, readLeftOut, readSyncAssetBlobHashes } from '../store'
 import { entityKey, type PushAnswer, readEntityKey, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
@@ -108,6 +108,9 @@ export async function sendLeftOutFiles(run: SyncRun): Promise<void> {
     if (unsent.length === blobHashes.length) continue
     const { entityType, entityId } = readEntityKey(key)
     noteUnsentFiles(run, { entityType, entityId }, unsent)
+    const awaited = readLeftOut(run.store, run.workspace.id).awaitedFiles[key] ?? []
+    // What another device has sent anew may be missing here.
+    noteAwaitedFiles(run, key, [...new Set([...awaited, ...blobHashes.filter((blobHash) => !isOneOf(unsent, blobHash))])])
     const { projects, worlds } = run.store.repositories
     if (entityType === 'project' ? projects.get(entityId) : worlds.getWorldRecord(entityId)) queueEntity(run, { entityType, entityId })
   }

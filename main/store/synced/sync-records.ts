@@ -23,9 +23,10 @@ export class SyncRecords {
     const entity = { workspaceId, entityType, entityId }
     const { awaitedFiles, unsentFiles } = readLeftOut(this.#core, workspaceId)
     const key = `${entityType}:${entityId}`
-    if (awaitedFiles[key]) return 'arriving'
     const status = this.getSyncEntityOperation(entity)?.status
-    if (status === 'failed' || status === 'pending') return status
+    if (status === 'failed') return status
+    if (awaitedFiles[key]) return 'arriving'
+    if (status === 'pending') return status
     if (syncState.isBeingPushed(entity)) return 'syncing'
     const { serverRevision, dirty } = syncState.getEntityState(entity)
     if (serverRevision === null || dirty) return 'pending'
