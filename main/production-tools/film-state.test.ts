@@ -46,6 +46,23 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
   await expect(call('update_composition', unknown)).rejects.toThrow('Give a new one its blobHash.')
 })
 
+test("a shot's clip is ordered with its lines, which its prompt may already tell", async () => {
+  const { call, calls, createFilm } = await openTestTools()
+  const shotId = (await createFilm()).shotIds[1]
+  const order = async (change?: object) => {
+    const number = calls.length
+    if (change) await call('update_shot', { shotId, ...change })
+    const { id } = await call('submit_video_generation', { shotId })
+    await expect.poll(() => calls.length).toBe(number + 1)
+    calls[number]!.fail(new Error('[PROVIDER_TASK_FAILED] Refused.'))
+    await call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
+    return calls[number]!.request.prompt.split('\nWorld visual style')[0]
+  }
+  expect(await order()).toBe('@Ann lights the lamp\nAnn: At last.')
+  const prompt = '@Ann lights the lamp and sighs: "At last."'
+  expect(await order({ prompt })).toBe(prompt)
+})
+
 test('the takes of a shot tell how a character looked that has another picture now', async () => {
   const { store, call, calls, createFilm, storeClip } = await openTestTools()
   const { projectId, worldId, characterId, shotIds } = await createFilm()

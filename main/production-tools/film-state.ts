@@ -1,7 +1,7 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
-import type { EpisodeRecord } from '#schema/production/shots/shot'
+import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import { readString, toRecord, toText } from '#schema/record-reading'
 import type { CharacterRecord, SceneRecord } from '#schema/records/world'
 import type { LocalStore } from '../store'
@@ -12,13 +12,21 @@ import { resolveVideoCanvasTarget } from './canvas/video-target'
 /** In characters. A model is sent it at every step of a request, and a longer film is cheaper to read in parts. */
 const LONGEST_STATE = 7000
 
+type PlannedEpisode = EpisodeRecord & { shots: ShotRecord[] }
+
 /**
  * What a change of the film starts from, under the names that the tools take: to look it up costs a step, at which a model is sent the
  * whole conversation again. Nothing without shots, or for a film that is too long.
  */
 export function describeFilm(store: LocalStore, projectId: string): object | undefined {
-  const episodes = store.production.listEpisodes({ projectId }).filter(({ id }) => store.production.listShots(id).length > 0)
-  const canvas = episodes.length > 0 ? findCanvas(store, projectId) : undefined
+  const episodes = store.production
+    .listEpisodes({ projectId })
+    .map((episode) => ({ ...episode, shots: store.production.listShots(episode.id) }))
+    .filter(({ shots }) => shots.length > 0)
+  // To find the nodes of thousands of shots would hold up the request.
+  const isLong =
+    episodes.reduce((length, { shots }) => length + shots.map(({ id, prompt }) => id + prompt).join('').length, 0) > LONGEST_STATE
+  const canvas = episodes.length > 0 && !isLong ? findCanvas(store, projectId) : undefined
   if (!canvas) return undefined
   const { project, document, revision } = canvas
   const compositions = document.windows.filter(({ type }) => type === 'composition')
@@ -34,8 +42,8 @@ export function describeFilm(store: LocalStore, projectId: string): object | und
   return state
 }
 
-function describeEpisode(store: LocalStore, { document }: LoadedCanvas, { id: episodeId, title }: EpisodeRecord) {
-  const shots = store.production.listShots(episodeId).map(({ id, index, prompt, dialogue, durationSeconds }) => {
+function describeEpisode(store: LocalStore, { document }: LoadedCanvas, { id: episodeId, title, shots: records }: PlannedEpisode) {
+  const shots = records.map(({ id, index, prompt, dialogue, durationSeconds }) => {
     const node = findWindow(document, resolveVideoCanvasTarget(store, { shotId: id })?.windowId)
     const data = toRecord(node?.data)
     return {

@@ -32,5 +32,6 @@ const fingerprintWithoutPrompt = (input: JsonRecord) => fingerprint({ ...input, 
 
 function keepsDialogue(args: JsonRecord, dialogue: string | null): boolean {
   if (args.dialogue !== undefined && args.dialogue !== dialogue) return false
-  return !dialogue?.trim() || (typeof args.prompt === 'string' && args.prompt.includes(dialogue))
+  // Without a prompt the shot's own words are ordered.
+  return !dialogue?.trim() || args.prompt === undefined || (typeof args.prompt === 'string' && args.prompt.includes(dialogue))
 }

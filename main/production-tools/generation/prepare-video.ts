@@ -4,6 +4,7 @@ import { VIDEO_RESOLUTION_IDS } from '#schema/generation/resolutions'
 import { readVideoCreditInput } from '#schema/generation/video-billing'
 import {
   assertLocalVideoModelProviderCompatibility,
+  DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
   DEFAULT_KIE_VIDEO_RESOLUTION,
   isVideoModelId,
   MIN_VIDEO_DURATION_SECONDS,
@@ -11,8 +12,11 @@ import {
   normalizeVideoDurationSecondsForModel,
 } from '#schema/generation/video-models'
 import { assertDependentShotContinuityReference, assertSharedAnchorMediaConsistency } from '#schema/production/shots/shot-dependency-check'
-import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
+import type { ShotRecord } from '#schema/production/shots/shot'
+import { isShotNativeSpeechEnabled, type VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
+import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
+import { holdsSpeech } from '#schema/prompts/timeline-speech'
 import { clamp, isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import {
@@ -76,7 +80,9 @@ export function completeFromShot(store: LocalStore, given: VideoToolRequest, gen
   const { shot, episode } = given.shotId ? found(findShot(store, given.shotId), 'Shot', given.shotId) : {}
   const cutLength = shot && given.durationSeconds === undefined ? findCutLength(store, shot) : undefined
   const shotSeconds = cutLength ?? shot?.durationSeconds ?? undefined
-  const prompt = given.prompt ?? shot?.prompt.trim()
+  const generationContract = given.generationContract ?? (shot && shotContract(shot))
+  const speaks = isShotNativeSpeechEnabled(given.generateAudio ?? DEFAULT_KIE_VIDEO_GENERATE_AUDIO, generationContract)
+  const prompt = given.prompt ?? (shot && ownPrompt(shot, speaks))
   if (!prompt) throw new Error('Give a prompt, or the shotId of a shot that has one.')
   const request: PreparedVideoGeneration = {
     ...given,
@@ -86,9 +92,15 @@ export function completeFromShot(store: LocalStore, given: VideoToolRequest, gen
     workspaceId: findProject(store, episode?.projectId ?? given.projectId)?.workspaceId,
     durationSeconds: normalizeVideoDurationSeconds(given.durationSeconds ?? shotSeconds),
     aspectRatio: given.aspectRatio ?? readShowVideoAspectRatio(showOf(store, episode)?.format),
-    generationContract: given.generationContract ?? (shot && shotContract(shot)),
+    generationContract,
   }
   return { request, shotSeconds }
+}
+
+/** A clip is made by its prompt alone, and not every shot repeats its lines there. */
+function ownPrompt({ prompt, dialogue }: ShotRecord, speaks: boolean): string {
+  const isWhole = !prompt.trim() || !speaks || !dialogue || inferScriptSpeechMode(dialogue) === 'none' || holdsSpeech(prompt, dialogue)
+  return isWhole ? prompt.trim() : `${prompt.trim()}\n${dialogue.trim()}`
 }
 
 /** To be asked right before the items are queued: whoever asks between that and this finds the same node free. */
