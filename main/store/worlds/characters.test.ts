@@ -46,6 +46,15 @@ test('an automatic voice stays when the same person is described in other words'
   expect(child.voiceProfile.id).not.toBe(voiceProfile.id)
 })
 
+test('who first gets a voice when they are changed speaks like their other form', () => {
+  const { store, worldId } = openWorld()
+  const dna = { persona: 'Lin' }
+  const voiceProfile = { ...createCharacterVoiceProfile(secondVoice) }
+  store.worlds.createCharacter(worldId, { name: 'Lin', gender: 'female', dna, voiceProfile })
+  const silent = addStoredCharacter(store, worldId, 'Lin·red coat', 'female', {})
+  expect(store.worlds.updateCharacter(silent.id, { dna }).voiceProfile).toEqual(voiceProfile)
+})
+
 test('a voice that the user chose is never replaced', () => {
   const { store, worldId } = openWorld()
   const voiceProfile = { name: 'Own', source: 'uploaded', gender: 'male', sampleBlobHash: addTestBlob(store) }

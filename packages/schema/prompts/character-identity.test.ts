@@ -76,6 +76,16 @@ test('what a text forbids says nothing about the character', () => {
   expect(readIdentity('A grey fox, never replaced by a human or humanoid. Amber eyes')).toBe('animal, -, -, fox')
 })
 
+test.each([
+  ['中年女性，短发', 'human'],
+  ['Middle-aged woman, short hair', 'human'],
+  ['烤面包机，男性，镀铬外壳', 'robot'],
+  ['会说话的男性烤面包机', 'robot'],
+  ['A toaster that talks like an old man', 'robot'],
+])('what was called a robot and is described as "%s" is drawn as %s', (text, form) => {
+  expect(inferAssetCharacterSubjectForm([text], 'robot')).toBe(form)
+})
+
 test('structured values fill in what the texts leave open', () => {
   expect(inferAssetCharacterSubjectForm([' ', undefined])).toBe('human')
   expect(inferAssetCharacterSubjectForm(['黑色短发'], 'robot')).toBe('robot')

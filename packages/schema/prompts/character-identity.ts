@@ -106,6 +106,9 @@ const DEMOGRAPHIC_LOCK =
 const UNLOCKED_ANCHOR =
   /(?<=资产主体与视觉事实：|Asset subject and visual facts: )((?:[^,.，；。\n]{1,40}(?:, |，)){0,2})(?:(?:young |adult |elderly )?(?:man|woman)|(?:young|adult|elderly) character|boy|girl|child|(?:juvenile |young |adult |elderly )?(?:male|female)|juvenile|young|adult|elderly|(?:幼年|年轻|成年|老年)(?:[男女雄雌]性|角色)?|[男女雄雌]性|[男女儿]童)(\. |；|(?=\n|$))(?=(.*))/u
 
+/** Tells a machine's voice, as in "烤面包机，男性". What a text begins with is what it describes: "中年女性，短发". */
+const GENDER_ASIDE = /(?<!^\s*[^\s，,。；;、]{0,6})[男女]性|[男女]性(?![\s，,。；;、]|角色|$)/gu
+
 /** "Raven" or "Agent Fox" are names like others. */
 const BARE_NAME = /^(?:\p{Lu}\S*\s){0,2}(?:Bear|Cobra|Crow|Falcon|Fox|Hawk|Lamb|Lynx|Panther|Raven|Swan|Viper|Wolf)$/u
 /** What a text forbids names the very beings that the character is not. */
@@ -123,7 +126,7 @@ export function normalizeAssetCharacterSubjectForm(value: unknown): CharacterSub
  */
 export function inferAssetCharacterSubjectForm(texts: IdentityTexts, explicit?: CharacterSubjectForm, name = ''): CharacterSubjectForm {
   const chosen = explicit && explicit !== 'unknown' ? withoutOwnName(texts, name) : texts
-  const evidence = explicit === 'robot' ? chosen.map((text) => text?.replace(/[男女]性/gu, '')) : chosen
+  const evidence = explicit === 'robot' ? chosen.map((text) => text?.replace(GENDER_ASIDE, '')) : chosen
   return findInTexts(evidence, readSubjectForm) ?? explicit ?? 'human'
 }
 

@@ -52,10 +52,14 @@ export function withCharacterGenderAndVoiceForUpdate<Patch extends VoicedFields>
     gender: patch.gender === undefined ? trustedGender(current.gender, voice) : patch.gender,
     dna: patch.dna ?? current.dna,
   }
+  if (!voice) {
+    const { gender, voiceProfile } = withDefaultCharacterVoice(current.worldId, { ...match, voiceProfile: undefined }, others)
+    return { ...patch, gender, voiceProfile }
+  }
   const gender = resolveCharacterGender(match)
-  if (voice && isChosenByUser(voice)) return { ...patch, gender: gender ?? current.gender ?? voice.gender ?? null }
+  if (isChosenByUser(voice)) return { ...patch, gender: gender ?? current.gender ?? voice.gender ?? null }
   const isSameCharacter = !patch.name && !patch.dna && !patch.voiceProfile && current.gender === gender
-  const isFitting = voice !== null && isCurrent(voice, gender)
+  const isFitting = isCurrent(voice, gender)
   const isOfPerson = isFitting && readString(findVoiceOfPerson(match, others), 'id') === voice.id
   if (isFitting && (isSameCharacter || isOfPerson)) return { ...patch, gender }
   // Another wording of the same person is no reason to speak with another voice in the next clip.
