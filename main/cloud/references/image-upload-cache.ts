@@ -21,7 +21,8 @@ export interface UploadCopyLease {
 
 export const WORTH_ENCODING_ABOVE_BYTES = 512 * 1024
 const MAX_SHARE_OF_SOURCE = 0.8
-const ENCODING_LIMIT_MS = 15_000
+/** A large photo takes long while a film is exported, and its original may be seen lying on its side. */
+const ENCODING_LIMIT_MS = 60_000
 const MAX_ENCODINGS = 2
 const ENTRY_NAME = /^[\da-f]{64}-q90-v1\.webp$/
 
@@ -124,9 +125,13 @@ async function replaceFile(path: string, content: Uint8Array | string): Promise<
 /** Loading the module here too keeps its native library in memory for as long as the thread needs it. */
 async function encodeInWorker(job: UploadJob): Promise<Uint8Array | null> {
   const worker = (await import('./upload-worker')).startUploadWorker()
+  const exit = new AbortController()
+  worker.once('exit', () => exit.abort())
   try {
+    // The time that it takes to load isn't the picture's.
+    await once(worker, 'message', { signal: exit.signal })
     worker.postMessage(job)
-    const [answer] = await once(worker, 'message', { signal: awakeTimeLimit(ENCODING_LIMIT_MS) })
+    const [answer] = await once(worker, 'message', { signal: AbortSignal.any([exit.signal, awakeTimeLimit(ENCODING_LIMIT_MS)]) })
     return (answer as { bytes: Uint8Array | null }).bytes
   } finally {
     await worker.terminate()

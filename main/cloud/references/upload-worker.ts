@@ -15,7 +15,7 @@ const ROLE = 'upload-copy'
 const MAX_SIDE = 8192
 const MAX_PIXELS = 24_000_000
 
-/** It answers one job with `{ bytes }`, which are null when there is no copy. */
+/** It says when it is ready, and answers one job with `{ bytes }`, which are null when there is no copy. */
 export function startUploadWorker(): Worker {
   const { url } = import.meta
   if (!url.endsWith('.ts')) return new Worker(new URL(url), { workerData: ROLE })
@@ -23,7 +23,10 @@ export function startUploadWorker(): Worker {
   return new Worker(`import('tsx/esm/api').then(({ tsImport }) => tsImport('${url}', '${url}'))`, { workerData: ROLE, eval: true })
 }
 
-if (workerData === ROLE) parentPort?.once('message', (job: UploadJob) => void answer(job))
+if (workerData === ROLE) {
+  parentPort?.once('message', (job: UploadJob) => void answer(job))
+  parentPort?.postMessage('ready')
+}
 
 async function answer(job: UploadJob): Promise<void> {
   parentPort?.postMessage({ bytes: await encodeUploadWebp(job).catch(() => null) })

@@ -3,7 +3,7 @@ import { ArchiveTooLargeError } from '#schema/scripts/archive-entries'
 import { isCompoundFile } from './compound-file'
 import { readDocText } from './doc-text'
 import { readDocxText } from './docx-text'
-import type { PdfFailure } from './open-pdf'
+import { loadPdfLibrary, type PdfFailure } from './open-pdf'
 import { drawPdfPages, type PdfPageRange } from './pdf-pictures'
 import { readPdfPages, readPdfText } from './pdf-text'
 
@@ -24,8 +24,8 @@ export interface DocumentAnswers {
 type DocumentOutcome =
   DocumentAnswers[DocumentJob['task']] | PdfFailure | { code: 'doc_parse_failed' | 'docx_parse_failed'; message: string }
 
-/** The outcome at the end, and before that a sign of life for each page of a PDF. */
-export type DocumentNews = DocumentOutcome | 'page'
+/** The outcome at the end, and before that signs of life: once the reader is loaded, and for each page of a PDF. */
+export type DocumentNews = DocumentOutcome | 'ready' | 'page'
 
 const MAX_HEAP_MB = 1024
 
@@ -55,5 +55,11 @@ async function readDocument(job: DocumentJob, onPage: () => void): Promise<Docum
 const { documentJob } = (workerData ?? {}) as { documentJob?: DocumentJob }
 if (documentJob) {
   const post = (news: DocumentNews) => parentPort?.postMessage(news)
-  void readDocument(documentJob, () => post('page')).then(post)
+  const loading = documentJob.format === 'pdf' ? loadPdfLibrary() : Promise.resolve()
+  void loading
+    .then(() => {
+      post('ready')
+      return readDocument(documentJob, () => post('page'))
+    })
+    .then(post)
 }

@@ -38,7 +38,7 @@ const MAX_RICH_BYTES = 100 * 1024 * 1024
 const MAX_TEXT_BYTES = 20 * 1024 * 1024
 /** A novel of many volumes. */
 const MAX_CHARACTERS = 5_000_000
-/** Without news of another page. */
+/** Without news of another page. How long its reader takes to load isn't the document's fault. */
 const SILENCE_LIMIT_MS = 60_000
 
 /** Reads the text of a story. Every failure is a `NovelDocumentImportError`. */
@@ -108,12 +108,13 @@ async function runInWorker<Job extends DocumentJob>(job: Job, signal?: AbortSign
   signal?.throwIfAborted()
   const worker = startDocumentWorker(job)
   const stop = () => void worker.terminate()
-  const timer = setTimeout(stop, SILENCE_LIMIT_MS)
+  let timer: NodeJS.Timeout | undefined
   signal?.addEventListener('abort', stop)
   try {
     return await new Promise((resolve, reject) => {
       worker.on('message', (news: DocumentNews) => {
-        if (news === 'page') timer.refresh()
+        if (news === 'ready') timer = setTimeout(stop, SILENCE_LIMIT_MS)
+        else if (news === 'page') timer?.refresh()
         else if ('code' in news) reject(new NovelDocumentImportError(news.code, news.message))
         else resolve(news as DocumentAnswers[Job['task']])
       })

@@ -7,9 +7,16 @@ export interface PdfFailure {
   message: string
 }
 
+/** A busy computer takes long for it. The larger part, which has no types, would otherwise be loaded with the first document. */
+export async function loadPdfLibrary() {
+  // @ts-expect-error
+  await import('pdfjs-dist/legacy/build/pdf.worker.mjs')
+  return import('pdfjs-dist/legacy/build/pdf.mjs')
+}
+
 /** Opens a document for the time of the work. Whatever fails is answered, not thrown. */
 export async function withPdf<Result>(data: Uint8Array, work: (pdf: PDFDocumentProxy) => Promise<Result>): Promise<Result | PdfFailure> {
-  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs')
+  const { getDocument } = await loadPdfLibrary()
   const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'))
   const folder = (name: string) => `${join(library, name)}/`
   const loading = getDocument({
