@@ -254,14 +254,20 @@ function deriveReferencedAssetIds(mentions: ScriptMentions, shot: GeneratedScrip
 
 /**
  * The stored script, in which the given shots go on referring to what they do. When the rules by which texts mention assets
- * change, their clips would otherwise be out of date, and bought again, though nobody has changed anything.
+ * change, their clips would otherwise be out of date, and bought again, though nobody has changed anything. A shot that isn't
+ * told any more as it was filmed has no such clip: what two devices made of it may name what neither could refer to.
  */
-export function keepReferencesOfFilmedShots(script: GeneratedScript, filmedShotIds: ReadonlySet<unknown>): GeneratedScript {
+export function keepReferencesOfFilmedShots(
+  script: GeneratedScript,
+  filmedShotIds: ReadonlySet<unknown>,
+  shotIdsToldAsFilmed = filmedShotIds,
+): GeneratedScript {
   const mentions = readScriptMentions(script)
   const shots = script.shots.map((shot) => {
     const { referencedAssetIds: assetIds } = shot
     if (!filmedShotIds.has(shot.id)) return shot.filmedReferences ? setFields({ ...shot, filmedReferences: undefined }) : shot
-    if (!Array.isArray(assetIds) || hasSameIds(deriveReferencedAssetIds(mentions, shot), assetIds)) return shot
+    if (!shotIdsToldAsFilmed.has(shot.id) || !Array.isArray(assetIds)) return shot
+    if (hasSameIds(deriveReferencedAssetIds(mentions, shot), assetIds)) return shot
     return { ...shot, filmedReferences: { assetIds, ...readShotWords(mentions, shot) } }
   })
   return replaceShots(script, shots).script

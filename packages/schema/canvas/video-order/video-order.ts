@@ -82,12 +82,18 @@ export function asksForSameVideo(one: VideoOrder, other: VideoOrder, knowsWorld 
   return hasSamePrompt(one, other) && isEqual(meaningOf(one), meaningOf(other))
 }
 
+/** A prompt and who is called what in it. */
+interface Told {
+  prompt: string
+  references: readonly Pick<OrderedReference, 'name' | 'entityId'>[]
+}
+
 /** A character that was renamed is still the same one, unless somebody speaks its name. */
-function hasSamePrompt(one: VideoOrder, other: VideoOrder): boolean {
+export function hasSamePrompt(one: Told, other: Told): boolean {
   return one.prompt === other.prompt || withoutNames(one) === withoutNames(other)
 }
 
-function withoutNames({ prompt, references }: VideoOrder): string {
+function withoutNames({ prompt, references }: Told): string {
   const text = nameSpeakersOnce(prompt)
   const entities = references
     .flatMap(({ name = '', entityId }) => (name && entityId ? { name, entityId } : []))
