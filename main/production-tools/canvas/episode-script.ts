@@ -50,7 +50,13 @@ const WORDING = {
 /** In the film's language, since its agent can't tell which one the interface speaks. */
 export function episodeWording({ episode, shots }: EpisodeContents) {
   const text = [episode.title, ...shots.map(({ shot }) => shot.prompt)].join('\n')
-  return WORDING[/\p{Script=Hiragana}/u.test(text) ? 'ja' : readProseLanguage(text)]
+  return WORDING[isJapanese(text) ? 'ja' : readProseLanguage(text)]
+}
+
+/** A sign or a line that somebody reads in Japanese doesn't make a film Japanese. */
+function isJapanese(text: string): boolean {
+  const hiragana = text.match(/\p{Script=Hiragana}/gu)
+  return hiragana !== null && hiragana.length * 5 > (text.match(/\p{L}/gu)?.length ?? 0)
 }
 
 export function resolveEpisodeStoryText(contents: EpisodeContents): string {

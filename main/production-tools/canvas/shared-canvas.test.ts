@@ -308,6 +308,7 @@ test('captures of a stage are out of date once an agent has changed what they sh
 
 test.each([
   { prompt: 'Mara climbs the stairs.', titles: ['Clip 1', 'Composition · 灯台'] },
+  { prompt: 'Mara climbs the stairs, past a sign that says ようこそ.', titles: ['Clip 1', 'Composition · 灯台'] },
   { prompt: '马拉沿着楼梯走上灯塔。', titles: ['片段 1', '剪辑 · 灯台'] },
   { prompt: 'マラは灯台の階段を上る。', titles: ['クリップ 1', '編集 · 灯台'] },
 ])('the nodes of an agent have titles in the language of the film: $titles', async ({ prompt, titles }) => {
