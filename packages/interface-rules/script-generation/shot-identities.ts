@@ -44,7 +44,8 @@ export function carryUnitPrompts(grouped: GeneratedScript, previousScript: Gener
 }
 
 function inherit(shot: GeneratedScriptShot, match: IdentityMatch | undefined): GeneratedScriptShot {
-  const heir = { ...shot, productionShotId: match?.previous.productionShotId, finalPromptPrevious: undefined }
+  const { productionShotId, filmedReferences } = match?.previous ?? {}
+  const heir = { ...shot, productionShotId, finalPromptPrevious: undefined, ...(filmedReferences && { filmedReferences }) }
   if (!match?.previous.finalPrompt || match.previous.finalPromptSource === 'generated') return heir
   const { finalPrompt, finalPromptSource, finalPromptMentionRefs, finalPromptStatus } = match.previous
   return { ...heir, finalPrompt, finalPromptSource, finalPromptMentionRefs, finalPromptStatus: match.exact ? finalPromptStatus : 'stale' }

@@ -277,7 +277,9 @@ function findFilmedReferences(mentions: ScriptMentions, shot: GeneratedScriptSho
   const { filmedReferences: filmed } = shot
   if (!filmed) return undefined
   const { words, foundAssetIds } = readShotWords(mentions, shot)
-  return filmed.words === words && hasSameIds(filmed.foundAssetIds, foundAssetIds) ? filmed.assetIds : undefined
+  if (filmed.words !== words || !hasSameIds(filmed.foundAssetIds, foundAssetIds)) return undefined
+  // One that only earlier rules found may have been deleted since.
+  return filmed.assetIds.filter((assetId) => mentions.candidates.some(({ id }) => id === assetId))
 }
 
 /** An edit of its neighbours makes a shot's prompt stale, but leaves what the shot itself says. */
