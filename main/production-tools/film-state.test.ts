@@ -4,7 +4,7 @@ import { addTestBlob } from '../store/test-store'
 import { describeFilm } from './film-state'
 import { openTestTools } from './test-tools'
 
-test('an agent changes a film by what it is told of it: cuts it, orders another take that is as long as the cut, and brings the first one back', async () => {
+test('an agent changes a film by what it is told of it: cuts it, orders another take that is as long as the cut, and brings the first one back as it was cut', async () => {
   const { store, call, calls, createFilm, storeClip } = await openTestTools()
   const { projectId, episodeId, shotIds, node } = await createFilm()
   // Models make some frames more than they were asked for.
@@ -41,7 +41,7 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
   expect(await preview()).toBe(9)
 
   await call('activate_canvas_media_version', { projectId, ...replaced })
-  expect(clips()).toMatchObject([{ blobHash: red.blobHash }])
+  expect(clips()).toMatchObject([{ blobHash: red.blobHash, trimStart: 2, trimEnd: 6.5 }])
   const unknown = { projectId, windowId, expectedRevision: revision + 99, clips: [{ id: 'never-made' }] }
   await expect(call('update_composition', unknown)).rejects.toThrow('Give a new one its blobHash.')
 })

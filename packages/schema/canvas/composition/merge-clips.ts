@@ -53,13 +53,20 @@ function refreshClip(clip: CompositionClip, source: ConnectedVideoSource): Compo
   const followsPlan = clip.trimSource === 'source_editorial' || isWhole
   // The cut has chosen moments of the earlier take. One that was made to its length has them all.
   const isMadeToFit = !followsPlan && blobHash !== clip.blobHash && fitsCut(clip, source.durationSeconds)
+  const { trimStart, trimEnd, trimSource, earlierCut } = clip
+  const isBack = blobHash !== clip.blobHash && blobHash === earlierCut?.blobHash
   return setFields<CompositionClip>({
     ...clip,
     ...{ blobHash, label, durationSeconds, sourceEditorialDurationSeconds: planned },
     sourceAspectRatioId: source.sourceAspectRatioId ?? clip.sourceAspectRatioId,
     ...(followsPlan && { trimEnd: resolveEditorialTrimEnd(durationSeconds, planned) }),
-    ...(isMadeToFit && { trimStart: 0, trimEnd: durationSeconds }),
+    ...(isMadeToFit && {
+      trimStart: 0,
+      trimEnd: durationSeconds,
+      earlierCut: setFields({ blobHash: clip.blobHash, trimStart, trimEnd, trimSource }),
+    }),
     ...(followsPlan && planned !== undefined && { trimSource: 'source_editorial' }),
+    ...(isBack && { trimSource: undefined, ...earlierCut, earlierCut: undefined }),
   })
 }
 
