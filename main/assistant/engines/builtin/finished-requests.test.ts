@@ -46,7 +46,7 @@ test('a film that the present request tells of is told only there', () => {
   const shots = SHOTS.map((prompt, index) => ({ id: `shot_${index}a`, index: index + 1, prompt }))
   const asked = (prompt: string, film: object): ModelMessage => ({ role: 'user', content: requestContextPrompt(undefined, prompt, film) })
   const history = [
-    asked('Make it darker', { shots: [{ id: 'shot_0a', prompt: 'An earlier text' }] }),
+    asked('Make it darker', { shots: [{ id: 'shot_0a', prompt: 'An earlier text\u2028of two lines' }] }),
     ...step(1, 'update_shot', { shotId: 'shot_0a', prompt: SHOTS[0] }, { ...shots[0], replaced: { prompt: 'An earlier text' } }),
     ...step(2, 'replace_episode_shots', { shots: SHOTS }, shots),
     asked('Undo that', { shots }),
