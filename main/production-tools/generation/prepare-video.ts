@@ -155,7 +155,8 @@ async function priceInCloud(
   const limits = account.videoModels.find(({ id, available }) => (modelId ? id === modelId : available))?.limits
   const modelDefault = modelId && limits?.defaultResolution
   // The film's cut can be shorter than what the model makes.
-  const shortest = request.generationSource?.[PLANNED_SECONDS] ? (limits?.minDurationSeconds ?? 0) : 0
+  const followsCut = request.generationSource !== undefined && PLANNED_SECONDS in request.generationSource
+  const shortest = followsCut ? (limits?.minDurationSeconds ?? 0) : 0
   const durationSeconds = Math.max(request.durationSeconds, shortest)
   const resolution = (request.resolution ?? modelDefault) || DEFAULT_KIE_VIDEO_RESOLUTION
   const model = resolveCloudVideoModelForRequest(account, { modelId, durationSeconds, resolution, aspectRatio, generateAudio })
