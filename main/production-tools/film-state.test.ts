@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { toList, toRecord } from '#schema/record-reading'
 import { addTestBlob } from '../store/test-store'
 import { describeFilm } from './film-state'
@@ -84,4 +84,12 @@ test('the takes of a shot tell how a character looked that has another picture n
   await call('update_character', { characterId, visualDescription: 'A red coat' })
   await make('submit_image_generation', sheet, picture('red'))
   expect(await looks()).toEqual([{ Ann: 'A grey braid' }])
+})
+
+test('of a damaged canvas nothing is told, so that the assistant can still be asked about it', async () => {
+  const { store, createFilm } = await openTestTools()
+  const { projectId } = await createFilm()
+  expect(describeFilm(store, projectId)).toBeDefined()
+  vi.spyOn(store.canvas, 'peekCanvasDocument').mockReturnValue({ windows: 'lost' })
+  expect(describeFilm(store, projectId)).toBeUndefined()
 })

@@ -1,6 +1,7 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import { readString, toRecord, toText } from '#schema/record-reading'
 import type { CharacterRecord, SceneRecord } from '#schema/records/world'
@@ -26,7 +27,7 @@ export function describeFilm(store: LocalStore, projectId: string): object | und
   // To find the nodes of thousands of shots would hold up the request.
   const isLong =
     episodes.reduce((length, { shots }) => length + shots.map(({ id, prompt }) => id + prompt).join('').length, 0) > LONGEST_STATE
-  const canvas = episodes.length > 0 && !isLong ? findCanvas(store, projectId) : undefined
+  const canvas = episodes.length > 0 && !isLong ? findReadableCanvas(store, projectId) : undefined
   if (!canvas) return undefined
   const { project, document, revision } = canvas
   const compositions = document.windows.filter(({ type }) => type === 'composition')
@@ -40,6 +41,16 @@ export function describeFilm(store: LocalStore, projectId: string): object | und
   // With this revision its timeline can be edited.
   noteSeenNodes(store, projectId, revision, compositions)
   return state
+}
+
+/** The tools tell of a damaged canvas when it is needed. Until then the assistant can be asked about it. */
+function findReadableCanvas(store: LocalStore, projectId: string): LoadedCanvas | undefined {
+  try {
+    return findCanvas(store, projectId)
+  } catch (error) {
+    console.warn('[assistant] The film on the canvas could not be described.', failureMessage(error))
+    return undefined
+  }
 }
 
 function describeEpisode(store: LocalStore, { document }: LoadedCanvas, { id: episodeId, title, shots: records }: PlannedEpisode) {

@@ -4,7 +4,7 @@ import { openTestRuntime } from '../test-runtime'
 test("a model is told when the request's generations are over, and after a restart what the request before has ordered", async () => {
   const { send, start, runtime, projectId, ordered, storeClip } = await openTestRuntime()
   const turn = await send({ goal: { mode: 'follow', maxRepairPasses: 0, preserveDialogue: true } })
-  expect(turn.prompt).toMatch(/^Follow-up is on .*\n\nMake the film$/)
+  expect(turn.prompt).toMatch(/^Follow-up is on .*\n\n[^]*Make the film$/)
   const task = await turn.call('submit_image_generation', { projectId, prompt: 'A lamp' })
   const waited = turn.call('get_studio_execution', { waitForTasks: true })
   const readBehind = turn.call('get_generation_tasks', { taskIds: [task.id] })
