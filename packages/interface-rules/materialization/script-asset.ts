@@ -61,6 +61,7 @@ export function describeScriptAsset(asset: GeneratedScriptAsset): Omit<Materiali
     ...subjectOf(asset),
     kind: asset.kind,
     persona: asset.persona,
+    aliases: asset.aliases,
     clothing: asset.clothing,
     description: asset.summary || null,
     visualDescription: asset.visualDescription || null,
