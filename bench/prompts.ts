@@ -1,10 +1,10 @@
 // Composes and checks the video prompts of a script of 300 shots, against joining the same texts and looking for them.
 // Run with `npm run bench prompts`.
-import { composeProviderVideoPrompt } from '../packages/schema/prompts/provider-video-prompt'
-import { createSampleReferences, createSampleVideoScript } from '../packages/schema/prompts/sample-video-shots'
-import { composeVisibleGeneratedScriptShotPromptFromFields } from '../packages/schema/prompts/script-shot-prompt'
-import { composeVideoGenerationPromptDetailed } from '../packages/schema/prompts/video-prompt'
-import { validateVideoPromptTimeline } from '../packages/schema/prompts/video-prompt-timeline'
+import { composeProviderVideoPrompt } from '../packages/schema/prompts/video/provider-video-prompt'
+import { createSampleReferences, createSampleVideoScript } from '../packages/schema/prompts/video/sample-video-shots'
+import { composeVisibleGeneratedScriptShotPromptFromFields } from '../packages/schema/prompts/writing/script-shot-prompt'
+import { composeVideoGenerationPromptDetailed } from '../packages/schema/prompts/video/video-prompt'
+import { validateVideoPromptTimeline } from '../packages/schema/prompts/timeline/video-prompt-timeline'
 import type { GeneratedScript, GeneratedScriptShot } from '../packages/schema/production/generated-script'
 
 const SHOTS = 300

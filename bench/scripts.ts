@@ -1,9 +1,9 @@
 // Groups and checks a storyboard of 300 shots, against a structured clone of it. Run with `npm run bench scripts`.
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
-import { createScriptShotGroupingRequest, materializeScriptShotGrouping } from '#schema/scripts/shot-grouping'
-import { readScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
-import { applyStoryboardCraftPipeline } from '#schema/scripts/storyboard-craft'
-import { validateStoryboardCraft } from '#schema/scripts/storyboard-craft-validation'
+import { createScriptShotGroupingRequest, materializeScriptShotGrouping } from '#schema/scripts/grouping/shot-grouping'
+import { readScriptShotGroupingPlan } from '#schema/scripts/grouping/shot-grouping-plan'
+import { applyStoryboardCraftPipeline } from '#schema/scripts/craft/storyboard-craft'
+import { validateStoryboardCraft } from '#schema/scripts/craft/storyboard-craft-validation'
 
 const SHOT_COUNT = 300
 const ROUNDS = 40

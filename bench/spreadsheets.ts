@@ -3,8 +3,8 @@
 import { parse as parseCsv } from 'papaparse'
 import readWorkbook from 'read-excel-file/node'
 import writeWorkbook from 'write-excel-file/node'
-import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
-import { parseScriptSpreadsheet } from '#schema/scripts/storyboard-spreadsheet'
+import { importScriptSpreadsheet } from '#schema/scripts/spreadsheets/spreadsheet-import'
+import { parseScriptSpreadsheet } from '#schema/scripts/spreadsheets/storyboard-spreadsheet'
 import { againstAim } from './figures/against-aim'
 
 const ROUNDS = 12

@@ -18,7 +18,7 @@ import type {
   SpreadsheetColumnAnalysisRequest,
   VideoPromptOptimizationRequest,
 } from '#schema/generation/text-requests'
-import type { ScriptSpreadsheetImportRunInput } from '#schema/scripts/spreadsheet-import-job'
+import type { ScriptSpreadsheetImportRunInput } from '#schema/scripts/spreadsheets/spreadsheet-import-job'
 import { event, request } from './method'
 
 /** Everything that a model makes. A cloud request of somebody who isn't signed in asks for the sign-in and waits for it. */

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
-import { createSampleAsset } from '#schema/scripts/sample-assets'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createLighthouseScript } from '#schema/scripts/sample-scripts'
 import { startStandIns } from '../stand-ins'
 import { startKeychain } from './keychain'

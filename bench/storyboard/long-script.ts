@@ -1,9 +1,9 @@
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { reconcileGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
-import { createSampleAsset } from '#schema/scripts/sample-assets'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
-import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
-import { attachSingleShotTimeline } from '#schema/scripts/timeline-segment'
+import { syncScriptShotAssetReferences } from '#schema/scripts/mentions/script-asset-mentions'
+import { attachSingleShotTimeline } from '#schema/scripts/shots/timeline-segment'
 
 const SHOTS = 300
 const KINDS = ['character', 'scene', 'prop'] as const

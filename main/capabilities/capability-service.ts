@@ -18,7 +18,7 @@ import type {
   TextModelRequest,
   VideoPromptOptimizationRequest,
 } from '#schema/generation/text-requests'
-import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
+import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video/video-prompt'
 import { toText } from '#schema/record-reading'
 import type { CloudCapability } from '#schema/records/generation-settings'
 import type { LocalGenerationTask } from '#schema/records/generation-task'

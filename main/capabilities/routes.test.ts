@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { DEFAULT_VOLCENGINE_VIDEO_MODEL } from '#schema/generation/video-models'
-import { createImageStyleContract } from '#schema/prompts/image-style-contract'
+import { createImageStyleContract } from '#schema/prompts/images/image-style-contract'
 import { OTHER_LOOK_SOURCE } from '#schema/prompts/reference-bindings'
 import { addTestBlob, openTestStore } from '../store/test-store'
 import { openTestCapabilities, settle, type TestOptions } from './test-capabilities'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
-import { composeProviderVideoPrompt } from '#schema/prompts/provider-video-prompt'
+import { composeProviderVideoPrompt } from '#schema/prompts/video/provider-video-prompt'
 import { withComposedPrompt, withLeadLine } from './video-provider-prompt'
 
 const REFERENCES: VideoReference[] = [

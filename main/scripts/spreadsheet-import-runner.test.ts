@@ -1,16 +1,16 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { createSampleAsset } from '#schema/scripts/sample-assets'
-import { createTextWorkbook } from '#schema/scripts/sample-workbook'
-import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
-import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/shot-grouping-capabilities'
-import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
+import { createTextWorkbook } from '#schema/scripts/spreadsheets/sample-workbook'
+import { syncScriptShotAssetReferences } from '#schema/scripts/mentions/script-asset-mentions'
+import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/grouping/shot-grouping-capabilities'
+import { importScriptSpreadsheet } from '#schema/scripts/spreadsheets/spreadsheet-import'
 import {
   createScriptSpreadsheetJob,
   type SpreadsheetImportJob,
   type SpreadsheetImportSelection,
-} from '#schema/scripts/spreadsheet-import-job'
+} from '#schema/scripts/spreadsheets/spreadsheet-import-job'
 import { CanvasDocumentRepository } from '../db'
 import { openTestProject, TEST_WORKSPACE_ID } from '../db/test-project'
 import { ScriptSpreadsheetImportRunner } from './spreadsheet-import-runner'

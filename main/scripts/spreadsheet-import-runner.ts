@@ -2,20 +2,20 @@ import { createHash } from 'node:crypto'
 import { failureMessage } from '#schema/generation/technical-message'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { isGeneratedScript, type GeneratedScript } from '#schema/production/generated-script'
-import { createScriptSpreadsheetAssetAuditRequest, mergeScriptSpreadsheetAssetAudit } from '#schema/scripts/import-asset-audit'
+import { createScriptSpreadsheetAssetAuditRequest, mergeScriptSpreadsheetAssetAudit } from '#schema/scripts/spreadsheets/import-asset-audit'
 import {
   createScriptSpreadsheetDurationPlanningRequest,
   mergeScriptSpreadsheetDurationPlan,
   requiresScriptSpreadsheetDurationPlanning,
-} from '#schema/scripts/import-duration-planning'
-import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
+} from '#schema/scripts/spreadsheets/import-duration-planning'
+import { syncScriptShotAssetReferences } from '#schema/scripts/mentions/script-asset-mentions'
 import {
   createScriptShotGroupingRequest,
   fitScriptShotGroupingPlanToDuration,
   materializeScriptShotGrouping,
-} from '#schema/scripts/shot-grouping'
-import { readScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
-import { evaluateScriptSpreadsheetCompression } from '#schema/scripts/spreadsheet-import'
+} from '#schema/scripts/grouping/shot-grouping'
+import { readScriptShotGroupingPlan } from '#schema/scripts/grouping/shot-grouping-plan'
+import { evaluateScriptSpreadsheetCompression } from '#schema/scripts/spreadsheets/spreadsheet-import'
 import {
   createSpreadsheetImportRunId,
   SCRIPT_SPREADSHEET_IMPORT_GONE,
@@ -24,7 +24,7 @@ import {
   SPREADSHEET_IMPORT_STEPS,
   type SpreadsheetImportJob,
   type SpreadsheetImportStepName,
-} from '#schema/scripts/spreadsheet-import-job'
+} from '#schema/scripts/spreadsheets/spreadsheet-import-job'
 
 interface ImportStore {
   getCanvasDocument(projectId: string): JsonRecord | null

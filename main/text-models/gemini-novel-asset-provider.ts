@@ -14,7 +14,7 @@ import type {
   SpreadsheetColumnAnalysisRequest,
   VideoPromptOptimizationRequest,
 } from '#schema/generation/text-requests'
-import { prepareVideoPromptSourceInput } from '#schema/scripts/video-prompt-source'
+import { prepareVideoPromptSourceInput } from '#schema/scripts/prompt-sources/video-prompt-source'
 import { extractNovelAssets } from './assets/asset-extraction'
 import { organizeAssetDescription } from './assets/description-organizer'
 import type { ModelTerms } from './client/model-terms'

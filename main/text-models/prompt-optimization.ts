@@ -2,15 +2,18 @@ import { randomUUID } from 'node:crypto'
 import { failureMessage } from '#schema/generation/generation-error'
 import type { VideoPromptOptimizationResult } from '#schema/generation/results'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
-import { prepareOptimizedVideoPrompt } from '#schema/prompts/optimized-video-prompt'
-import { findVideoPromptSourceShot } from '#schema/prompts/timed-video-prompt'
-import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video-prompt-length'
+import { prepareOptimizedVideoPrompt } from '#schema/prompts/writing/optimized-video-prompt'
+import { findVideoPromptSourceShot } from '#schema/prompts/timeline/timed-video-prompt'
+import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video/video-prompt-length'
 import {
   buildVideoPromptPolishRequest,
   preparePolishedVideoPrompt,
   VIDEO_PROMPT_POLISH_SYSTEM_PROMPT,
-} from '#schema/prompts/video-prompt-polish'
-import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '#schema/scripts/video-prompt-optimization'
+} from '#schema/prompts/video/video-prompt-polish'
+import {
+  buildVideoPromptOptimizationRequest,
+  VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT,
+} from '#schema/scripts/prompt-sources/video-prompt-optimization'
 import { cleanTextBlock, parseJsonObject, stripCodeFence } from './client/answer-reading'
 import { objectOf, STRING } from './client/response-schema'
 import type { TextModel } from './client/text-model'

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import {
   createScriptSpreadsheetDurationPlanningRequest,
   mergeScriptSpreadsheetDurationPlan,
-} from '#schema/scripts/import-duration-planning'
-import { createScriptShotGroupingRequest } from '#schema/scripts/shot-grouping'
-import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
+} from '#schema/scripts/spreadsheets/import-duration-planning'
+import { createScriptShotGroupingRequest } from '#schema/scripts/grouping/shot-grouping'
+import { importScriptSpreadsheet } from '#schema/scripts/spreadsheets/spreadsheet-import'
 import { testTextModel } from './test-text-model'
 
 function planningRequest() {

@@ -2,9 +2,13 @@ import type { ScriptGenerationResult } from '#schema/generation/results'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { type GeneratedScript, SEGMENT_VIEWPOINT_TYPES, SEGMENT_VISUAL_MODES } from '#schema/production/generated-script'
 import { SCRIPT_SPEECH_MODES } from '#schema/production/voices/speech-mode'
-import { normalizeScriptShotGroupingPlan, PLANNED_TRANSITION_TYPES, type ScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
-import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from '#schema/scripts/shot-merging'
-import { SCRIPT_GENERATION_TIMEOUT_MS } from '#schema/scripts/shot-plan'
+import {
+  normalizeScriptShotGroupingPlan,
+  PLANNED_TRANSITION_TYPES,
+  type ScriptShotGroupingPlan,
+} from '#schema/scripts/grouping/shot-grouping-plan'
+import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from '#schema/scripts/shots/shot-merging'
+import { SCRIPT_GENERATION_TIMEOUT_MS } from '#schema/scripts/shots/shot-plan'
 import { parseJsonObject } from './client/answer-reading'
 import { INTEGER, listOf, nullable, objectOf, oneOf, STRING } from './client/response-schema'
 import type { TextModel } from './client/text-model'

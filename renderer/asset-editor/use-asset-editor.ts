@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { trimEntityName } from '#schema/entity-names'
-import { CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH, IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/image-prompt'
+import { CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH, IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/images/image-prompt'
 import { localizeUserError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
 import { appToast } from '../foundation/toasts'

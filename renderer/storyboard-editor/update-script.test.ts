@@ -3,9 +3,9 @@ import { asNode } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
-import { deleteShot, planShotMerge } from '#schema/scripts/shot-arrangement'
-import { updateShot } from '#schema/scripts/shot-updates'
-import { attachSingleShotTimeline } from '#schema/scripts/timeline-segment'
+import { deleteShot, planShotMerge } from '#schema/scripts/shots/shot-arrangement'
+import { updateShot } from '#schema/scripts/shots/shot-updates'
+import { attachSingleShotTimeline } from '#schema/scripts/shots/timeline-segment'
 import {
   applyOptimizedScriptShotPrompt,
   createScriptShotStoryboardSignature,

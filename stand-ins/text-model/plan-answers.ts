@@ -2,8 +2,8 @@ import { estimateSpeechSeconds } from '#schema/production/voices/speech-estimate
 import { SCRIPT_SPREADSHEET_FIELDS } from '#schema/production/spreadsheet-source'
 import { findQuotedPassages } from '#schema/prompts/quoted-passages'
 import { clamp, toList, toRecord, toText } from '#schema/record-reading'
-import { roundUpToHalf } from '#schema/scripts/shot-duration-estimates'
-import { resolveHeaderField } from '#schema/scripts/spreadsheet-headers'
+import { roundUpToHalf } from '#schema/scripts/craft/shot-duration-estimates'
+import { resolveHeaderField } from '#schema/scripts/spreadsheets/spreadsheet-headers'
 import { readBlocks, readNumberAfter, readPayload } from './request-reading'
 
 /** Neighbours in one place go together for as long as the limits allow. */

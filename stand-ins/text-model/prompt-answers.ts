@@ -1,14 +1,14 @@
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '#schema/production/generated-script'
 import { findShotSizeOption } from '#schema/production/shots/shot-size'
 import { joinDistinctClauses } from '#schema/prompts/prompt-text'
-import { formatTimelineSpeech } from '#schema/prompts/script-shot-timeline'
+import { formatTimelineSpeech } from '#schema/prompts/writing/script-shot-timeline'
 import {
   formatVideoPromptTimelineRange,
   VIDEO_TIMELINE_FIELDS,
   VIDEO_TIMELINE_MOTION_PARTS,
   VIDEO_TIMELINE_SILENCE,
   type VideoPromptTimelineRange,
-} from '#schema/prompts/timed-video-prompt'
+} from '#schema/prompts/timeline/timed-video-prompt'
 import { toText } from '#schema/record-reading'
 import type { TextLanguage } from '#schema/text-language'
 import { readPayload } from './request-reading'

@@ -1,6 +1,6 @@
 import { estimateSpeechSeconds } from '#schema/production/voices/speech-estimate'
 import { clamp, cutText } from '#schema/record-reading'
-import { roundUpToHalf } from '#schema/scripts/shot-duration-estimates'
+import { roundUpToHalf } from '#schema/scripts/craft/shot-duration-estimates'
 import { answerScriptAssets } from './asset-answers'
 import { readBetween, readBlocks, readNumberAfter } from './request-reading'
 import { readStory, type Story, type StoryBeat } from './story-reading'

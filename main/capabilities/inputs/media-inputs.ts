@@ -10,7 +10,7 @@ import { IMAGE_RESOLUTION_IDS, isVideoResolution } from '#schema/generation/reso
 import { isVideoModelId } from '#schema/generation/video-models'
 import { parseVideoOperation } from '#schema/generation/video-operation'
 import { GENERATED_SCRIPT_SHOT_GENERATION_MODES } from '#schema/production/director-plan'
-import { IMAGE_STYLE_CONTRACT_VERSION, type ImageStyleContract } from '#schema/prompts/image-style-contract'
+import { IMAGE_STYLE_CONTRACT_VERSION, type ImageStyleContract } from '#schema/prompts/images/image-style-contract'
 import { WORLD_ASSET_KINDS } from '#schema/records/world'
 import { optionalBoolean, optionalOneOf, optionalStringArray, requireOneOf, requireRecord, requireString } from '../../store'
 import {

@@ -5,7 +5,7 @@ import {
   type SpreadsheetColumnAnalysisRequest,
 } from '#schema/generation/text-requests'
 import { MAX_VIDEO_DURATION_SECONDS, MIN_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
-import type { ScriptSpreadsheetColumn } from '#schema/scripts/storyboard-spreadsheet'
+import type { ScriptSpreadsheetColumn } from '#schema/scripts/spreadsheets/storyboard-spreadsheet'
 import { optionalOneOf, requireArray, requireNonEmptyArray, requireRecord, requireString } from '../../store'
 import {
   generationRunFields,

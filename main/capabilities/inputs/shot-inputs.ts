@@ -1,7 +1,7 @@
 import { MAX_REQUESTED_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
 import { normalizeShotGenerationContract, VIDEO_ASPECT_RATIO_IDS } from '#schema/production/shots/shot-generation-contract'
 import { SCRIPT_SPEECH_MODES } from '#schema/production/voices/speech-mode'
-import { VIDEO_PROMPT_CONTEXT_TEXTS, type VideoPromptContext } from '#schema/prompts/video-prompt-context'
+import { VIDEO_PROMPT_CONTEXT_TEXTS, type VideoPromptContext } from '#schema/prompts/video/video-prompt-context'
 import type { JsonRecord } from '#schema/record-reading'
 import { optionalBoolean, optionalOneOf, requireString } from '../../store'
 import { optionalChoice, optionalList, optionalLocale, optionalRecord, optionalSecondsUpTo, optionalText } from './field-readers'

@@ -1,5 +1,5 @@
 import type { ImageReference, VideoReference } from '#schema/generation/media-requests'
-import { canonicalizeImageReferenceInputs } from '#schema/prompts/image-prompt'
+import { canonicalizeImageReferenceInputs } from '#schema/prompts/images/image-prompt'
 import type { GenerationReferenceRole } from '#schema/prompts/reference-bindings'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import { assertCompleteWorldIdentity } from './world-references'

@@ -2,7 +2,7 @@ import { normalizeGeneratedScriptDirectorBible } from '#schema/production/direct
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { normalizeGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import { isRecord, type JsonRecord, readString, toList, toRecord, toTexts } from '#schema/record-reading'
-import type { ScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
+import type { ScriptShotGroupingPlan } from '#schema/scripts/grouping/shot-grouping-plan'
 import { CloudGenerationError } from '../api/cloud-generation-error'
 
 type ScriptLists = Pick<GeneratedScript, 'characters' | 'scenes' | 'props' | 'shots'>

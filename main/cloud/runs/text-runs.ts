@@ -15,17 +15,20 @@ import type {
   VideoPromptBillingBatch,
   VideoPromptOptimizationRequest,
 } from '#schema/generation/text-requests'
-import { prepareOptimizedVideoPrompt } from '#schema/prompts/optimized-video-prompt'
-import { findVideoPromptSourceShot } from '#schema/prompts/timed-video-prompt'
+import { prepareOptimizedVideoPrompt } from '#schema/prompts/writing/optimized-video-prompt'
+import { findVideoPromptSourceShot } from '#schema/prompts/timeline/timed-video-prompt'
 import {
   buildVideoPromptPolishRequest,
   preparePolishedVideoPrompt,
   VIDEO_PROMPT_POLISH_SYSTEM_PROMPT,
-} from '#schema/prompts/video-prompt-polish'
+} from '#schema/prompts/video/video-prompt-polish'
 import { isRecord, readString, toRecord, toSnakeCase, toText } from '#schema/record-reading'
-import { settleAssetNames } from '#schema/scripts/settle-asset-names'
-import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '#schema/scripts/video-prompt-optimization'
-import { prepareVideoPromptSourceInput } from '#schema/scripts/video-prompt-source'
+import { settleAssetNames } from '#schema/scripts/assets/settle-asset-names'
+import {
+  buildVideoPromptOptimizationRequest,
+  VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT,
+} from '#schema/scripts/prompt-sources/video-prompt-optimization'
+import { prepareVideoPromptSourceInput } from '#schema/scripts/prompt-sources/video-prompt-source'
 import { readSpreadsheetColumnMapping } from '../../text-models'
 import { CloudGenerationError } from '../api/cloud-generation-error'
 import { createScriptTask, createVideoPromptOptimizationTask } from '../api/text-task-endpoints'

@@ -11,7 +11,7 @@ import {
   VOLCENGINE_SEEDANCE_25_MODEL,
   VOLCENGINE_VIDEO_MODELS,
 } from '#schema/generation/video-models'
-import { composeProviderVideoPrompt } from '#schema/prompts/provider-video-prompt'
+import { composeProviderVideoPrompt } from '#schema/prompts/video/provider-video-prompt'
 import { isOneOf, type JsonRecord } from '#schema/record-reading'
 import { createProgressEmitter } from '../../media-submission'
 import type { AdapterServices } from '../adapter-services'

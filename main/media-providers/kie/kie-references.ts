@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { VideoReference } from '#schema/generation/media-requests'
 import { extensionFromMimeType, normalizeMimeType } from '#schema/media-types'
-import { indexVideoReferences } from '#schema/prompts/video-reference-bindings'
+import { indexVideoReferences } from '#schema/prompts/video/video-reference-bindings'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { compactJsonObject } from '../generated-assets'

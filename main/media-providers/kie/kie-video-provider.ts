@@ -11,7 +11,7 @@ import {
   KIE_VIDEO_MODELS,
   normalizeVideoDurationSeconds,
 } from '#schema/generation/video-models'
-import { composeProviderVideoPrompt } from '#schema/prompts/provider-video-prompt'
+import { composeProviderVideoPrompt } from '#schema/prompts/video/provider-video-prompt'
 import { isOneOf, type JsonRecord } from '#schema/record-reading'
 import { createProgressEmitter, MediaSubmissionBinding, type ProgressUpdate } from '../../media-submission'
 import type { AdapterServices } from '../adapter-services'

@@ -1,7 +1,7 @@
 import { isMaskedImageEditTarget } from '#schema/generation/image-models'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { MediaProviderConfig } from '#schema/generation/provider-configs'
-import { leaveOutOtherLook } from '#schema/prompts/image-style-enforcement'
+import { leaveOutOtherLook } from '#schema/prompts/images/image-style-enforcement'
 import type { JsonRecord } from '#schema/record-reading'
 import type { AdapterServices } from '../adapter-services'
 import { buildOpenAIImageRequestBody, type ImageFile, normalizeOpenAIImageAspectRatio, toImageForm } from '../openai/openai-image-request'

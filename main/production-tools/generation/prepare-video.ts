@@ -17,7 +17,7 @@ import type { ShotRecord } from '#schema/production/shots/shot'
 import { isShotNativeSpeechEnabled, type VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
 import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
-import { holdsSpeech } from '#schema/prompts/timeline-speech'
+import { holdsSpeech } from '#schema/prompts/timeline/timeline-speech'
 import { clamp, isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import {

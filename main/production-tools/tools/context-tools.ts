@@ -12,7 +12,7 @@ import {
   VOLCENGINE_VIDEO_MODELS,
 } from '#schema/generation/video-models'
 import { SHOT_GENERATION_DEPENDENCY_MODES, VIDEO_ASPECT_RATIO_IDS } from '#schema/production/shots/shot-generation-contract'
-import { MAX_PROVIDER_IMAGE_REFERENCES } from '#schema/prompts/image-style-contract'
+import { MAX_PROVIDER_IMAGE_REFERENCES } from '#schema/prompts/images/image-style-contract'
 import { GENERATION_REFERENCE_ROLES } from '#schema/prompts/reference-bindings'
 import type { WorldBundle } from '#schema/records/world'
 import { failureMessage } from '#schema/generation/technical-message'

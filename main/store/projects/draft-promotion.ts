@@ -1,6 +1,6 @@
 import type { DraftAsset, DraftPromotionInput, DraftTargetKind } from '#schema/records/draft-asset'
 import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
-import { resolveDraftAssetName } from '#schema/scripts/asset-naming'
+import { resolveDraftAssetName } from '#schema/scripts/assets/asset-naming'
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import { readPromotedCharacter, readPromotedSceneOrProp, requirePromotedAssetKind } from '#schema/worlds/promoted-draft'
 import type { DraftAssets } from './draft-assets'

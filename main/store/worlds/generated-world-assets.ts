@@ -4,7 +4,7 @@ import { isEqual } from '#schema/is-equal'
 import type { JsonRecord } from '#schema/record-reading'
 import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
-import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
+import { normalizeAssetDescription } from '#schema/scripts/assets/asset-naming'
 import {
   describesAsset,
   hasMaterializationSource,

@@ -6,9 +6,9 @@ import {
   type AssetPromptIssue,
   formatReusableAssetPromptQualityIssues,
   validateReusableAssetImagePrompts,
-} from '#schema/prompts/asset-prompt-validators'
+} from '#schema/prompts/assets/asset-prompt-validators'
 import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
-import type { NovelAssetCandidate } from '#schema/scripts/novel-asset-candidate'
+import type { NovelAssetCandidate } from '#schema/scripts/assets/novel-asset-candidate'
 import { parseWrittenJson, stripCodeFence } from '../client/answer-reading'
 import { readBrokenOffObject } from '../client/broken-off-json'
 import type { TextModel } from '../client/text-model'

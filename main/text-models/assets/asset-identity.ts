@@ -6,8 +6,8 @@ import {
   inferCharacterAgeGroupFromIdentityText,
   inferCharacterGenderFromIdentityText,
   normalizeAssetCharacterSubjectForm,
-} from '#schema/prompts/character-identity'
-import * as identityWords from '#schema/prompts/identity-words'
+} from '#schema/prompts/assets/character-identity'
+import * as identityWords from '#schema/prompts/assets/identity-words'
 import type { JsonRecord } from '#schema/record-reading'
 import { CHARACTER_SUBJECT_FORMS } from '#schema/records/character-subject-form'
 import { cutLine, readLine, readMember } from '../client/answer-reading'

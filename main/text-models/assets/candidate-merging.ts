@@ -1,5 +1,5 @@
-import type { NovelAssetCandidate } from '#schema/scripts/novel-asset-candidate'
-import { normalizeMentionText } from '#schema/prompts/asset-name-search'
+import type { NovelAssetCandidate } from '#schema/scripts/assets/novel-asset-candidate'
+import { normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
 import { MAX_ALIASES } from './asset-identity'
 
 export const MAX_KEY_ELEMENTS = 8

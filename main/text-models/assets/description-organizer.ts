@@ -5,7 +5,7 @@ import {
   ASSET_DESCRIPTION_ORGANIZER_SYSTEM_PROMPT,
   buildAssetDescriptionOrganizerPrompt,
   normalizeAssetDescriptionOrganization,
-} from '#schema/scripts/asset-organizer'
+} from '#schema/scripts/assets/asset-organizer'
 import { parseJsonObject } from '../client/answer-reading'
 import { objectOf, STRING } from '../client/response-schema'
 import type { TextModel } from '../client/text-model'

@@ -4,8 +4,8 @@ import {
   PLACES_OF_A_BUILDING,
   REUSABLE_ASSET_IMAGE_PROMPT_RULES,
   SCENE_ASSET_CANONICAL_NAMING_RULES,
-} from '#schema/scripts/asset-extraction-rules'
-import { NOVEL_ASSET_KINDS } from '#schema/scripts/novel-asset-candidate'
+} from '#schema/scripts/assets/asset-extraction-rules'
+import { NOVEL_ASSET_KINDS } from '#schema/scripts/assets/novel-asset-candidate'
 import { INTEGER, listOf, NUMBER, objectOf, oneOf, STRING } from '../client/response-schema'
 import { characterIdentitySchemas } from './asset-identity'
 import { ENTITY_KINDS } from './candidates'

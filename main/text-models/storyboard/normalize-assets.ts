@@ -2,7 +2,7 @@ import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { cleanPromptText } from '#schema/prompts/prompt-text'
 import { cutText, isRecord, type JsonRecord, toList } from '#schema/record-reading'
 import type { WorldAssetKind } from '#schema/records/world'
-import { keepIdentityFacts } from '#schema/scripts/asset-organizer'
+import { keepIdentityFacts } from '#schema/scripts/assets/asset-organizer'
 import {
   compileIdentityPatterns,
   MAX_ALIASES,

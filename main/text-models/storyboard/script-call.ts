@@ -1,6 +1,6 @@
 import { failureMessage } from '#schema/generation/generation-error'
 import { cutText, type JsonRecord, toList } from '#schema/record-reading'
-import { SCRIPT_GENERATION_TIMEOUT_MS } from '#schema/scripts/shot-plan'
+import { SCRIPT_GENERATION_TIMEOUT_MS } from '#schema/scripts/shots/shot-plan'
 import { parseJsonObject } from '../client/answer-reading'
 import type { TextModel } from '../client/text-model'
 import { TextModelError } from '../client/text-model-error'

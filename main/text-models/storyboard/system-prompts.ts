@@ -4,7 +4,7 @@ import {
   ASSET_EXTRACTION_COVERAGE_RULES,
   REUSABLE_ASSET_IMAGE_PROMPT_RULES,
   SCENE_ASSET_CANONICAL_NAMING_RULES,
-} from '#schema/scripts/asset-extraction-rules'
+} from '#schema/scripts/assets/asset-extraction-rules'
 import { toTextJsonSchema } from '../client/response-schema'
 import { positiveSeconds, resolveGenerationDurationCapSeconds } from '../request-settings'
 import { MAX_SHOT_SECONDS } from './script-prompt'

@@ -2,7 +2,7 @@ import { strToU8, zipSync } from 'fflate'
 import { type GeneratedScript, type GeneratedScriptShot, SHOT_TEXT_FIELDS, SHOT_TEXTS } from '#schema/production/generated-script'
 import { SCRIPT_SPREADSHEET_FIELDS, type SpreadsheetSourceCell } from '#schema/production/spreadsheet-source'
 import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
-import { headerAliases } from '#schema/scripts/spreadsheet-headers'
+import { headerAliases } from '#schema/scripts/spreadsheets/spreadsheet-headers'
 
 type Cells = { [key: string]: string | number | undefined }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
-import { createSampleAsset } from '#schema/scripts/sample-assets'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript } from '#schema/scripts/sample-scripts'
 import { getScriptAssetGroupId, getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
 import { hasActiveScriptVideoGeneration, resolveProductionScope } from './production-scope'

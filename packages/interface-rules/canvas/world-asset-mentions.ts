@@ -3,8 +3,8 @@ import { setFields } from '#schema/production/set-fields'
 import { isOneOf, type JsonRecord, toText } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS } from '#schema/records/world'
 import type { GeneratedScriptMentionRef } from '#schema/production/generated-script'
-import { buildTextMentionSegments } from '#schema/prompts/asset-mentions'
-import { normalizeMentionText } from '#schema/prompts/asset-name-search'
+import { buildTextMentionSegments } from '#schema/prompts/mentions/asset-mentions'
+import { normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
 
 /** How a prompt refers to a world asset that the user has chosen for it. Nothing for what isn't a character, scene or prop of a world. */
 export function worldAssetMentionReference(asset: JsonRecord): GeneratedScriptMentionRef | undefined {

@@ -1,11 +1,11 @@
-import { NOVEL_ASSET_KINDS } from '#schema/scripts/novel-asset-candidate'
+import { NOVEL_ASSET_KINDS } from '#schema/scripts/assets/novel-asset-candidate'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { asNode, type ImageGenerationData } from '#schema/canvas/node-data'
 import { setFields } from '#schema/production/set-fields'
 import { cutText, isOneOf, type JsonRecord, toList, toText } from '#schema/record-reading'
 import type { DraftTargetKind } from '#schema/records/draft-asset'
 import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
-import { fallbackAssetName, isLongAssetName, isPromptLikeAssetName, normalizeAssetCandidateName } from '#schema/scripts/asset-naming'
+import { fallbackAssetName, isLongAssetName, isPromptLikeAssetName, normalizeAssetCandidateName } from '#schema/scripts/assets/asset-naming'
 
 // Keeping a node's image beyond the canvas: as a draft, or as the image of something in a world.
 

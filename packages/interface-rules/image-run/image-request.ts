@@ -18,8 +18,8 @@ import {
   CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH,
   composeImageGenerationPromptDetailed,
   IMAGE_PROMPT_COMPOSER_VERSION,
-} from '#schema/prompts/image-prompt'
-import { createImageStyleContract, resolveFrozenImageStyleReferences } from '#schema/prompts/image-style-contract'
+} from '#schema/prompts/images/image-prompt'
+import { createImageStyleContract, resolveFrozenImageStyleReferences } from '#schema/prompts/images/image-style-contract'
 import { isRecord, type JsonRecord, readEnum, toText } from '#schema/record-reading'
 import { worldAssetKindToGeneratedImageTargetKind } from '#schema/records/canonical-image-role'
 import { DRAFT_TARGET_KINDS, type DraftTargetKind } from '#schema/records/draft-asset'

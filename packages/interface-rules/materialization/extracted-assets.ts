@@ -9,7 +9,7 @@ import { asNode, type ImageGenerationData } from '#schema/canvas/node-data'
 import { getWorldAssetIdentity } from '../canvas/world-asset-names'
 import { isOneOf, isRecord, type JsonRecord, toList } from '#schema/record-reading'
 import type { WorldAssetKind } from '#schema/records/world'
-import { NOVEL_ASSET_KINDS, type NovelAssetCandidate, type NovelAssetKind } from '#schema/scripts/novel-asset-candidate'
+import { NOVEL_ASSET_KINDS, type NovelAssetCandidate, type NovelAssetKind } from '#schema/scripts/assets/novel-asset-candidate'
 
 /** An asset that was found in a text node's story, and what has become of it. */
 export interface ExtractedAsset extends NovelAssetCandidate {

@@ -6,7 +6,7 @@ import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { readEnum } from '#schema/record-reading'
 import { worldAssetKindToGeneratedImageTargetKind } from '#schema/records/canonical-image-role'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
-import { normalizeMentionText } from '#schema/prompts/asset-name-search'
+import { normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
 import { getLinkedEntityId } from '../script-state/script-assets'
 
 // Which nodes of a canvas stand for which assets of a script.

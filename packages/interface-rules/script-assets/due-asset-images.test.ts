@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { sampleCharacter, sampleWorld } from '#schema/canvas/world-assets/sample-world'
-import { createSampleAsset } from '#schema/scripts/sample-assets'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { getWorldAssetIdentity } from '../canvas/world-asset-names'
 import { listDueAssetImages } from './due-asset-images'
 

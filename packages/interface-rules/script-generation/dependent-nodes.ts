@@ -5,8 +5,8 @@ import { resolveScriptLinkedVideoPrompt } from '#schema/canvas/script-linked-pro
 import { findScriptShot, readGuideBoardBinding } from '#schema/canvas/script-shots'
 import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/director-plan'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
-import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/script-shot-prompt'
-import { resolveScriptShotSpeakers } from '#schema/scripts/dialogue-speakers'
+import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/writing/script-shot-prompt'
+import { resolveScriptShotSpeakers } from '#schema/scripts/mentions/dialogue-speakers'
 import { resolveScriptVideoDurationSettings } from '../script-videos/video-settings'
 import { createShotIdentitySignature } from './shot-identities'
 

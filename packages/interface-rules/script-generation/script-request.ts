@@ -4,7 +4,7 @@ import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { findWorldStylePreset } from '#schema/production/styles/world-style-catalogue'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import type { WorldBundle } from '#schema/records/world'
-import type { ScriptShotGroupingCapabilities } from '#schema/scripts/shot-grouping-capabilities'
+import type { ScriptShotGroupingCapabilities } from '#schema/scripts/grouping/shot-grouping-capabilities'
 
 /** A lone text is the story itself. Anything else is told apart by a heading. */
 export function renderScriptSourceText(refs: readonly ScriptSourceRef[]): string {

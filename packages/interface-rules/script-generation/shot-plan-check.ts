@@ -1,8 +1,8 @@
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { toText } from '#schema/record-reading'
-import { resolveScriptShotPlan, type ShotPlanningInput } from '#schema/scripts/shot-plan'
-import { sumDurations } from '#schema/scripts/spreadsheet-import'
-import { TIMED_ACTION_RANGE_PATTERN } from '#schema/scripts/timed-action'
+import { resolveScriptShotPlan, type ShotPlanningInput } from '#schema/scripts/shots/shot-plan'
+import { sumDurations } from '#schema/scripts/spreadsheets/spreadsheet-import'
+import { TIMED_ACTION_RANGE_PATTERN } from '#schema/scripts/craft/timed-action'
 
 export type ShotPlanIssue =
   | { code: 'invalid_timeline_segments' | 'multiple_timed_segments'; shot: number }

@@ -1,5 +1,5 @@
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
-import { normalizeMentionText } from '#schema/prompts/asset-name-search'
+import { normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
 import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 

@@ -2,7 +2,7 @@ import type { ScriptData } from '#schema/canvas/node-data'
 import { DEFAULT_KIE_IMAGE_RESOLUTION } from '#schema/generation/resolutions'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
 import { type JsonRecord, toText } from '#schema/record-reading'
-import { getScriptAssetCandidates as getAllScriptAssets } from '#schema/scripts/mention-candidates'
+import { getScriptAssetCandidates as getAllScriptAssets } from '#schema/scripts/mentions/mention-candidates'
 import { type CurrentStyle, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
 
 export { getAllScriptAssets }

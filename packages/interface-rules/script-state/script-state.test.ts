@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { ScriptData } from '#schema/canvas/node-data'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { createSampleAsset } from '#schema/scripts/sample-assets'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createLighthouseScript, createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import {
   canUndoScriptShotPromptGeneration,

@@ -1,7 +1,7 @@
 import { TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
-import { shouldPreserveFinalPrompt } from '#schema/prompts/final-prompt'
-import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/script-shot-prompt'
+import { shouldPreserveFinalPrompt } from '#schema/prompts/writing/final-prompt'
+import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/writing/script-shot-prompt'
 import { toText } from '#schema/record-reading'
 
 export type ScriptShotPromptDisplayStatus = 'ready' | 'failed' | 'stale' | 'pending' | 'draft'

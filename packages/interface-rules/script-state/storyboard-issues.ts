@@ -1,5 +1,5 @@
 import type { GeneratedScriptShotLinkIssue } from '#schema/production/shots/shot-link-issues'
-import type { StoryboardCraftIssueCode } from '#schema/scripts/storyboard-craft-validation'
+import type { StoryboardCraftIssueCode } from '#schema/scripts/craft/storyboard-craft-validation'
 
 export type StoryboardIssueCode =
   | 'directorBibleFallback'

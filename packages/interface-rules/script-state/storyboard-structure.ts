@@ -2,7 +2,7 @@ import { resolveGeneratedScriptDirectorBible } from '#schema/production/director
 import { synchronizeGeneratedScriptShotDirectorPlan } from '#schema/production/director-plan'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { reconcileGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
-import { applyStoryboardCraftPipeline } from '#schema/scripts/storyboard-craft'
+import { applyStoryboardCraftPipeline } from '#schema/scripts/craft/storyboard-craft'
 import { isPromptCompositionBlockingIssue, type StoryboardIssue } from './storyboard-issues'
 import { validateGeneratedScriptStoryboard } from './storyboard-validation'
 

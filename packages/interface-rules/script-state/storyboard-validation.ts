@@ -6,12 +6,12 @@ import { getGeneratedScriptShotLinkIssues } from '#schema/production/shots/shot-
 import type { GeneratedScriptShotLink } from '#schema/production/shots/shot-link-record'
 import { resolveGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import { toText } from '#schema/record-reading'
-import { getScriptAssetCandidates, listAssetNames } from '#schema/scripts/mention-candidates'
-import { resolveScriptShotReferencedAssets } from '#schema/scripts/script-asset-mentions'
-import { listUnknownAssetNames } from '#schema/scripts/settle-asset-names'
-import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from '#schema/scripts/shot-merging'
-import { validateStoryboardCraft } from '#schema/scripts/storyboard-craft-validation'
-import type { StoryboardLanguageInput } from '#schema/scripts/storyboard-language'
+import { getScriptAssetCandidates, listAssetNames } from '#schema/scripts/mentions/mention-candidates'
+import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/script-asset-mentions'
+import { listUnknownAssetNames } from '#schema/scripts/assets/settle-asset-names'
+import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from '#schema/scripts/shots/shot-merging'
+import { validateStoryboardCraft } from '#schema/scripts/craft/storyboard-craft-validation'
+import type { StoryboardLanguageInput } from '#schema/scripts/craft/storyboard-language'
 import {
   comprehensionTestFields,
   directorPlanFields,

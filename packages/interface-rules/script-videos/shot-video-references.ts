@@ -15,8 +15,8 @@ import {
 } from '#schema/production/reference-policy'
 import { setFields } from '#schema/production/set-fields'
 import { toText } from '#schema/record-reading'
-import { resolveScriptShotReferencedAssets } from '#schema/scripts/script-asset-mentions'
-import { resolveScriptShotWorldMentionPolicy } from '#schema/scripts/script-shot-references'
+import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/script-asset-mentions'
+import { resolveScriptShotWorldMentionPolicy } from '#schema/scripts/mentions/script-shot-references'
 import { getReferenceWindowsForScriptAssets } from '../script-assets/asset-windows'
 import type { ProductionShot, ShotVideoBatch } from './shot-video-batch'
 

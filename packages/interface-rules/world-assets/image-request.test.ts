@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { resolveLocalImagePromptConfig } from '#schema/generation/local-image-prompt'
-import { enforceImageGenerationStyleContract } from '#schema/prompts/image-style-enforcement'
+import { enforceImageGenerationStyleContract } from '#schema/prompts/images/image-style-enforcement'
 import { currentStyleOf, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
 import {
   assetFormFromCard,

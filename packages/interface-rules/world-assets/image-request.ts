@@ -4,14 +4,18 @@ import { DEFAULT_KIE_IMAGE_RESOLUTION, type ImageResolutionId } from '#schema/ge
 import { setFields } from '#schema/production/set-fields'
 import type { WorldStyleOverride, WorldStyleProfile } from '#schema/production/styles/world-style'
 import { resolveWorldStyleOverrideProfile, resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
-import { WORLD_ASSET_IMAGE_PROMPT_VERSION } from '#schema/prompts/asset-base-prompt'
-import { applyWorldAssetImageStyleGuardrails } from '#schema/prompts/asset-style-projection'
+import { WORLD_ASSET_IMAGE_PROMPT_VERSION } from '#schema/prompts/assets/asset-base-prompt'
+import { applyWorldAssetImageStyleGuardrails } from '#schema/prompts/assets/asset-style-projection'
 import {
   CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH,
   composeImageGenerationPromptDetailed,
   IMAGE_PROMPT_COMPOSER_VERSION,
-} from '#schema/prompts/image-prompt'
-import { createImageStyleContract, type ImageStyleContract, resolveFrozenImageStyleReferences } from '#schema/prompts/image-style-contract'
+} from '#schema/prompts/images/image-prompt'
+import {
+  createImageStyleContract,
+  type ImageStyleContract,
+  resolveFrozenImageStyleReferences,
+} from '#schema/prompts/images/image-style-contract'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import { worldAssetKindToGeneratedImageTargetKind } from '#schema/records/canonical-image-role'
 import type { AssetAttachmentRecord, WorldBundle } from '#schema/records/world'

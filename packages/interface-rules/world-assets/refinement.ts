@@ -1,6 +1,6 @@
 import { ASSET_IMAGE_REFINEMENT_MARKERS } from '#schema/generation/local-image-prompt'
 import type { ImageReference } from '#schema/generation/media-requests'
-import { IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/image-prompt'
+import { IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/images/image-prompt'
 import type { WorldAssetKind } from '#schema/records/world'
 import type { TextLanguage } from '#schema/text-language'
 

@@ -7,7 +7,7 @@ import type { DraftTargetKind } from '../records/draft-asset'
 import type { WorldAssetKind } from '../records/world'
 import type { CanvasWindow } from './canvas-document'
 import type { CompositionData } from './composition/composition-record'
-import type { ShotPlanningMode } from '../scripts/shot-plan'
+import type { ShotPlanningMode } from '../scripts/shots/shot-plan'
 import type { VideoOrder } from './video-order/video-order'
 
 // The fields that nodes hold, by their stored type. They are a stored format: any of them may be missing, and a feature that

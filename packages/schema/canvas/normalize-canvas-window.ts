@@ -1,6 +1,6 @@
 import { type JsonRecord, toRecord } from '../record-reading'
 import { isGeneratedScript } from '../production/generated-script'
-import { syncScriptShotAssetReferences } from '../scripts/script-asset-mentions'
+import { syncScriptShotAssetReferences } from '../scripts/mentions/script-asset-mentions'
 import { type CanvasSize, centerSize } from './canvas-bounds'
 import type { CanvasWindow } from './canvas-document'
 import { recoverInterruptedComposition, type RunningExportIds } from './interrupted-composition'

@@ -1,7 +1,7 @@
 import { isGeneratedScript } from '../production/generated-script'
 import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import type { JsonRecord } from '../record-reading'
-import { renumberShots } from '../scripts/shot-merging'
+import { renumberShots } from '../scripts/shots/shot-merging'
 import { unlessScriptIsDamaged } from './script-shots'
 
 /** A node's data after a merge: each side has numbered the shots of its storyboard for itself. */

@@ -1,7 +1,7 @@
 import { createTovanAssetUrl } from '../blob-hash'
 import type { JsonRecord } from '../record-reading'
 import type { GeneratedScript } from '../production/generated-script'
-import { createSampleAsset } from '../scripts/sample-assets'
+import { createSampleAsset } from '../scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
 import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from './canvas-document'
 import { getScriptBatchGroupId, groupFramePadding } from './canvas-group-rules'

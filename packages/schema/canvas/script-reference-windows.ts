@@ -1,5 +1,5 @@
 import type { ReferencePolicy } from '../production/reference-policy'
-import { getGeneratedScriptShotMentionRefs } from '../prompts/final-prompt'
+import { getGeneratedScriptShotMentionRefs } from '../prompts/writing/final-prompt'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import type { CanvasWindow } from './canvas-document'
 import { findScriptShot, isStoryboardGuideBoard, readGuideBoardBinding } from './script-shots'

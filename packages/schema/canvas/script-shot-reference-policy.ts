@@ -1,11 +1,11 @@
 import { type ReferencePolicy, uniteRevisionRefs } from '../production/reference-policy'
 import { setFields } from '../production/set-fields'
-import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../prompts/final-prompt'
+import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../prompts/writing/final-prompt'
 import { toText, toTexts } from '../record-reading'
 import type { WorldAssetKind } from '../records/world'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
-import { listAssetNames } from '../scripts/mention-candidates'
-import { findMentionedAsset, findMentionedEntity } from '../scripts/mentioned-entity'
+import { listAssetNames } from '../scripts/mentions/mention-candidates'
+import { findMentionedAsset, findMentionedEntity } from '../scripts/mentions/mentioned-entity'
 import { isSceneAssetCompatibleWithLocation } from './scene-location'
 
 /** The world entities that a script's shot asks for, at whatever revision they are. */

@@ -1,5 +1,5 @@
-import { styleReferenceIsolationContract } from '../prompts/asset-sheet-templates'
-import { inferAssetCharacterSubjectForm } from '../prompts/character-identity'
+import { styleReferenceIsolationContract } from '../prompts/assets/asset-sheet-templates'
+import { inferAssetCharacterSubjectForm } from '../prompts/assets/character-identity'
 import { cutText, toText } from '../record-reading'
 
 /** What is put around a prompt for an image model of the user's own. */

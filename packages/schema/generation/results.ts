@@ -1,10 +1,10 @@
 import type { GeneratedScript } from '../production/generated-script'
 import type { JsonRecord } from '../record-reading'
 import type { StoredAsset } from '../records/stored-asset'
-import type { OrganizedAssetDescription } from '../scripts/asset-organizer'
-import type { NovelAssetCandidate } from '../scripts/novel-asset-candidate'
-import type { ScriptShotGroupingPlan } from '../scripts/shot-grouping-plan'
-import type { ScriptSpreadsheetColumnMapping } from '../scripts/spreadsheet-headers'
+import type { OrganizedAssetDescription } from '../scripts/assets/asset-organizer'
+import type { NovelAssetCandidate } from '../scripts/assets/novel-asset-candidate'
+import type { ScriptShotGroupingPlan } from '../scripts/grouping/shot-grouping-plan'
+import type { ScriptSpreadsheetColumnMapping } from '../scripts/spreadsheets/spreadsheet-headers'
 import type { GenerationCancellationMode, GenerationProvider } from './progress'
 
 export interface GeneratedMediaAsset extends StoredAsset {

@@ -1,9 +1,9 @@
 import type { VideoAspectRatioId } from '../production/shots/shot-generation-contract'
 import type { JsonRecord } from '../record-reading'
-import type { AssetDescriptionInput } from '../scripts/asset-organizer'
-import type { ShotPlanningMode } from '../scripts/shot-plan'
-import type { ScriptSpreadsheetColumn } from '../scripts/storyboard-spreadsheet'
-import type { VideoPromptOptimizationInput } from '../scripts/video-prompt-optimization'
+import type { AssetDescriptionInput } from '../scripts/assets/asset-organizer'
+import type { ShotPlanningMode } from '../scripts/shots/shot-plan'
+import type { ScriptSpreadsheetColumn } from '../scripts/spreadsheets/storyboard-spreadsheet'
+import type { VideoPromptOptimizationInput } from '../scripts/prompt-sources/video-prompt-optimization'
 import type { TextLanguage } from '../text-language'
 import type { GenerationRun, PricedRequest } from './media-requests'
 

@@ -1,5 +1,5 @@
 import { clamp, isOneOf, numberOr } from '../record-reading'
-import { DEFAULT_KIE_VIDEO_DURATION_SECONDS } from '../scripts/script-duration'
+import { DEFAULT_KIE_VIDEO_DURATION_SECONDS } from '../scripts/craft/script-duration'
 import { VIDEO_RESOLUTION_IDS, type VideoResolutionId } from './resolutions'
 
 export { DEFAULT_KIE_VIDEO_DURATION_SECONDS }

@@ -1,5 +1,5 @@
 import type { VideoAspectRatioId } from '../production/shots/shot-generation-contract'
-import type { VideoVoiceMode } from '../prompts/runtime-contract'
+import type { VideoVoiceMode } from '../prompts/video/runtime-contract'
 import type { GenerationMode } from './media-requests'
 
 /**

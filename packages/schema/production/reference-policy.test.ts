@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { WorldBundle } from '../records/world'
 import type { GeneratedScriptMentionRef, GeneratedScriptShot } from './generated-script'
 import { mergeRevisionRefs, mergeShotReferencePolicies, type ReferencePolicy, removeShotReferencePolicy } from './reference-policy'
-import { resolveScriptShotWorldMentionPolicy } from '../scripts/script-shot-references'
+import { resolveScriptShotWorldMentionPolicy } from '../scripts/mentions/script-shot-references'
 import { findWorldStylePreset } from './styles/world-style-catalogue'
 
 const policy = (fields: Partial<ReferencePolicy>): ReferencePolicy => ({ characterRefs: [], propRefs: [], ...fields })

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { findWorldStylePreset } from '../production/styles/world-style-catalogue'
-import { applyWorldAssetImageStyleGuardrails } from './asset-style-projection'
-import { composeImageGenerationPromptDetailed, type ImagePromptInput, type ImageReferenceInput } from './image-prompt'
-import { composeWorldAssetImagePrompt, type WorldAssetImagePromptInput } from './world-asset-image-prompt'
+import { applyWorldAssetImageStyleGuardrails } from './assets/asset-style-projection'
+import { composeImageGenerationPromptDetailed, type ImagePromptInput, type ImageReferenceInput } from './images/image-prompt'
+import { composeWorldAssetImagePrompt, type WorldAssetImagePromptInput } from './assets/world-asset-image-prompt'
 
 // The exact texts that image generators receive. `npx vitest run -u` writes them anew; read the difference.
 const expectFile = (input: ImagePromptInput, name: string) =>

@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest'
 import { resolveWorldStyleProfile } from '../production/styles/world-style-resolution'
-import { composeCloudVideoPromptSections, composeProviderVideoPrompt } from './provider-video-prompt'
-import { createSampleReferences, createSampleVideoScript } from './sample-video-shots'
-import { composeVisibleGeneratedScriptShotPromptFromFields, getGeneratedScriptShotVisiblePrompt } from './script-shot-prompt'
-import { composeVideoGenerationPromptDetailed } from './video-prompt'
-import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '../scripts/video-prompt-optimization'
-import { composeCompactVideoReferenceBindings } from './video-reference-bindings'
+import { composeCloudVideoPromptSections, composeProviderVideoPrompt } from './video/provider-video-prompt'
+import { createSampleReferences, createSampleVideoScript } from './video/sample-video-shots'
+import { composeVisibleGeneratedScriptShotPromptFromFields, getGeneratedScriptShotVisiblePrompt } from './writing/script-shot-prompt'
+import { composeVideoGenerationPromptDetailed } from './video/video-prompt'
+import {
+  buildVideoPromptOptimizationRequest,
+  VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT,
+} from '../scripts/prompt-sources/video-prompt-optimization'
+import { composeCompactVideoReferenceBindings } from './video/video-reference-bindings'
 
 /**
  * Whole prompts as generators receive them. When their wording changes on purpose, `npx vitest -u` writes them anew.

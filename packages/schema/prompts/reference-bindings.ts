@@ -1,5 +1,5 @@
 import { toText } from '../record-reading'
-import { styleReferenceIsolationContract } from './asset-sheet-templates'
+import { styleReferenceIsolationContract } from './assets/asset-sheet-templates'
 
 /** How a prompt tells an image generator which upload shows what. Video prompts have bindings of their own. */
 

@@ -7,7 +7,7 @@ import {
   resolveCharacterGender,
 } from '../production/voices/voice-choice'
 import { type CharacterVoiceProfile, DEFAULT_VOICE_MATCH_RULE_VERSION, readCharacterVoiceProfile } from '../production/voices/voice-profile'
-import { normalizeMentionText } from '../prompts/asset-name-search'
+import { normalizeMentionText } from '../prompts/mentions/asset-name-search'
 import { type JsonRecord, readString } from '../record-reading'
 import type { ArrivingCharacter, ArrivingWorldBundle, CharacterRecord } from '../records/world'
 

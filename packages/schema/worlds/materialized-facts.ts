@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord, toText, toTexts } from '../record-reading'
 import type { MaterializedTexts } from '../records/generated-world-asset'
 import type { CharacterRecord, SceneRecord } from '../records/world'
 import { cleanPromptText } from '../prompts/prompt-text'
-import { normalizeAssetDescription } from '../scripts/asset-naming'
+import { normalizeAssetDescription } from '../scripts/assets/asset-naming'
 
 /** Which asset of which script a world asset was made from. */
 export interface MaterializationSource {

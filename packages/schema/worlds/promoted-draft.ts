@@ -2,7 +2,7 @@ import { readCharacterVoiceDirection } from '../production/voices/voice-directio
 import { readEnum, type JsonRecord } from '../record-reading'
 import type { DraftAsset, DraftTargetKind } from '../records/draft-asset'
 import type { CharacterRecord, SceneRecord, WorldAssetKind } from '../records/world'
-import { readJsonString } from '../scripts/asset-naming'
+import { readJsonString } from '../scripts/assets/asset-naming'
 
 const ASSET_KINDS = new Map<DraftTargetKind, WorldAssetKind>([
   ['character_sheet', 'character'],

@@ -1,6 +1,6 @@
 import { fingerprint } from '../fingerprint'
 import type { WorldStyleProfile } from '../production/styles/world-style'
-import { IMAGE_STYLE_CONTRACT_VERSION } from '../prompts/image-style-contract'
+import { IMAGE_STYLE_CONTRACT_VERSION } from '../prompts/images/image-style-contract'
 import { isRecord, type JsonRecord, toText, toTexts } from '../record-reading'
 
 export type CurrentStyle = {

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { createElement } from 'react'
-import { type AssetMentionOption, buildTextMentionSegments } from '#schema/prompts/asset-mentions'
+import { type AssetMentionOption, buildTextMentionSegments } from '#schema/prompts/mentions/asset-mentions'
 import { classNames } from '../../foundation/controls'
 import { ImageWithFallback, MediaThumbnail } from '../../foundation/media'
 import { WithTooltip } from '../../foundation/overlays'

@@ -2,7 +2,7 @@ import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext
 import { COMMAND_PRIORITY_HIGH, HISTORY_PUSH_TAG, KEY_DOWN_COMMAND, type LexicalEditor, mergeRegister } from 'lexical'
 import { LayoutGrid, List } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
-import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import { isComposingKey } from '../../foundation/composing-key'
 import { Segment, Segments } from '../../foundation/controls'
 import { Popover, PopoverAnchor, PopoverContent } from '../../foundation/overlays'

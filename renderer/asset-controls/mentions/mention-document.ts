@@ -18,7 +18,7 @@ import {
   MENTION_TRIGGER,
   optionToMentionReference,
   uniqueMentions,
-} from '#schema/prompts/asset-mentions'
+} from '#schema/prompts/mentions/asset-mentions'
 import { toLines } from '../../foundation/text-lines'
 import { $isAssetMentionNode, AssetMentionNode } from './mention-node'
 

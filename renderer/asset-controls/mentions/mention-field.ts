@@ -14,7 +14,7 @@ import {
   SKIP_DOM_SELECTION_TAG,
 } from 'lexical'
 import { isEqual } from '#schema/is-equal'
-import { type AssetMentionOption, type AssetMentionReference, resolveAssetMentionSnapshot } from '#schema/prompts/asset-mentions'
+import { type AssetMentionOption, type AssetMentionReference, resolveAssetMentionSnapshot } from '#schema/prompts/mentions/asset-mentions'
 import { keepUndoFromComposing } from '../../foundation/composing'
 import { keepLinesApart } from '../../foundation/text-lines'
 import {

@@ -1,7 +1,7 @@
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext'
 import { $getNodeByKey, DecoratorNode, type LexicalNode, type NodeKey, type SerializedLexicalNode } from 'lexical'
 import type { ReactNode } from 'react'
-import { type AssetMentionOption, MENTION_TRIGGER } from '#schema/prompts/asset-mentions'
+import { type AssetMentionOption, MENTION_TRIGGER } from '#schema/prompts/mentions/asset-mentions'
 import { AssetMentionChip } from './asset-mention-chip'
 
 type SerializedMention = SerializedLexicalNode & { option: AssetMentionOption }

@@ -1,4 +1,4 @@
-import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import { useI18n } from '../../foundation/texts/i18n'
 import { AssetMentionThumbnail } from './asset-mention-chip'
 

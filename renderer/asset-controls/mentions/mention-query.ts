@@ -1,5 +1,5 @@
 import { $getRoot, $getSelection, $isRangeSelection, $isTextNode, type LexicalEditor } from 'lexical'
-import { type AssetMentionOption, MENTION_TRIGGER } from '#schema/prompts/asset-mentions'
+import { type AssetMentionOption, MENTION_TRIGGER } from '#schema/prompts/mentions/asset-mentions'
 import { $insertAssetMentionAtSelection } from './mention-document'
 
 /** Japanese input methods type the wide one. */

@@ -2,7 +2,7 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { asNode } from '#schema/canvas/node-data'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
-import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import { isOneOf } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
 import {

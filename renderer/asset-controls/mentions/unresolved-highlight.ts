@@ -1,5 +1,5 @@
 import { $getRoot, type LexicalEditor } from 'lexical'
-import { type AssetMentionOption, buildTextMentionSegments } from '#schema/prompts/asset-mentions'
+import { type AssetMentionOption, buildTextMentionSegments } from '#schema/prompts/mentions/asset-mentions'
 
 /** One for all fields of the page; the style sheet knows it by this name. */
 const UNRESOLVED_HIGHLIGHT_NAME = 'asset-unresolved-mention'

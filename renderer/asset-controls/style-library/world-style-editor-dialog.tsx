@@ -1,7 +1,7 @@
 import { ArrowLeftRight, ChevronDown, ChevronUp, Palette, SlidersHorizontal } from 'lucide-react'
 import { useState } from 'react'
 import { isEqual } from '#schema/is-equal'
-import { resolveWorldStyleVisualPrompt } from '#schema/prompts/asset-style-projection'
+import { resolveWorldStyleVisualPrompt } from '#schema/prompts/assets/asset-style-projection'
 import type { StyleForm } from '#interface-rules/styles/style-changes'
 import { Badge, Button, Field, Input, Textarea } from '../../foundation/controls'
 import {

@@ -1,4 +1,4 @@
-import { MENTION_TRIGGER } from '#schema/prompts/asset-mentions'
+import { MENTION_TRIGGER } from '#schema/prompts/mentions/asset-mentions'
 import { ASSISTANT_INPUT_MAX_CHARS } from '#schema/records/assistant-limits'
 import { AssetMentionEditor } from '../../asset-controls/mentions/asset-mention-editor'
 import { useI18n } from '../../foundation/texts/i18n'

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect, useMemo } from 'react'
 import { isEqual } from '#schema/is-equal'
-import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import type { AssistantMention } from '#schema/records/assistant-inputs'
 import type { LocalStoreChange, LocalStoreScope } from '#schema/records/local-store-change'
 import { type Translate, useI18n } from '../../foundation/texts/i18n'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { VideoPromptPolishPricing } from '#schema/generation/cloud-account'
-import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video-prompt-length'
+import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video/video-prompt-length'
 import { Button, Credits, Field, Textarea } from '../../foundation/controls'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'

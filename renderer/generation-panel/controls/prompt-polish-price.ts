@@ -1,5 +1,5 @@
 import type { VideoPromptPolishPricing } from '#schema/generation/cloud-account'
-import { resolveVideoPromptPolishLengthRange } from '#schema/prompts/video-prompt-polish'
+import { resolveVideoPromptPolishLengthRange } from '#schema/prompts/video/video-prompt-polish'
 
 /** Undefined for a text that the cloud names no price for. */
 export function resolveVideoPromptPolishCredits(prompt: string, pricing: VideoPromptPolishPricing | null | undefined): number | undefined {

@@ -1,7 +1,7 @@
 import { ListVideo } from 'lucide-react'
 import { useMemo } from 'react'
 import type { ScriptData } from '#schema/canvas/node-data'
-import { resolveScriptShotPlan } from '#schema/scripts/shot-plan'
+import { resolveScriptShotPlan } from '#schema/scripts/shots/shot-plan'
 import { Button, Field, LiveNumberInput } from '../../foundation/controls'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'

@@ -4,7 +4,7 @@ import {
   minAverageEditorialSeconds,
   type ScriptShotPlan,
   type ShotPlanningMode,
-} from '#schema/scripts/shot-plan'
+} from '#schema/scripts/shots/shot-plan'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
+import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video/video-prompt'
 import { Badge, Button, Tabs, TabsContent, TabsList, TabsTrigger, Textarea } from '../../foundation/controls'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'

@@ -1,5 +1,5 @@
 import { isEqual } from '#schema/is-equal'
-import type { AssetMentionSnapshot } from '#schema/prompts/asset-mentions'
+import type { AssetMentionSnapshot } from '#schema/prompts/mentions/asset-mentions'
 import { toList, toRecord } from '#schema/record-reading'
 import { registerUpdatePreparationHandler } from '../../canvas-document'
 import { perEditor } from '../../workbench/features/per-editor'

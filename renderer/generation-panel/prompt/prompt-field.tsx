@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { extractUnresolvedMentionTokens, MENTION_TRIGGER } from '#schema/prompts/asset-mentions'
+import { extractUnresolvedMentionTokens, MENTION_TRIGGER } from '#schema/prompts/mentions/asset-mentions'
 import { AssetMentionEditor } from '../../asset-controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'

@@ -5,8 +5,8 @@ import {
   type AssetMentionSnapshot,
   createSnapshotFromPlainText,
   isStyleMentionOption,
-} from '#schema/prompts/asset-mentions'
-import { stripStyleMentionText } from '#schema/prompts/style-mentions'
+} from '#schema/prompts/mentions/asset-mentions'
+import { stripStyleMentionText } from '#schema/prompts/mentions/style-mentions'
 
 const LEGACY_HEADING = /^\s*@?\[(?:USER IMAGE REQUEST|ASSET SUBJECT FACTS)\s*[—-]\s*SOLE HIGHEST PRIORITY\]\s*/
 

@@ -7,7 +7,7 @@ import {
   type NodeReferenceItem,
   readNodeUploads,
 } from '#schema/canvas/generation-inputs/index'
-import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import { type AssetMentionInsertionHandle, buildCanvasReferenceMentionOptions, buildWorldAssetMentionOptions } from '../../asset-controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useLasting } from '../../foundation/use-lasting'

@@ -15,7 +15,7 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { normalizeVideoVoiceSelection } from '#schema/canvas/video-voice-selection'
 import { inferReferenceMediaKind } from '#schema/generation/reference-media-kind'
 import { isGenerationStyleReference } from '#schema/production/styles/style-images'
-import { extractAssetMentionReferencesFromText } from '#schema/prompts/asset-mentions'
+import { extractAssetMentionReferencesFromText } from '#schema/prompts/mentions/asset-mentions'
 import { toTexts } from '#schema/record-reading'
 import type { NodePrompt } from '../prompt/use-node-prompt'
 

@@ -1,6 +1,6 @@
 import type { DraftAsset, DraftTargetKind } from '#schema/records/draft-asset'
 import type { WorldBundle } from '#schema/records/world'
-import { readJsonString, resolveDraftAssetName } from '#schema/scripts/asset-naming'
+import { readJsonString, resolveDraftAssetName } from '#schema/scripts/assets/asset-naming'
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import { readPromotedCharacter, readPromotedSceneOrProp, requirePromotedAssetKind } from '#schema/worlds/promoted-draft'
 import type { ContentStore } from '../local-store'

@@ -3,7 +3,7 @@ import { getImageGenerationTaskData } from '#schema/canvas/generation-state/inde
 import type { ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { CloudImageModel } from '#schema/generation/cloud-account'
-import { createSampleAsset } from '#schema/scripts/sample-assets'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { listDueAssetImages, priceDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
 import { getUngeneratedScriptAssets } from '#interface-rules/script-state/index'

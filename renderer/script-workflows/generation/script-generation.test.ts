@@ -7,7 +7,7 @@ import type { GenerationStage, ProgressListener } from '#schema/generation/progr
 import { estimateScriptRun } from '#schema/generation/run-estimates'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { createRainNightScript } from '#schema/scripts/sample-scripts'
-import { createRetainedScriptShotGroupingPlan } from '#schema/scripts/shot-grouping'
+import { createRetainedScriptShotGroupingPlan } from '#schema/scripts/grouping/shot-grouping'
 import { sampleWorld } from '#schema/canvas/world-assets/sample-world'
 import { appToast } from '../../foundation/toasts'
 import { queryClient } from '../../library/query-cache'

@@ -3,7 +3,7 @@ import { isUnconfirmedCloudFailure } from '#schema/canvas/generation-state/cloud
 import type { CanvasNode, ScriptData } from '#schema/canvas/node-data'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { toText } from '#schema/record-reading'
-import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/shot-grouping-capabilities'
+import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/grouping/shot-grouping-capabilities'
 import {
   createScopedScriptWorldContext,
   createScriptAssetSourceSignature,

@@ -8,7 +8,7 @@ import {
   resolveLocalScriptShotGroupingCapabilities,
   SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES,
   type ScriptShotGroupingCapabilities,
-} from '#schema/scripts/shot-grouping-capabilities'
+} from '#schema/scripts/grouping/shot-grouping-capabilities'
 import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
 import { byokQueryKey, cloudGenerationAccountQuery, useCloudGenerationAccountQuery } from '../../generation-controls'
 import { queryClient } from '../../library/query-cache'

@@ -7,9 +7,9 @@ import {
   createScriptShotGroupingRequest,
   evaluateScriptShotGrouping,
   fitScriptShotGroupingPlanToDuration,
-} from '#schema/scripts/shot-grouping'
-import type { ScriptShotGroupingCapabilities } from '#schema/scripts/shot-grouping-capabilities'
-import type { ScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
+} from '#schema/scripts/grouping/shot-grouping'
+import type { ScriptShotGroupingCapabilities } from '#schema/scripts/grouping/shot-grouping-capabilities'
+import type { ScriptShotGroupingPlan } from '#schema/scripts/grouping/shot-grouping-plan'
 import type { TextLanguage } from '#schema/text-language'
 import { describeTaskEnd, describeTaskStart, describeTaskSuccess } from '#interface-rules/script-generation/run-state'
 import { carryUnitPrompts } from '#interface-rules/script-generation/shot-identities'

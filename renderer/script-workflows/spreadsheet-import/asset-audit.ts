@@ -4,7 +4,7 @@ import {
   createScriptSpreadsheetAssetAuditRunId,
   mergeScriptSpreadsheetAssetAudit,
   removeLegacyScriptSpreadsheetAssetCandidates,
-} from '#schema/scripts/import-asset-audit'
+} from '#schema/scripts/spreadsheets/import-asset-audit'
 import { describeTaskEnd, describeTaskStart, describeTaskSuccess } from '#interface-rules/script-generation/run-state'
 import { getAllScriptAssets } from '#interface-rules/script-state/index'
 import { localizeUserError } from '../../foundation/errors'

@@ -1,4 +1,4 @@
-import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheet-import-error'
+import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheets/spreadsheet-import-error'
 import { localizeUserError } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'

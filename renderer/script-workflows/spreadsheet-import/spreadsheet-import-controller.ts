@@ -2,7 +2,7 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { failureMessage } from '#schema/generation/technical-message'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { type GeneratedScript, isGeneratedScript } from '#schema/production/generated-script'
-import type { ScriptShotGroupingCapabilities } from '#schema/scripts/shot-grouping-capabilities'
+import type { ScriptShotGroupingCapabilities } from '#schema/scripts/grouping/shot-grouping-capabilities'
 import {
   createScriptSpreadsheetJob,
   SCRIPT_SPREADSHEET_IMPORT_GONE,
@@ -10,9 +10,9 @@ import {
   type ScriptSpreadsheetImportRunInput,
   type SpreadsheetImportJob,
   type SpreadsheetImportSelection,
-} from '#schema/scripts/spreadsheet-import-job'
+} from '#schema/scripts/spreadsheets/spreadsheet-import-job'
 import { NO_SPREADSHEET_IMPORT } from '#interface-rules/script-generation/run-state'
-import { mergeScriptSpreadsheetAssetAudit } from '#schema/scripts/import-asset-audit'
+import { mergeScriptSpreadsheetAssetAudit } from '#schema/scripts/spreadsheets/import-asset-audit'
 import { localizeUserError } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'

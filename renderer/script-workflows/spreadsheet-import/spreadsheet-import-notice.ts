@@ -1,5 +1,5 @@
-import type { ScriptSpreadsheetProductionPreflight } from '#schema/scripts/spreadsheet-import'
-import type { ScriptSpreadsheetMappingIssues } from '#schema/scripts/storyboard-spreadsheet'
+import type { ScriptSpreadsheetProductionPreflight } from '#schema/scripts/spreadsheets/spreadsheet-import'
+import type { ScriptSpreadsheetMappingIssues } from '#schema/scripts/spreadsheets/storyboard-spreadsheet'
 import type { Translate } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
 

@@ -7,17 +7,17 @@ import {
   createScriptSpreadsheetDurationPlanningRequest,
   mergeScriptSpreadsheetDurationPlan,
   requiresScriptSpreadsheetDurationPlanning,
-} from '#schema/scripts/import-duration-planning'
-import type { ScriptSpreadsheetColumnMapping } from '#schema/scripts/spreadsheet-headers'
-import { analyzeScriptSpreadsheetProduction, importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
-import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheet-import-error'
+} from '#schema/scripts/spreadsheets/import-duration-planning'
+import type { ScriptSpreadsheetColumnMapping } from '#schema/scripts/spreadsheets/spreadsheet-headers'
+import { analyzeScriptSpreadsheetProduction, importScriptSpreadsheet } from '#schema/scripts/spreadsheets/spreadsheet-import'
+import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheets/spreadsheet-import-error'
 import {
   mergeScriptSpreadsheetColumnMappings,
   previewScriptSpreadsheet,
   type ScriptSpreadsheetFile,
   type ScriptSpreadsheetPreview,
   shouldAnalyzeScriptSpreadsheetColumns,
-} from '#schema/scripts/storyboard-spreadsheet'
+} from '#schema/scripts/spreadsheets/storyboard-spreadsheet'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import { createFeatureState } from '../../workbench/features/feature-state'

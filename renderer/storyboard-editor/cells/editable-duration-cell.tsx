@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
+import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
 import { NumberInput, readNumber } from '../../foundation/controls'
 import { useDialogText } from '../use-dialog-text'
 import { useCellEditing } from './use-cell-editing'

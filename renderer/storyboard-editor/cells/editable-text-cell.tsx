@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import type { AssetMentionOption, AssetMentionReference } from '#schema/prompts/asset-mentions'
+import type { AssetMentionOption, AssetMentionReference } from '#schema/prompts/mentions/asset-mentions'
 import { AssetMentionEditor, AssetMentionText } from '../../asset-controls'
 import { isComposingKey } from '../../foundation/composing-key'
 import { Button, Textarea } from '../../foundation/controls'

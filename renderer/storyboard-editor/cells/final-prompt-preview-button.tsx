@@ -1,5 +1,5 @@
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import { AssetMentionText } from '../../asset-controls'
 import { localizeGenerationError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'

@@ -1,6 +1,6 @@
 import { Undo2, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
-import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import { canUndoScriptShotPromptGeneration, isScriptShotPromptReady } from '#interface-rules/script-state/index'
 import { AssetMentionEditor } from '../../asset-controls'
 import { Button, Textarea } from '../../foundation/controls'

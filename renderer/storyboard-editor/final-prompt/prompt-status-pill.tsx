@@ -1,6 +1,6 @@
 import { Check, Minus, RefreshCw } from 'lucide-react'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { shouldPreserveFinalPrompt } from '#schema/prompts/final-prompt'
+import { shouldPreserveFinalPrompt } from '#schema/prompts/writing/final-prompt'
 import { isScriptShotPromptReady } from '#interface-rules/script-state/index'
 import { Badge, Spinner } from '../../foundation/controls'
 import { useDialogText } from '../use-dialog-text'

@@ -1,6 +1,6 @@
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/script-shot-prompt'
-import { normalizeVideoPromptLayout } from '#schema/prompts/video-prompt-layout'
+import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/writing/script-shot-prompt'
+import { normalizeVideoPromptLayout } from '#schema/prompts/video/video-prompt-layout'
 
 /** What the user or the text model wrote. A prompt that was only drafted from the shot's fields is not offered for editing. */
 export function getSavedFinalPromptText(shot: GeneratedScriptShot): string {

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react'
-import { shouldPreserveFinalPrompt } from '#schema/prompts/final-prompt'
-import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
+import { shouldPreserveFinalPrompt } from '#schema/prompts/writing/final-prompt'
+import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
 import type { StoryboardIssue } from '#interface-rules/script-state/index'
 import { Spinner } from '../../foundation/controls'
 import { PromptStatusPill } from '../final-prompt/prompt-status-pill'

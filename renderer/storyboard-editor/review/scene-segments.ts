@@ -1,5 +1,5 @@
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
-import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
+import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
 import { resolveGeneratedScriptShotSceneLabels, type StoryboardIssue } from '#interface-rules/script-state/index'
 import type { DialogText } from '../use-dialog-text'
 

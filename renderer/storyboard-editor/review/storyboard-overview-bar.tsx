@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, Film, Link2, Timer, TriangleAlert } from 'lucide-react'
 import { memo, type ReactNode, useEffect, useRef } from 'react'
-import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
+import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
 import type { StoryboardQualityReport } from '#interface-rules/script-state/index'
 import { Button } from '../../foundation/controls'
 import { useDialogText } from '../use-dialog-text'

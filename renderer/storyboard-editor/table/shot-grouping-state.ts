@@ -1,6 +1,6 @@
 import type { ScriptData } from '#schema/canvas/node-data'
-import type { ScriptShotGroupingCapabilities } from '#schema/scripts/shot-grouping-capabilities'
-import { MAX_MERGED_SHOT_DURATION_SECONDS } from '#schema/scripts/shot-merging'
+import type { ScriptShotGroupingCapabilities } from '#schema/scripts/grouping/shot-grouping-capabilities'
+import { MAX_MERGED_SHOT_DURATION_SECONDS } from '#schema/scripts/shots/shot-merging'
 import type { DialogText } from '../use-dialog-text'
 
 export interface ShotGroupingState {

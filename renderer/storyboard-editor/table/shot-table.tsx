@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react'
 import { Fragment, useEffect, useState } from 'react'
-import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import { Button } from '../../foundation/controls'
 import type { ShotVideoState } from '../cells/shot-video-button'
 import { countEditorialShots, type SceneSegment } from '../review/scene-segments'

@@ -1,5 +1,5 @@
-import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
-import { MAX_MERGED_SHOT_DURATION_SECONDS } from '#schema/scripts/shot-merging'
+import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
+import { MAX_MERGED_SHOT_DURATION_SECONDS } from '#schema/scripts/shots/shot-merging'
 import {
   AlertDialog,
   AlertDialogAction,

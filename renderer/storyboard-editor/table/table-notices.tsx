@@ -1,6 +1,6 @@
 import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
+import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
 import {
   isScriptShotPromptReady,
   resolveScriptShotPromptDisplayStatus,

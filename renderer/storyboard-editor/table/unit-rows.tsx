@@ -1,7 +1,7 @@
 import { GripVertical } from 'lucide-react'
 import { type ComponentProps, memo } from 'react'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import {
   createDirectorPlanPatch,
   createDurationPatch,
@@ -10,8 +10,8 @@ import {
   createSegmentTextPatch,
   createTextPatch,
   type ShotTextEdit,
-} from '#schema/scripts/shot-patches'
-import { toGeneratedScriptMentionRefs } from '#schema/scripts/stored-mention-refs'
+} from '#schema/scripts/shots/shot-patches'
+import { toGeneratedScriptMentionRefs } from '#schema/scripts/mentions/stored-mention-refs'
 import { EditableDurationCell } from '../cells/editable-duration-cell'
 import { EditableTextCell } from '../cells/editable-text-cell'
 import { FinalPromptPreviewButton } from '../cells/final-prompt-preview-button'

@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { tellShot } from '#schema/production/shots/tell-shot'
-import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
+import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
 import { Checkbox, classNames } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'

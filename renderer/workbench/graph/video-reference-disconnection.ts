@@ -1,6 +1,6 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { setFields } from '#schema/production/set-fields'
-import { buildTextMentionSegments } from '#schema/prompts/asset-mentions'
+import { buildTextMentionSegments } from '#schema/prompts/mentions/asset-mentions'
 import { type JsonRecord, toList, toRecord, toText, toTexts } from '#schema/record-reading'
 
 /** What changes in the data of a video when another video no longer feeds it: its prompt stops mentioning it, too. */

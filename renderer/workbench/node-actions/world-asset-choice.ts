@@ -1,7 +1,7 @@
 import { getCanvasWindowMentionText } from '#schema/canvas/generation-inputs/index'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { appendMissingPromptMentions, worldAssetMentionReference } from '#interface-rules/canvas/world-asset-mentions'
-import type { AssetMentionReference } from '#schema/prompts/asset-mentions'
+import type { AssetMentionReference } from '#schema/prompts/mentions/asset-mentions'
 import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
 import { createFeatureState } from '../features/feature-state'
 import { perEditor } from '../features/per-editor'

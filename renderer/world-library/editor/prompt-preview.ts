@@ -1,5 +1,5 @@
 import type { GenerationMode } from '#schema/generation/media-requests'
-import { CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/image-prompt'
+import { CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/images/image-prompt'
 import type { TextLanguage } from '#schema/text-language'
 import {
   createPendingAssetCard,

@@ -1,4 +1,4 @@
-import { stripStyleMentionText } from '../../prompts/style-mentions'
+import { stripStyleMentionText } from '../../prompts/mentions/style-mentions'
 import { readString, toText } from '../../record-reading'
 import type { MediaGenerationState } from '../node-data'
 

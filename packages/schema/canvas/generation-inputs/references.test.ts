@@ -3,7 +3,7 @@ import type { AssembledReferences, WorldShotReference } from '../../production/s
 import type { JsonRecord } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
 import type { CanvasWindow } from '../canvas-document'
-import { createSampleAsset } from '../../scripts/sample-assets'
+import { createSampleAsset } from '../../scripts/assets/sample-assets'
 import { createSampleScript } from '../../scripts/sample-scripts'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '../sample-canvas'
 import {

@@ -9,10 +9,10 @@ import {
   speechModeUsesCharacterVoice,
 } from '../../production/voices/speech-mode'
 import { escapePattern } from '../../prompts/prompt-text'
-import { extractDialogueFromVideoPrompt } from '../../prompts/video-prompt-layout'
+import { extractDialogueFromVideoPrompt } from '../../prompts/video/video-prompt-layout'
 import { type JsonRecord, readEnum, readString, toRecord, toText, toTexts } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
-import { resolveScriptDialogueSpeakers, resolveVideoSpeakers } from '../../scripts/dialogue-speakers'
+import { resolveScriptDialogueSpeakers, resolveVideoSpeakers } from '../../scripts/mentions/dialogue-speakers'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { findVideoSourceShot } from './source-shot'
 

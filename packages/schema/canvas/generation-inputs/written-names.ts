@@ -1,5 +1,5 @@
 import type { VideoReference } from '../../generation/media-requests'
-import { listAssetNames, getScriptAssetCandidates } from '../../scripts/mention-candidates'
+import { listAssetNames, getScriptAssetCandidates } from '../../scripts/mentions/mention-candidates'
 import type { CanvasWindow } from '../canvas-document'
 import { once } from '../canvas-index'
 import { asNode } from '../node-data'

@@ -19,7 +19,7 @@ import {
 } from '../../generation/video-models'
 import { DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID, videoOperationQuoteSeconds } from '../../generation/video-operation'
 import { isShotNativeSpeechEnabled } from '../../production/shots/shot-generation-contract'
-import { directorStagePreviewDefaultPrompt } from '../../prompts/script-shot-prompt'
+import { directorStagePreviewDefaultPrompt } from '../../prompts/writing/script-shot-prompt'
 import { isOneOf, toText } from '../../record-reading'
 import type { TextLanguage } from '../../text-language'
 import { type CanvasGraph, getConnectedDirectorStagePreviewSource, resolveVideoPromptForGeneration } from '../generation-inputs/index'

@@ -3,8 +3,8 @@ import { VIDEO_PROVIDERS, type VideoGenerationRequest, type VideoReference } fro
 import { cloudVideoSuperBaseResolution } from '../../generation/super-resolution'
 import { RUVUVEDU_VIDEO_MODEL_ID } from '../../generation/upscale-models'
 import { setFields } from '../../production/set-fields'
-import { FINAL_VIDEO_PROMPT_SHAPE, VIDEO_PROMPT_COMPOSER_VERSION } from '../../prompts/video-prompt'
-import type { VideoPromptContext } from '../../prompts/video-prompt-context'
+import { FINAL_VIDEO_PROMPT_SHAPE, VIDEO_PROMPT_COMPOSER_VERSION } from '../../prompts/video/video-prompt'
+import type { VideoPromptContext } from '../../prompts/video/video-prompt-context'
 import { isOneOf, type JsonRecord, toRecord, toText } from '../../record-reading'
 import { readProseLanguage } from '../../text-language'
 import {

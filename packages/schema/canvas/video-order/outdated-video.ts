@@ -1,6 +1,6 @@
-import { nameSpeakersOnce } from '../../prompts/script-shot-timeline'
+import { nameSpeakersOnce } from '../../prompts/writing/script-shot-timeline'
 import { isRecord, type JsonRecord, toRecord, toText } from '../../record-reading'
-import { resolveScriptDialogueSpeakers } from '../../scripts/dialogue-speakers'
+import { resolveScriptDialogueSpeakers } from '../../scripts/mentions/dialogue-speakers'
 import type { CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
 import {

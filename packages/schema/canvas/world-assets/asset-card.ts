@@ -12,7 +12,12 @@ import {
   type WorldAssetKind,
   type WorldBundle,
 } from '../../records/world'
-import { fallbackAssetName, isLongAssetName, normalizeAssetCandidateName, normalizeAssetDescription } from '../../scripts/asset-naming'
+import {
+  fallbackAssetName,
+  isLongAssetName,
+  normalizeAssetCandidateName,
+  normalizeAssetDescription,
+} from '../../scripts/assets/asset-naming'
 
 /** The role of the image that the user gave an asset for its next generation. */
 export const GENERATION_REFERENCE_ROLE = 'generation_reference'

@@ -1,10 +1,10 @@
 import type { ImageReference } from '../../generation/media-requests'
-import { normalizeMentionText } from '../../prompts/asset-name-search'
-import { normalizeAssetCharacterSubjectForm } from '../../prompts/character-identity'
+import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+import { normalizeAssetCharacterSubjectForm } from '../../prompts/assets/character-identity'
 import { OTHER_LOOK_SOURCE } from '../../prompts/reference-bindings'
 import { readString } from '../../record-reading'
 import type { CharacterRecord } from '../../records/world'
-import { identifyPersons } from '../../scripts/character-forms'
+import { identifyPersons } from '../../scripts/assets/character-forms'
 
 // A person who changes is a character for each look. All their pictures have one face: that of the first.
 

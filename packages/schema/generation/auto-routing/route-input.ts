@@ -1,4 +1,4 @@
-import type { VideoVoiceMode } from '../../prompts/runtime-contract'
+import type { VideoVoiceMode } from '../../prompts/video/runtime-contract'
 import type { ReferenceCounts } from '../cloud-video-options'
 import { analyzeVideoAutoComplexity, asksForNativeSound } from './complexity'
 

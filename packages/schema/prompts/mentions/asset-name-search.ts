@@ -1,0 +1,103 @@
+import { escapePattern } from '../prompt-text'
+
+/** Where a text holds an asset's name. Offsets count UTF-16 code units; `end` is behind the name. */
+export interface AssetNameRange {
+  start: number
+  end: number
+  /** The name that was looked for, not the text that was found. */
+  label: string
+  /** Whether an at sign stands right before it. */
+  explicit: boolean
+}
+
+const LATIN = '[\\p{Script=Latin}\\p{Nd}_]'
+const LATIN_NAME = new RegExp(`^${LATIN}(?:${LATIN}|[ .'’-])*$`, 'u')
+const KATAKANA = '[ァ-ヺー]'
+const KATAKANA_NAME = new RegExp(`^${KATAKANA}+$`, 'u')
+
+const QUOTATION_MARKS = new Map([
+  ['"', '"'],
+  ['“', '”'],
+  ['「', '」'],
+  ['『', '』'],
+])
+
+/** Names and texts are compared in this form: width forms, "＠" among them, and letter case don't count. */
+export function normalizeMentionText(text: string | undefined): string {
+  return normalizeMentionPrefix(text ?? '').trim()
+}
+
+/** For the text behind an at sign, where a blank means that no name follows. */
+export function normalizeMentionPrefix(text: string): string {
+  return text.normalize('NFKC').toLowerCase()
+}
+
+/** Texts that differ only in width forms, letter case, blanks and punctuation are the same. */
+export function normalizeForMatch(text: string | null | undefined): string {
+  return (text ?? '')
+    .normalize('NFKC')
+    .replace(/[\s\p{P}\p{S}]+/gu, '')
+    .toLowerCase()
+}
+
+export function isSingleCharacter(name: string): boolean {
+  return /^.$/su.test(name.trim())
+}
+
+const INSIDE_WORD = /^(?:\p{Script=Latin}{2}|\p{Nd}{2}|[ァ-ヺー]{2})$/u
+
+/** Whether a name that ends there would be the beginning of a longer word: "@Anna" doesn't mention Ann. */
+export function isInsideWord(text: string, offset: number): boolean {
+  return INSIDE_WORD.test(text.slice(offset - 1, offset + 1))
+}
+
+/** Longer names claim their text first: "Li Street" is no "Li". */
+export function findNonOverlappingAssetNames(text: string, names: readonly string[]): AssetNameRange[] {
+  const ranges: AssetNameRange[] = []
+  const folded = text.toLowerCase()
+  // Most names don't occur at all, and that is told much faster than where one stands.
+  const labels = [...new Set(names.map((name) => name.trim()))].filter((name) => name !== '' && folded.includes(name.toLowerCase()))
+  for (const label of labels.sort((first, second) => second.length - first.length)) {
+    for (const { start, end } of findName(text, label)) {
+      if (ranges.some((range) => start < range.end && range.start < end)) continue
+      ranges.push({ start, end, label, explicit: followsAtSign(text, start) })
+    }
+  }
+  return ranges
+}
+
+/** The places where the text names the asset without an at sign. */
+export function findAssetNameOccurrences(text: string, name: string): { start: number; end: number }[] {
+  return findName(text, name.trim()).filter(({ start }) => !followsAtSign(text, start))
+}
+
+/** Whether a quotation is open at the offset. Apostrophes and single marks don't count. */
+export function isInsideQuotedText(text: string, offset: number): boolean {
+  let closingMark: string | undefined
+  for (const character of text.slice(0, offset)) {
+    if (closingMark === undefined) closingMark = QUOTATION_MARKS.get(character)
+    else if (character === closingMark) closingMark = undefined
+  }
+  return closingMark !== undefined
+}
+
+const CAPITALISED_WORD = /^\p{Lu}[^\s.'’-]+$/u
+
+/**
+ * Latin names are whole words, and so are those in katakana: "レン" is in no "レンガ". Chinese text has no blanks between them.
+ * A single capitalised word may be an ordinary one as well, which is written small: Dawn isn't there when Tom rows out at dawn.
+ */
+function findName(text: string, name: string): { start: number; end: number }[] {
+  if (name === '') return []
+  const literal = escapePattern(name)
+  const letter = LATIN_NAME.test(name) ? LATIN : KATAKANA_NAME.test(name) ? KATAKANA : undefined
+  const pattern = new RegExp(letter ? `(?<!${letter})${literal}(?!${letter})` : literal, 'giu')
+  const isWrittenSmall = (found: string, index: number) => /^\p{Ll}/u.test(found) && !followsAtSign(text, index)
+  return Array.from(text.matchAll(pattern))
+    .filter(({ 0: found, index }) => !CAPITALISED_WORD.test(name) || !isWrittenSmall(found, index))
+    .map(({ 0: found, index }) => ({ start: index, end: index + found.length }))
+}
+
+function followsAtSign(text: string, start: number): boolean {
+  return start > 0 && '@＠'.includes(text.charAt(start - 1))
+}

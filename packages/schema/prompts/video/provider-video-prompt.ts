@@ -1,0 +1,112 @@
+import type { TextLanguage } from '../../text-language'
+import { type PromptSection, promptSection } from '../prompt-sections'
+import { cleanPromptText, joinPresent, normalizeMultiline, promptLanguage } from '../prompt-text'
+import { formatTimelineTime, roundClipSeconds } from '../timeline/timed-video-prompt'
+import {
+  hasTimeRange,
+  truncateVideoPromptPreservingEnds,
+  VIDEO_PROMPT_MAX_LENGTH,
+  VIDEO_PROMPT_TRUNCATION_MARKER,
+} from './video-prompt-length'
+import {
+  composeCompactVideoReferenceBindings,
+  composeVideoReferenceBindings,
+  isDirectorStagePreview,
+  type ReferenceMarkerStyle,
+  rewriteVideoPromptReferenceMentions,
+  type VideoPromptReference,
+  withoutBindingLine,
+} from './video-reference-bindings'
+import { composeVoiceCast, composeVoiceDialogueLocks, isVoiceReference } from './voice-locks'
+
+export interface ProviderVideoPromptInput {
+  prompt: string
+  /** The prompt's language when absent. */
+  locale?: TextLanguage
+  /** In the order in which they are uploaded. */
+  references: readonly VideoPromptReference[]
+  /** Sent instead of the prompt, as it is. */
+  providerPromptOverride?: string
+  markerStyle?: ReferenceMarkerStyle
+  /** What the provider must be told about its execution. */
+  providerInstructions?: readonly string[]
+  maxLength?: number
+}
+
+export interface CloudVideoPromptInput {
+  prompt: string
+  locale?: TextLanguage
+  references: readonly VideoPromptReference[]
+  durationSeconds?: number
+}
+
+const CLOUD_CONSTRAINTS = {
+  zh: '用户提示词决定剧情、出镜主体、可见动作、时序与镜头意图。映射的参考仅在提示词需要该主体时锁定身份、场景、道具、动作或音色；仅为上下文绑定或画外的主体不得入画。不同主体不得合并。不得出现字幕、叠字、水印或 logo。',
+  en: 'The user prompt decides the story, on-screen subjects, visible action, timing, and camera intent. Each mapped reference locks identity, setting, props, motion, or voice only when the prompt calls for that subject; never add to the frame a subject that is bound only for context or is off-screen. Never merge separate subjects. No subtitles, text overlays, watermarks, or logos.',
+}
+
+/** The whole text for a provider that gets nothing but a text and the uploads. */
+export function composeProviderVideoPrompt(input: ProviderVideoPromptInput): string {
+  const { references, markerStyle = 'compact' } = input
+  const language = input.locale ?? promptLanguage(input.prompt)
+  const limit = Math.max(1, Math.floor(input.maxLength ?? VIDEO_PROMPT_MAX_LENGTH))
+  const override = normalizeMultiline(input.providerPromptOverride)
+  if (override !== '') return composeOverride(override, input, language, limit)
+
+  const prompt = rewriteVideoPromptReferenceMentions(withoutBindingLine(input.prompt), references, markerStyle)
+  const hasVoice = references.some(isVoiceReference)
+  // Told to speak with a sample that isn't there, a model may leave its lines out.
+  const instructions = joinInstructions(input.providerInstructions, (text) => hasVoice || !/VOICE CAST LOCK|@Audio/.test(text))
+  const locks = composeVoiceCast(prompt, references, markerStyle)
+  const roomBeside = (bindings: string) => limit - joinPresent([bindings, instructions, locks], '\n').length - 1
+  // A prompt that is cut must keep more than the note about the cut.
+  const leastRoom = Math.min(prompt.length, VIDEO_PROMPT_TRUNCATION_MARKER.length + 1)
+
+  let bindings = composeVideoReferenceBindings(references, language, markerStyle)
+  if (roomBeside(bindings) < leastRoom) bindings = composeCompactVideoReferenceBindings(references, language, markerStyle)
+  const room = roomBeside(bindings)
+  if (room < leastRoom) throw new Error(`Video reference manifest exceeds provider prompt limit (${limit}).`)
+  if (prompt.length > room && hasTimeRange(prompt)) {
+    throw new Error('[VIDEO_PROMPT_TIMELINE_TOO_LONG] The complete timeline and reference bindings exceed the provider prompt limit.')
+  }
+  return joinPresent([bindings, truncateVideoPromptPreservingEnds(prompt, room), instructions, locks], '\n')
+}
+
+/** The pieces from which the cloud service builds the text itself. */
+export function composeCloudVideoPromptSections({ prompt, locale, references, durationSeconds }: CloudVideoPromptInput): PromptSection[] {
+  const language = locale ?? promptLanguage(prompt)
+  const rewritten = rewriteVideoPromptReferenceMentions(withoutBindingLine(prompt), references)
+  const seconds = roundClipSeconds(durationSeconds)
+  const duration = seconds === undefined ? '' : formatTimelineTime(seconds)
+  const request =
+    language === 'zh'
+      ? `生成所要求的${duration && ` ${duration} 秒`}镜头。`
+      : `Generate the requested ${duration && `${duration}-second `}shot. `
+  return [
+    promptSection('reference-bindings', 'reference', true, composeVideoReferenceBindings(references, language)),
+    promptSection('primary', 'content', true, rewritten),
+    promptSection('voice-dialogue-locks', 'contract', true, composeVoiceCast(rewritten, references)),
+    promptSection('provider-constraints', 'contract', false, `${request}${CLOUD_CONSTRAINTS[language]}`),
+  ].filter(({ text }) => text.trim() !== '')
+}
+
+/** A prompt that somebody wrote for the provider stays whole; only what it can't know is added. */
+function composeOverride(override: string, input: ProviderVideoPromptInput, language: TextLanguage, limit: number): string {
+  const { references, markerStyle } = input
+  const namesSpeaker = references.some((reference) => isVoiceReference(reference) && cleanPromptText(reference.speakerName) !== '')
+  const prompt = joinPresent(
+    [
+      override,
+      references.some(isDirectorStagePreview) ? composeVideoReferenceBindings(references, language, markerStyle) : '',
+      namesSpeaker ? joinInstructions(input.providerInstructions) : '',
+      namesSpeaker ? composeVoiceDialogueLocks(override, references, markerStyle) : '',
+    ],
+    '\n',
+  )
+  if (prompt.length > limit) throw new Error(`Provider prompt override exceeds provider prompt limit (${limit}).`)
+  return prompt
+}
+
+function joinInstructions(instructions: readonly string[] = [], isWanted: (text: string) => boolean = () => true): string {
+  return joinPresent(instructions.map(cleanPromptText).filter(isWanted), '\n')
+}

@@ -1,0 +1,61 @@
+import type { TextLanguage } from '../../text-language'
+import { formatVideoPromptTimelineRange, type VideoPromptTimelineRange } from '../timeline/timed-video-prompt'
+
+/** What a language model is told when it rewrites the prompt of one clip. */
+export const VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT = `Act as TovanStudio's senior film director and its video prompt editor.
+Rewrite a single existing video-node prompt into one production-ready finalPrompt. Do not return scripts, analyses, alternatives, Markdown, or any provider API parameters.
+Take currentUserPrompt, where there is one, as the working creative draft: its explicit choices of action, framing, performance, and dialogue survive the rewrite, while assembled boilerplate that repeats itself need not. currentShot is the authority over the source event and over the exact dialogue.
+The director plan and generation contract of the current unit, and the incoming and outgoing shot links, are structured evidence, never prose to be written out. Let them fill gaps in action, performance, camera, exceptional physics, and the two boundary changes; then compress everything into a single coherent instruction. The user may have rewritten a visualDescription or a line of dialogue since they were written: where they tell of another action or other words, they are out of date and the visualDescription and the dialogue count.
+The incoming link governs only the handoff at the opening. The outgoing link governs only the stable closing pose or the edit cue that is handed on to the next unit. Work what they call for into the visible action; never paste their bridges, reference duty, and transition into the prompt as a complete ledger.
+Use the outline, the current unit, the neighboring shots, and references only to restore missing production detail and hold continuity. Never move plot or dialogue that belongs to another shot into this one.
+Prefer visible action, performance beats, and camera language. Execute every mandatory bracketed time range that you are given, even for a simple shot with a single state; keep simple phases short rather than replacing them with free-form prose.
+Keep all quoted dialogue word for word. Never add a character, event, prop, location, injury, mechanism, or outcome that is absent from the supplied context.
+Return valid JSON with exactly one string field named prompt.
+
+HOW TO WRITE FOR A VIDEO MODEL
+- Layout: the prompt begins with its first time range, and each range opens a line of its own. With editorial_cuts, the first range is followed by 开场 or Opening, because the film's edit joins the clips, and each later one by its transition; then comes one line for each label of requiredFieldsPerCut, in that order and with exactly those labels. With single_camera_pacing, each range holds one phase of the same continuous take, without cuts or field labels.
+- A range inside a field is written in parentheses with an en dash, such as (0–1s), and never at the start of a line.
+- Write what the lens sees: who does what, with which part of the body, toward what, and what it visibly causes. Replace feelings and intentions with a look, a breath, a grip, a shift of weight. Give a short phase one action.
+- Each cut has one camera setup and at most one camera move, with a start, a path and speed, an end, and a focus, separated by semicolons. A camera that does not move is locked; say so in all four parts.
+- Keep screen direction, eyelines, positions, hands, and held props consistent from phase to phase. Whatever moves has a cause, a weight, and a support.
+- Speech names its speaker, adds the delivery in parentheses, and quotes the words. A cut without speech says so: 无对白、无旁白。 or No dialogue or narration. Sound effects hold only what nobody says.
+- Light comes from a source that the scene has, with a direction and a quality. Keep it unless the source changes it.
+- Video models lose details in a long prompt: give each field few, plain words, and say nothing twice.
+- Everybody and everything in finalPromptMentionRefs is sent with a picture. The frame of each cut names those that it shows, as @ and the label exactly as listed, and tells where they are. A person who changes has one label for each look: use the one that this cut's requiredAssetNames mean.
+- Of the looks of what has a picture, tell only what is different in this clip.
+- Keep every @ mention exactly as written. The visual style, the aspect ratio, and the reference bindings are sent separately: write no style section, no quality slogans such as 8K or masterpiece, and no list of things to avoid.`
+
+const TASK = 'Optimize the current video prompt by using the production context below.'
+const EVIDENCE =
+  "Keep explicit creative choices in currentUserPrompt; compress assembled boilerplate. currentShot decides the plot and exact dialogue. The incoming and outgoing links give only what changes at the unit's two boundaries; previousShot and nextShot serve only as evidence of them."
+const OUTPUT = 'Write one concise, continuous, shootable prompt, adapted to the kind of shot, in the output language.'
+const REPAIR =
+  "REPAIR CONTRACT: draftIssuesToRepair lists known faults of the assembled draft, not creative choices to keep. For any camera issue, write all four movement subfields, anchored in real camera positions; End must name a camera position or framing, not a mere focus target. For one-camera-setup-per-cut, stage both source actions within the declared frame with no further cut. For speech-not-sfx, move every description of spoken delivery (whispers, shouts) from the sound effects to the existing speech line, leaving only non-verbal, source-grounded ambience and foley. The unit's own soundEffect may carry that misclassification from older data: never copy it verbatim. Leave quoted dialogue and speakers untouched. Do all repairs in this one answer and check them silently before returning."
+const SOURCE_CHECK =
+  "FINAL SOURCE CHECK: Keep every segment's authored camera movement: its lens, distance or angle of movement, locked camera, focus target or focus change, and hold time. Filling in missing subfields is no license to redesign the move. The values of cameraMeasuresPerCut are numeric camera constraints: each must reappear with its meaning (mm = lens, m = travel distance, deg = angle, s = hold) in the framing, camera position, or camera movement field of its own cut; never drop one for brevity or gather them in a global footer. Device lights, flicker, thunder, alarms, additional gestures, and stronger emotion are new events, not decoration; add them only where that cut gives evidence for them or the user edited them in. A powered device may be heard while staying visually still, and stable lighting stays stable. Before returning, compare every frame, sound effect, and lighting line with its source."
+const ANSWER = 'Return JSON only: {"prompt":"..."}'
+const TECHNICAL_WORDING =
+  'A camera that moves slightly closer does not make macro photography: add 微距 or macro to a medium or wide framing only when the source calls for macro optics. A push-in or an arc keeps the authored lens and focus behavior. Do not append anything, such as a blackout or a new ending, after the authored final frame.'
+const LOCKED_FOCUS =
+  'LOCKED FOCUS: lockedFocusPerCut is a hard camera constraint. Repeat its target in the Focus subfield and keep it sharp throughout the whole cut. A character who turns the head or looks at something else changes only the eyeline or the action and never justifies pulling focus to that thing. Never turn a focus lock of the source into a focus transition, not even at the end of the cut.'
+
+/** The lines in front of the production context. */
+export function listOptimizationInstructions(
+  ranges: readonly VideoPromptTimelineRange[],
+  hasCuts: boolean,
+  language: TextLanguage,
+): string[] {
+  const sequence = ranges.map((range) => formatVideoPromptTimelineRange(range, language)).join(' -> ')
+  return [
+    TASK,
+    EVIDENCE,
+    OUTPUT,
+    hasCuts && REPAIR,
+    ranges.length > 1 &&
+      `The mandatory output timeline range sequence is ${sequence}. Use each range once and only once in this order; every bracketed range must open its own line.`,
+    hasCuts && SOURCE_CHECK,
+    ANSWER,
+    TECHNICAL_WORDING,
+    hasCuts && LOCKED_FOCUS,
+  ].filter((line) => line !== false)
+}

@@ -1,0 +1,57 @@
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
+import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+
+// A person who changes has a sheet for each look: "Della" and "Della·cropped curls". A shot shows one of them.
+
+type NamedCharacter = Pick<GeneratedScriptAsset, 'id' | 'name'> & Partial<Pick<GeneratedScriptAsset, 'proposedName' | 'persona'>>
+
+const FORM_NAME = /^(?<person>.+?)\s*(?:[·・•]\s*(?<form>[^·・•]+)|[(（](?<note>[^()（）]+)[)）])$/u
+
+/** "Della·cropped curls" and "Della (cropped curls)" in their parts. */
+export function splitFormName(name: string): { person: string; form: string } | undefined {
+  const { person = '', form, note } = FORM_NAME.exec(name.trim())?.groups ?? {}
+  return person ? { person, form: (form ?? note ?? '').trim() } : undefined
+}
+
+/** Tells who each character is, whatever form it shows. Only a person who is known by the bare name has forms: "安娜·卡列尼娜" is a name. */
+export function identifyPersons(characters: readonly NamedCharacter[]): Map<string, string> {
+  const names = new Set(characters.map(({ name }) => normalizeMentionText(name)))
+  return new Map(
+    characters.map((character) => {
+      const person = normalizeMentionText(character.persona ?? splitFormName(nameInScript(character))?.person)
+      const isForm = character.persona ? person !== '' : names.has(person)
+      return [character.id, isForm ? person : normalizeMentionText(nameInScript(character))]
+    }),
+  )
+}
+
+export function nameInScript({ name, proposedName }: Pick<GeneratedScriptAsset, 'name' | 'proposedName'>): string {
+  return proposedName?.trim() || name
+}
+
+/** Without the forms that a shot doesn't show. Its texts go on calling the person by the bare name. */
+export function keepShownForms(assetIds: readonly string[], shownIds: readonly string[], personOf: ReadonlyMap<string, string>): string[] {
+  const shown = new Set(shownIds)
+  const persons = new Set(shownIds.flatMap((id) => personOf.get(id) ?? []))
+  return assetIds.filter((id) => shown.has(id) || !persons.has(personOf.get(id) ?? ''))
+}
+
+/** The characters as a shot shows them: lines that call a person by the bare name are spoken by the form that is seen. */
+export function castOfShot(
+  { characters }: Pick<GeneratedScript, 'characters'>,
+  { referencedAssetIds = [] }: Partial<Pick<GeneratedScriptShot, 'referencedAssetIds'>>,
+): Pick<GeneratedScript, 'characters'> {
+  const personOf = identifyPersons(characters)
+  const shownIds = referencedAssetIds.filter((id) => personOf.has(id))
+  const cast = keepShownForms([...personOf.keys()], shownIds, personOf)
+  const isOnlyForm = ({ id }: GeneratedScriptAsset) => cast.filter((other) => personOf.get(other) === personOf.get(id)).length === 1
+  return {
+    characters: characters.flatMap((character) => {
+      if (!cast.includes(character.id)) return []
+      const others = characters.filter((other) => other !== character && personOf.get(other.id) === personOf.get(character.id))
+      if (others.length === 0 || !isOnlyForm(character)) return [character]
+      const names = others.flatMap(({ name, proposedName, aliases = [] }) => [name, proposedName ?? '', ...aliases])
+      return [{ ...character, aliases: [...(character.aliases ?? []), character.persona ?? '', ...names].filter(Boolean) }]
+    }),
+  }
+}

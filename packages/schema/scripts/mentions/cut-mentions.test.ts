@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest'
+import type { DirectorPlan } from '../../production/director-plan'
+import type { GeneratedScriptShot } from '../../production/generated-script'
+import { createSampleAsset } from '../assets/sample-assets'
+import { createSampleScript, createSampleShot } from '../sample-scripts'
+import { mentionWhatCutsShow } from './cut-mentions'
+import { ensureVideoPromptAssetMentions, resolveScriptShotFinalPromptMentionRefs } from './script-asset-mentions'
+import { mergeGeneratedScriptShots } from '../shots/shot-merging'
+
+const characters = [
+  createSampleAsset({ id: 'corin', name: 'Corin', persona: 'Corin' }),
+  createSampleAsset({ id: 'lord', name: 'Corin·lord in white', persona: 'Corin', aliases: ['Corin·lord'] }),
+  createSampleAsset({ id: 'hobb', name: 'Mother Hobb' }),
+]
+const scenes = [createSampleAsset({ id: 'hut', kind: 'scene', name: "Corin's hut" })]
+const props = ['basket', 'white'].map((name) => createSampleAsset({ id: name, kind: 'prop', name }))
+
+function compose(prompt: string, needs: readonly string[][], plan: Partial<DirectorPlan> = {}, row: Partial<GeneratedScriptShot> = {}) {
+  const rows = needs.map((requiredAssetNames, position) =>
+    createSampleShot({
+      index: position + 1,
+      durationSeconds: 4,
+      visualDescription: 'Corin waits.',
+      requiredAssetNames,
+      directorPlan: plan,
+      ...row,
+    }),
+  )
+  const unit = mergeGeneratedScriptShots(rows)?.shot
+  if (!unit) throw new Error('The rows were not merged.')
+  const script = createSampleScript([unit], { characters, scenes, props, editorialShots: rows })
+  const refs = resolveScriptShotFinalPromptMentionRefs(script, unit)
+  const told = mentionWhatCutsShow(prompt, unit, refs, script)
+  expect(mentionWhatCutsShow(told, unit, refs, script)).toBe(told)
+  return ensureVideoPromptAssetMentions(told, refs, script)
+}
+
+test('a person who changes within a clip is mentioned in the look of each cut', () => {
+  const prompt = [
+    '[0-4s] Opening\nScene: Corin\'s hut\nFrame: Corin puts on the ring.\nSpeech: Corin (low): "I, Corin, wish."',
+    '[4-8s] Cut to\nCamera position: behind Corin\nFrame: Corin, now a lord, sees Corin’s reflection.\nSpeech: No dialogue or narration.',
+  ].join('\n')
+  expect(compose(prompt, [['Corin', "Corin's hut"], ['Corin·lord']])).toBe(
+    [
+      '[0-4s] Opening\nScene: @Corin\'s hut\nFrame: @Corin puts on the ring.\nSpeech: Corin (low): "I, Corin, wish."',
+      '[4-8s] Cut to\nCamera position: behind @Corin·lord in white',
+      'Frame: @Corin·lord in white, now a lord, sees @Corin·lord in white’s reflection.\nSpeech: No dialogue or narration.',
+    ].join('\n'),
+  )
+})
+
+test('who is seen in another look alone also speaks under its name', () => {
+  const prompt = '[0-4s] Opening\nFrame: Corin laughs.\nSpeech: Corin (proud): "Corin: a lord!" Mother Hobb: "So."'
+  expect(compose(prompt, [['Corin·lord', 'Mother Hobb'], []])).toContain(
+    'Speech: Corin·lord in white (proud): "Corin: a lord!" Mother Hobb: "So."',
+  )
+})
+
+test('what a prompt leaves out is told as the storyboard has it, in the cut that needs it', () => {
+  const prompt = '[0-4s] Opening\nFrame: Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: Mother Hobb calls.'
+  const needs = [['Corin'], ['Mother Hobb', 'basket']]
+  expect(compose(prompt, needs, { propContinuity: 'Corin holds the rope, Mother Hobb carries the basket.' })).toBe(
+    '[0-4s] Opening\nFrame: @Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: @Mother Hobb calls. Mother Hobb carries the @basket.',
+  )
+  const ledger = { firstFrameState: 'Corin frame left; rope in both hands; Mother Hobb frame right, standing; basket on her back' }
+  expect(compose(prompt, needs, ledger)).toContain('@Mother Hobb calls. Mother Hobb: @basket on her back.')
+  expect(compose(prompt, needs)).toContain('Bound references: @basket.')
+})
+
+test('who is only heard in a cut is nowhere in its picture', () => {
+  const prompt = '[0-4s] Opening\nFrame: Corin waits.\nSpeech: Mother Hobb (off-screen, on the telephone): "Corin?"'
+  const plan = { blocking: 'Corin waits, Mother Hobb stands by the door.' }
+  const heard = { speechMode: 'offscreen_dialogue', dialogueOrNarration: 'Mother Hobb (off-screen, on the telephone): "Corin?"' } as const
+  const needs = [['Corin', 'Mother Hobb'], ['Corin']]
+  const whole = `${prompt}\n[4-8s] Cut\nFrame: Corin smiles.\nSpeech: No dialogue or narration.`
+  expect(compose(whole, needs, plan, heard)).not.toContain('stands by the door')
+  expect(compose(whole, needs, plan)).toContain('@Mother Hobb stands by the door.')
+})
+
+test('the name of a look doesn’t tell of the thing that is worn', () => {
+  const prompt = '[0-4s] Opening\nFrame: Corin·lord waits.\nSpeech: No dialogue or narration.\n[4-8s] Cut\nFrame: Corin·lord smiles.'
+  const needs = [['Corin·lord', 'white'], ['Corin·lord']]
+  expect(compose(prompt, needs, { propContinuity: 'The white gleams.' })).toContain('waits. The @white gleams.')
+})
+
+test('what only the row itself tells of is told in its words', () => {
+  const prompt = '[0-4s] Opening\nFrame: Corin waits.\nSpeech: No dialogue or narration.\n[4-8s] Cut\nFrame: Corin smiles.'
+  const row = { visualDescription: 'Corin looks up, a basket on his knees.' }
+  expect(compose(prompt, [['Corin', 'basket'], ['Corin']], {}, row)).toContain('@Corin waits. A @basket on his knees.')
+})

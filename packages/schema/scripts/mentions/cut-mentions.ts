@@ -1,0 +1,157 @@
+import { resolveGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
+import type {
+  GeneratedScript,
+  GeneratedScriptAsset,
+  GeneratedScriptMentionRef,
+  GeneratedScriptShot,
+  GeneratedScriptTimelineSegment,
+} from '../../production/generated-script'
+import { extractDialogueSpeakerLabels } from '../../production/voices/dialogue'
+import { findNonOverlappingAssetNames, isInsideQuotedText, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+import { promptLanguage } from '../../prompts/prompt-text'
+import { blockMarkerPattern, readVideoPromptTimelineFields, type VideoTimelineFieldKey } from '../../prompts/timeline/timed-video-prompt'
+import { identifyPersons, nameInScript } from '../assets/character-forms'
+import {
+  buildMentionCandidates,
+  findScriptNarratorCharacter,
+  getScriptAssetCandidates,
+  listMentionableNames,
+  resolveRequiredAssetIds,
+} from './mention-candidates'
+
+/** An asset that the prompt can mention, by the label that its picture is sent under. */
+interface Mentioned {
+  asset: GeneratedScriptAsset
+  label: string
+}
+
+const PICTURE_FIELDS: readonly VideoTimelineFieldKey[] = ['scene', 'framing', 'camera', 'motion', 'action', 'lighting']
+
+/**
+ * What each cut of a timed prompt shows, said in that cut. A person who changes within the clip is mentioned in the look of
+ * the moment, since the bare name would bring back the first one. What a cut needs and its prompt leaves out is told as the
+ * storyboard has it: a picture that no text places would turn up anywhere.
+ */
+export function mentionWhatCutsShow(
+  prompt: string,
+  shot: GeneratedScriptShot,
+  refs: readonly GeneratedScriptMentionRef[],
+  script: GeneratedScript,
+): string {
+  const segments = shot.timelineSegments ?? []
+  const blocks = splitBlocks(prompt)
+  if (segments.length === 0 || blocks.length !== segments.length) return prompt
+
+  const candidates = buildMentionCandidates(script)
+  const narratorId = findScriptNarratorCharacter(script.characters)?.id
+  const assets = new Map(getScriptAssetCandidates(script).map((asset) => [asset.id, asset]))
+  const mentioned = refs.flatMap(({ label, scriptAssetId = '' }): Mentioned[] => {
+    const asset = assets.get(scriptAssetId)
+    return asset ? [{ asset, label: label.trim() }] : []
+  })
+  const shownIn = segments.map((segment) => {
+    const ids = new Set(resolveRequiredAssetIds(segment.requiredAssetNames, candidates, narratorId))
+    return mentioned.filter((one) => ids.has(one.asset.id) && isSeen(one, segment))
+  })
+
+  const personOf = identifyPersons(script.characters)
+  const changing = mentioned.filter(({ asset }) => mentioned.some((other) => isOtherForm(asset, other.asset, personOf)))
+  const looks = blocks.map((block, position) => {
+    const forms = changing.filter((one) => shownIn[position]?.includes(one))
+    // With both forms in one cut, only the writer's words tell them apart.
+    const certain = forms.filter(({ asset }) => !forms.some((other) => isOtherForm(asset, other.asset, personOf)))
+    return certain.reduce((text, form) => mentionForm(text, form, script, personOf), block)
+  })
+  const pictures = looks.map(listPictureTexts).join('\n')
+  const untold = mentioned.filter((one) => one.asset.kind !== 'scene' && !isNamed(pictures, one, script))
+  const told = looks.map((block, position) => {
+    const first = untold.filter((one) => shownIn.findIndex((shown) => shown.includes(one)) === position)
+    const clauses = first.flatMap((one) => findPlannedClause(one, segments[position], script) ?? [])
+    return [...new Set(clauses)].reduce(addToPicture, block)
+  })
+  return told.join('')
+}
+
+/** Each block with its marker; what stands before the first one belongs to it. */
+function splitBlocks(prompt: string): string[] {
+  const starts = Array.from(prompt.matchAll(blockMarkerPattern), ({ index }) => index)
+  return starts.map((start, position) => prompt.slice(position === 0 ? 0 : start, starts[position + 1]))
+}
+
+function isOtherForm(first: GeneratedScriptAsset, second: GeneratedScriptAsset, personOf: ReadonlyMap<string, string>): boolean {
+  return first.id !== second.id && personOf.has(first.id) && personOf.get(first.id) === personOf.get(second.id)
+}
+
+/** Mentions the form wherever the cut's picture calls the person by the bare name or by that of another form. */
+function mentionForm(block: string, form: Mentioned, script: GeneratedScript, personOf: ReadonlyMap<string, string>): string {
+  const forms = script.characters.filter(({ id }) => personOf.get(id) === personOf.get(form.asset.id))
+  const names = new Set(forms.flatMap((asset) => [asset.name, nameInScript(asset), asset.persona ?? '']).map(normalizeMentionText))
+  const known = [...getScriptAssetCandidates(script).flatMap(listMentionableNames), ...names]
+  return listPictureTexts(block).reduce((text, picture) => {
+    const marked = findNonOverlappingAssetNames(picture, known)
+      .filter(({ start, label }) => names.has(normalizeMentionText(label)) && !isInsideQuotedText(picture, start))
+      .sort((first, second) => second.start - first.start)
+      .reduce((result, { start, end, explicit }) => {
+        return `${result.slice(0, explicit ? start - 1 : start)}@${form.label}${result.slice(end)}`
+      }, picture)
+    return text.replace(picture, () => marked)
+  }, block)
+}
+
+function listPictureTexts(block: string): string[] {
+  const fields = readVideoPromptTimelineFields(block)
+  return PICTURE_FIELDS.flatMap((key) => fields[key] || [])
+}
+
+/** By one of its names that isn't a part of another's: who wears "Lin·red coat" doesn't tell of the red coat. */
+function isNamed(text: string, { asset, label }: Mentioned, script: GeneratedScript): boolean {
+  const own = new Set([label, ...listMentionableNames(asset)].map(normalizeMentionText))
+  const known = getScriptAssetCandidates(script).flatMap(listMentionableNames)
+  return findNonOverlappingAssetNames(text, [label, ...known]).some((range) => own.has(normalizeMentionText(range.label)))
+}
+
+/** A cut needs also those who are only heard in it, on the telephone or telling the story. */
+function isSeen({ asset }: Mentioned, { speechMode, speakerName, dialogueOrNarration, visualDescription }: GeneratedScriptTimelineSegment) {
+  if (speechMode !== 'offscreen_dialogue' && speechMode !== 'narration') return true
+  const speakers = [speakerName ?? '', ...extractDialogueSpeakerLabels(dialogueOrNarration)].map(normalizeMentionText)
+  const isSpeaker = listMentionableNames(asset).some((name) => speakers.includes(normalizeMentionText(name)))
+  return !isSpeaker || findNonOverlappingAssetNames(visualDescription ?? '', [asset.name]).length > 0
+}
+
+/** What the storyboard says of the asset in this cut, in the fewest words. */
+function findPlannedClause(
+  one: Mentioned,
+  segment: GeneratedScriptTimelineSegment | undefined,
+  script: GeneratedScript,
+): string | undefined {
+  const row = script.editorialShots?.find(({ id }) => id === segment?.sourceShotId)
+  const plan = segment?.directorPlan ?? (row && resolveGeneratedScriptShotDirectorPlan(row))
+  const told = [plan?.propContinuity, plan?.blocking, plan?.composition, plan?.openingFrame].flatMap(splitClauses)
+  return (
+    told.find((clause) => isNamed(clause, one, script)) ??
+    findState(one, splitClauses(plan?.firstFrameState), script) ??
+    splitClauses(segment?.visualDescription).find((clause) => isNamed(clause, one, script))
+  )
+}
+
+/** The ledger of states names a person once, and then what that person holds and wears: "Pim frame left; brown coat on". */
+function findState(one: Mentioned, states: readonly string[], script: GeneratedScript): string | undefined {
+  const position = states.findIndex((state) => isNamed(state, one, script))
+  const owners = states.slice(0, position + 1).flatMap((state) => script.characters.find(({ name }) => state.includes(name))?.name ?? [])
+  const [state, owner] = [states[position], owners.at(-1)]
+  if (!state || !owner) return undefined
+  return state.includes(owner) ? state : `${owner}${promptLanguage(state) === 'zh' ? '：' : ': '}${state}`
+}
+
+function splitClauses(text: string | undefined): string[] {
+  const clauses = (text ?? '').split(/[,;.，；。]+/u).map((clause) => clause.trim())
+  return clauses.filter(Boolean)
+}
+
+function addToPicture(block: string, clause: string): string {
+  const picture = readVideoPromptTimelineFields(block).action
+  if (!picture || promptLanguage(clause) !== promptLanguage(picture)) return block
+  const sentence = promptLanguage(clause) === 'zh' ? `${clause}。` : ` ${clause.charAt(0).toUpperCase()}${clause.slice(1)}.`
+  const closed = /[.!?。！？]$/u.test(picture) ? picture : `${picture}${promptLanguage(picture) === 'zh' ? '。' : '.'}`
+  return block.replace(picture, () => `${closed}${sentence}`)
+}

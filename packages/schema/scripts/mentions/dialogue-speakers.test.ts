@@ -1,0 +1,94 @@
+import { describe, expect, test } from 'vitest'
+import type { ScriptSpeechMode } from '../../production/voices/speech-mode'
+import {
+  detectMissingSpeakerAssets,
+  detectOrphanScriptAssets,
+  resolveScriptDialogueSpeakers,
+  resolveScriptShotSpeakers,
+  resolveVideoSpeakers,
+} from './dialogue-speakers'
+import { createSampleAsset } from '../assets/sample-assets'
+import { createRainNightScript, createSampleScript, createSampleShot } from '../sample-scripts'
+import { mergeGeneratedScriptShots } from '../shots/shot-merging'
+
+const lin = createSampleAsset({ id: 'lin', name: '林夏', aliases: ['小夏', '旁白', '我'], promotedEntityId: 'entity-lin' })
+const chen = createSampleAsset({ id: 'chen', name: '陈伯', aliases: ['老人'], worldMatch: { entityId: 'entity-chen', confidence: 0.9 } })
+const guest = createSampleAsset({ id: 'guest', name: 'Guest (masked)', aliases: ['老人'] })
+const characters = [lin, chen, guest]
+
+describe('a line is spoken by', () => {
+  const cases: {
+    name: string
+    speech: string
+    mode?: ScriptSpeechMode
+    speakers?: string[]
+    unresolved?: string[]
+    narration?: string[]
+  }[] = [
+    { name: 'the character whose name stands before it', speech: '陈伯：孩子，让我避避雨。', speakers: ['entity-chen'] },
+    { name: 'one character under all their names', speech: '林夏：谁？\n小夏（低声）：谁在那里？', speakers: ['entity-lin'] },
+    { name: 'a character who is said to speak', speech: '陈伯低声说：开门。', speakers: ['entity-chen'] },
+    {
+      name: 'the character whose name stands before a Japanese quotation',
+      speech: '林夏（小声）「誰？」\n陈伯「私だ」',
+      speakers: ['entity-lin', 'entity-chen'],
+    },
+    { name: 'nobody whom the script lacks, where no colon marks a speaker', speech: '低声说「走」' },
+    { name: 'nobody when two characters share the label', speech: '老人：开门。', unresolved: ['老人'] },
+    { name: 'nobody while no world knows the character', speech: 'Guest: Open up.', unresolved: ['Guest (masked)'] },
+    { name: 'the voice that tells the story, whoever has its label as an alias', speech: '旁白：那一夜。', narration: ['旁白'] },
+    { name: 'the narrator as a person', speech: '内心旁白：我不该来。', speakers: ['entity-lin'] },
+    { name: 'the character who tells the story', speech: '陈伯（旁白）：那一夜。', mode: 'narration', speakers: ['entity-chen'] },
+    { name: 'nobody of the story when somebody else tells it', speech: '说书人：那一夜。', mode: 'narration', narration: ['说书人'] },
+    { name: 'nobody where there is no speech', speech: '陈伯：那一夜。', mode: 'none' },
+  ]
+  for (const { name, speech, mode, speakers = [], unresolved = [], narration = [] } of cases) {
+    test(name, () => {
+      const { speakingCharacters, ...labels } = resolveScriptDialogueSpeakers({ characters }, speech, mode)
+      expect(speakingCharacters.map(({ entityId }) => entityId)).toEqual(speakers)
+      expect(labels).toEqual({ unresolvedSpeakerLabels: unresolved, narrationLabels: narration })
+    })
+  }
+})
+
+test('the segments of a unit name their speakers beside the line', () => {
+  const annotations = [1, 2, 3].map((sourceShotIndex) => ({ sourceShotIndex, speakerName: '陈伯', speechMode: 'dialogue' as const }))
+  const unit = mergeGeneratedScriptShots(createRainNightScript().shots, annotations)?.shot
+  expect(unit?.timelineSegments?.[1]).toMatchObject({ speakerName: '陈伯' })
+  const speakers = unit && resolveScriptShotSpeakers({ characters }, unit).speakingCharacters
+  expect(speakers).toEqual([{ entityId: 'entity-chen', name: '陈伯', scriptAssetId: 'chen' }])
+})
+
+test('a unit that begins with the narrator has the voices of its other rows, also where only the plan knows who speaks', () => {
+  const rows = [
+    createSampleShot({ index: 1, dialogueOrNarration: '旁白：那一夜。', speechMode: 'narration' }),
+    createSampleShot({ index: 2, dialogueOrNarration: '开门。', speechMode: 'dialogue' }),
+  ]
+  const unit = mergeGeneratedScriptShots(rows, [{ sourceShotIndex: 2, speechMode: 'dialogue', speakerName: '陈伯' }])!.shot
+  const speakersOf = (speech: string | undefined) =>
+    resolveVideoSpeakers({ characters }, unit, speech, unit.speechMode ?? 'none').speakingCharacters.map(({ entityId }) => entityId)
+  expect(speakersOf(unit.dialogueOrNarration)).toEqual(['entity-chen'])
+  expect(speakersOf('旁白：改过的话。')).toEqual([])
+})
+
+test('an audit tells speakers without a character and assets that no shot uses', () => {
+  const script = createSampleScript(
+    [
+      createSampleShot({
+        index: 1,
+        speechMode: 'dialogue',
+        dialogueOrNarration: '船夫：上船吧。\n陈伯：等等。',
+        requiredAssetNames: ['LANTERN'],
+      }),
+      createSampleShot({ index: 2, visualDescription: '＠渡口 空无一人', referencedAssetIds: ['boat'] }),
+    ],
+    {
+      characters: [chen, lin],
+      scenes: [createSampleAsset({ id: 'pier', kind: 'scene', name: '渡口' })],
+      props: ['boat', 'lantern', 'oar', ' '].map((name) => createSampleAsset({ id: name, kind: 'prop', name })),
+    },
+  )
+  expect(detectMissingSpeakerAssets(script)).toEqual(['船夫'])
+  // The sample shot shows 林夏 at the door.
+  expect(detectOrphanScriptAssets(script).map(({ id }) => id)).toEqual(['oar', ' '])
+})

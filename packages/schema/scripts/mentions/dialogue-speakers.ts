@@ -1,0 +1,186 @@
+import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels, foldDialogue, NARRATOR_LABELS } from '../../production/voices/dialogue'
+import {
+  inferScriptSpeechMode,
+  resolveScriptSpeechMode,
+  type ScriptSpeechMode,
+  speechModeHasGeneratedVoice,
+} from '../../production/voices/speech-mode'
+import { toText } from '../../record-reading'
+import { findAssetNameOccurrences, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+import type {
+  GeneratedScript,
+  GeneratedScriptAsset,
+  GeneratedScriptShot,
+  GeneratedScriptTimelineSegment,
+} from '../../production/generated-script'
+import { castOfShot } from '../assets/character-forms'
+import { findScriptNarratorCharacter, getScriptAssetCandidates, listAssetNames, narratorLabelKeys } from './mention-candidates'
+
+export interface SpeakingCharacter {
+  /** The character's entity in the world. */
+  entityId: string
+  name: string
+  scriptAssetId: string
+}
+
+export interface ScriptSpeakerResolution {
+  /** One entry for each entity, in the order in which they speak. */
+  speakingCharacters: SpeakingCharacter[]
+  /** Labels that name no single character, and characters that no world knows. */
+  unresolvedSpeakerLabels: string[]
+  narrationLabels: string[]
+}
+
+/** A voice that tells the story without being anybody in it. */
+const genericNarrationLabels: ReadonlySet<string> = new Set([
+  ...NARRATOR_LABELS,
+  ...['voice-over', 'vo', '画外音', '画外', '解说员', '项目旁白', 'project narration'],
+])
+
+/** Lines of the narrator as a person, who may also be seen. */
+const narratorSpeakerLabelKeys: ReadonlySet<string> = new Set([
+  ...narratorLabelKeys,
+  '内心旁白',
+  '内心独白',
+  'inner narration',
+  'inner monologue',
+])
+
+/** Japanese puts no colon between a speaker and the line: "ハル（小声）「行こう」". */
+const NAME_BEFORE_QUOTE = /(?<=^|[\n」』])\s*([^\s:;,。「『」』()]{1,40})\s*(?:\([^()]*\)\s*)?(?=[「『])/gu
+
+const SPEECH_VERB = /\s*(?:低声说|说道|说到|说|喊道|喊话|回应|says?)$/iu
+
+/** Who says the lines of one speech text. */
+export function resolveScriptDialogueSpeakers(
+  script: Pick<GeneratedScript, 'characters'>,
+  speech: string | undefined,
+  speechMode: ScriptSpeechMode = inferScriptSpeechMode(speech),
+): ScriptSpeakerResolution {
+  if (!speechModeHasGeneratedVoice(speechMode)) return { speakingCharacters: [], unresolvedSpeakerLabels: [], narrationLabels: [] }
+  const labels = extractDialogueSpeakerLabels(speech)
+  const candidates = buildCharacterSpeakerCandidates(script.characters)
+  if (labels.length === 0) {
+    const names = Array.from(foldDialogue(speech).matchAll(NAME_BEFORE_QUOTE), ([, name = '']) => name)
+    labels.push(...names.filter((name) => candidates.has(normalizeSpeakerLabel(name))))
+  }
+  const speakers = new Map<string, SpeakingCharacter>()
+  const unresolved = new Set<string>()
+  const narration = new Set<string>()
+  // Whoever tells the story may be nobody in it. A character who does has the same voice as in the scenes.
+  const withoutVoice = speechMode === 'narration' ? narration : unresolved
+  for (const label of labels) {
+    const key = normalizeSpeakerLabel(label)
+    if (key === '') continue
+    if (genericNarrationLabels.has(key)) {
+      narration.add(label)
+      continue
+    }
+    const named = new Set(candidates.get(key) ?? candidates.get(key.replace(SPEECH_VERB, '')))
+    const narrator = named.size === 0 && narratorSpeakerLabelKeys.has(key) && findScriptNarratorCharacter(script.characters)
+    const [character] = narrator ? [narrator] : named.size === 1 ? named : []
+    const entityId = character && (character.promotedEntityId ?? character.worldMatch?.entityId)
+    if (!character || !entityId) withoutVoice.add(character?.name || label)
+    else if (!speakers.has(entityId)) speakers.set(entityId, { entityId, name: character.name, scriptAssetId: character.id })
+  }
+  return { speakingCharacters: [...speakers.values()], unresolvedSpeakerLabels: [...unresolved], narrationLabels: [...narration] }
+}
+
+/** Who speaks in a shot; in a generation unit, in any of its segments. */
+export function resolveScriptShotSpeakers(
+  written: Pick<GeneratedScript, 'characters'>,
+  shot: GeneratedScriptShot,
+): ScriptSpeakerResolution {
+  const script = castOfShot(written, shot)
+  if (!shot.timelineSegments?.length) {
+    return resolveScriptDialogueSpeakers(script, shot.dialogueOrNarration, resolveScriptSpeechMode(shot))
+  }
+  const resolutions = shot.timelineSegments
+    .filter(({ dialogueOrNarration, speechMode }) => toText(dialogueOrNarration) !== '' && speechMode !== 'none')
+    .map(({ speakerName, dialogueOrNarration, speechMode }) => {
+      const speech = toText(speakerName) ? `${speakerName}：${dialogueOrNarration}` : dialogueOrNarration
+      return resolveScriptDialogueSpeakers(script, speech, speechMode)
+    })
+  const speakers = resolutions.flatMap(({ speakingCharacters }) => speakingCharacters)
+  return {
+    speakingCharacters: [...new Map(speakers.map((speaker) => [speaker.entityId, speaker])).values()],
+    unresolvedSpeakerLabels: [...new Set(resolutions.flatMap(({ unresolvedSpeakerLabels }) => unresolvedSpeakerLabels))],
+    narrationLabels: [...new Set(resolutions.flatMap(({ narrationLabels }) => narrationLabels))],
+  }
+}
+
+/** The same for what its video says, which may have been edited since. Only the shot knows who says a line without a speaker. */
+export function resolveVideoSpeakers(
+  script: Pick<GeneratedScript, 'characters'>,
+  shot: GeneratedScriptShot,
+  speech: string | undefined,
+  speechMode: ScriptSpeechMode,
+): ScriptSpeakerResolution {
+  const isOwn = shot.timelineSegments?.length && toText(speech) === toText(shot.dialogueOrNarration) && speechMode !== 'none'
+  return isOwn ? resolveScriptShotSpeakers(script, shot) : resolveScriptDialogueSpeakers(castOfShot(script, shot), speech, speechMode)
+}
+
+/** The speakers of the script for whom no character stands ready. */
+export function detectMissingSpeakerAssets(script: GeneratedScript): string[] {
+  const speeches = script.shots.flatMap((shot) => [
+    { speech: shot.dialogueOrNarration, speechMode: resolveScriptSpeechMode(shot) },
+    ...(shot.timelineSegments ?? []).map((segment) => ({ speech: segment.dialogueOrNarration, speechMode: segment.speechMode })),
+  ])
+  const labels = speeches.flatMap(
+    ({ speech, speechMode }) => resolveScriptDialogueSpeakers(script, speech, speechMode).unresolvedSpeakerLabels,
+  )
+  return [...new Set(labels)]
+}
+
+/** The script's assets that no shot references, needs or names. */
+export function detectOrphanScriptAssets(script: GeneratedScript): GeneratedScriptAsset[] {
+  const assets = getScriptAssetCandidates(script)
+  if (assets.length === 0) return []
+  const referencedIds = new Set(script.shots.flatMap((shot) => shot.referencedAssetIds ?? []))
+  const requiredNames = new Set(script.shots.flatMap((shot) => shot.requiredAssetNames ?? []).map((name) => name.trim().toLowerCase()))
+  const text = script.shots
+    .flatMap((shot) => [...listShotTexts(shot), ...(shot.timelineSegments ?? []).flatMap(listSegmentTexts)])
+    .join('\n')
+  const mentionText = normalizeMentionText(text)
+  return assets.filter((asset) => {
+    if (referencedIds.has(asset.id)) return false
+    const names = listAssetNames(asset).map(toText).filter(Boolean)
+    return !names.some(
+      (name) =>
+        requiredNames.has(name.toLowerCase()) ||
+        hasCanonicalAssetMention(mentionText, name) ||
+        findAssetNameOccurrences(text, name).length > 0,
+    )
+  })
+}
+
+/** The characters that go by a label. */
+function buildCharacterSpeakerCandidates(characters: readonly GeneratedScriptAsset[]): Map<string, GeneratedScriptAsset[]> {
+  const candidates = new Map<string, GeneratedScriptAsset[]>()
+  for (const character of characters) {
+    for (const label of listAssetNames(character).map(normalizeSpeakerLabel).filter(Boolean)) {
+      candidates.set(label, [...(candidates.get(label) ?? []), character])
+    }
+  }
+  return candidates
+}
+
+/** A character's name loses what a label in front of a line loses, or "Li (young)" would never speak. */
+function normalizeSpeakerLabel(label: string): string {
+  return cleanDialogueSpeakerLabel(normalizeMentionText(label)).replace(/\s+/gu, ' ')
+}
+
+function hasCanonicalAssetMention(normalizedText: string, name: string): boolean {
+  return normalizedText.includes(`@${normalizeMentionText(name)}`)
+}
+
+function listShotTexts({ visualDescription, dialogueOrNarration, soundEffect, sourceEvidence }: GeneratedScriptShot) {
+  return [visualDescription, dialogueOrNarration, soundEffect, ...(sourceEvidence ?? [])].filter(Boolean)
+}
+
+function listSegmentTexts(segment: GeneratedScriptTimelineSegment) {
+  const { visualDescription, dialogueOrNarration, performance, continuityIn, continuityOut, speakerName, viewpointCharacterName } = segment
+  return [visualDescription, dialogueOrNarration, performance, continuityIn, continuityOut, speakerName, viewpointCharacterName].filter(
+    Boolean,
+  )
+}

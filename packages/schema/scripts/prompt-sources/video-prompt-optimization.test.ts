@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
+import { syncScriptShotAssetReferences } from '../mentions/script-asset-mentions'
+import { createSampleVideoScript } from '../../prompts/video/sample-video-shots'
+import { composeGeneratedScriptShotPromptFromFields } from '../../prompts/writing/script-shot-prompt'
+import { buildVideoPromptOptimizationRequest, type VideoPromptOptimizationInput } from './video-prompt-optimization'
+
+const CUT_ONLY = ['REPAIR CONTRACT:', 'FINAL SOURCE CHECK:', 'LOCKED FOCUS:']
+const SEQUENCE = 'The mandatory output timeline range sequence is '
+
+const asset = (fields: Partial<GeneratedScriptAsset>) => ({ kind: 'character', summary: '', ...fields }) as GeneratedScriptAsset
+
+function createScript(dialogue: Partial<GeneratedScriptShot> = {}): GeneratedScript {
+  const script = createSampleVideoScript('zh')
+  const shots = script.shots.map((shot, position) => (position === 0 ? { ...shot, ...dialogue } : shot))
+  return { ...script, shots, characters: [asset({ id: 'su', name: '苏晚' }), asset({ id: 'chen', name: '陈伯', aliases: ['老陈'] })] }
+}
+
+function request(input: Partial<VideoPromptOptimizationInput>) {
+  const lines = buildVideoPromptOptimizationRequest({ prompt: '雨夜', ...input }).split('\n')
+  return { lines: lines.slice(0, -1), payload: JSON.parse(lines.at(-1) ?? '') }
+}
+
+test('asks for every cut of a unit with its camera, and for the repair of what the draft lacks', () => {
+  const { lines, payload } = request({ sourceScript: createScript(), sourceScriptShotId: 'shot-1' })
+  expect(CUT_ONLY.every((heading) => lines.some((line) => line.startsWith(heading)))).toBe(true)
+  expect(lines.find((line) => line.startsWith(SEQUENCE))).toContain('is [0-3.5秒] -> [3.5-6秒]. Use')
+  expect(payload.timelineContract).toMatchObject({
+    kind: 'editorial_cuts',
+    requiredFieldsPerCut: ['场景', '景别与构图', '机位', '运镜', '画面', '台词', '音效', '光影'],
+    requiredCameraMovementParts: ['起点', '路径与速度', '终点', '焦点'],
+    cameraMeasuresPerCut: [{ measures: ['0.3m'] }, { measures: ['50mm'] }],
+    lockedFocusPerCut: [{ startSeconds: 3.5, endSeconds: 6, target: '苏晚' }],
+    draftIssuesToRepair: [{ range: 'timeline', missing: ['range-first'] }, {}, {}, {}],
+  })
+  expect(payload.currentShot).not.toHaveProperty('cameraMotion')
+  expect(payload).not.toHaveProperty('previousShot')
+  expect(payload.nextShot).toMatchObject({ id: 'shot-2' })
+})
+
+test('names the sizes, which are stored in Chinese, in the output language', () => {
+  const { shots, ...script } = createSampleVideoScript('en')
+  const sized = shots.map((shot) => ({
+    ...shot,
+    shotSize: '中近景',
+    timelineSegments: shot.timelineSegments?.map((segment) => ({ ...segment, shotSize: '中近景' })),
+  }))
+  const { payload } = request({ sourceScript: { ...script, shots: sized }, sourceScriptShotId: 'shot-1', locale: 'en' })
+  expect(payload.currentShot.timelineSegments[0].shotSize).toBe('Medium close-up')
+  expect(payload.nextShot.shotSize).toBe('Medium close-up')
+})
+
+test('paces a single shot, and sends no script that there is none of', () => {
+  const { lines, payload } = request({ durationSeconds: 8, locale: 'en', sourceText: '雨'.repeat(10_000) })
+  expect(lines.filter((line) => CUT_ONLY.some((heading) => line.startsWith(heading)))).toEqual([])
+  expect(lines.find((line) => line.startsWith(SEQUENCE))).toMatch(/is \[0-\S+s\] -> .+-8s\]\. Use/u)
+  expect(Object.keys(payload)).toEqual(['currentUserPrompt', 'outputLanguage', 'sourceText', 'runtime', 'timelineContract'])
+  expect(Object.keys(payload.timelineContract)).toEqual(['kind', 'ranges'])
+  expect(payload.sourceText).toHaveLength(10_000)
+  expect(request({ sourceText: '雨'.repeat(10_000), sourceScript: createScript() }).payload.sourceText).toHaveLength(4000)
+})
+
+const synced = syncScriptShotAssetReferences(createScript({ requiredAssetNames: ['苏晚', '老陈'] })).script
+const [unit] = synced.shots as [GeneratedScriptShot]
+const drafts = [
+  { name: 'a saved prompt that only repeats the fields', prompt: unit.finalPrompt, sent: false },
+  { name: 'a prompt composed with the neighbouring shots', prompt: composeGeneratedScriptShotPromptFromFields(unit, synced), sent: false },
+  { name: 'a draft that says more', prompt: `${unit.finalPrompt}，雨更大了`, sent: true },
+  { name: "a user's own prompt", prompt: unit.finalPrompt, source: 'user', sent: true },
+  { name: 'a draft beside the evidence of a spreadsheet', prompt: '雨夜', sheet: true, sent: false },
+  { name: "a user's own prompt beside a spreadsheet", prompt: '雨夜', source: 'user', sheet: true, sent: true },
+] as const
+for (const { name, prompt = '', sent, ...options } of drafts) {
+  test(`${sent ? 'sends' : 'leaves out'} ${name}`, () => {
+    const finalPromptSource = 'source' in options ? options.source : unit.finalPromptSource
+    const spreadsheetSource = 'sheet' in options ? { sourceUnitId: 'u', rowNumber: 2, cells: [] } : undefined
+    const timelineSegments = unit.timelineSegments?.map((segment) => ({ ...segment, spreadsheetSource }))
+    const sourceScript = { ...synced, shots: [{ ...unit, finalPromptSource, timelineSegments }, ...synced.shots.slice(1)] }
+    const { payload } = request({ prompt, sourceScript, sourceScriptShotId: unit.id })
+    expect('currentUserPrompt' in payload).toBe(sent)
+    expect('visualDescription' in payload.currentShot).toBe(!spreadsheetSource)
+  })
+}
+
+test('sends the assets that the unit names, also by an alias', () => {
+  const names = (dialogue: Partial<GeneratedScriptShot>) => {
+    const { payload } = request({ sourceScript: createScript(dialogue), sourceScriptShotIndex: 1 })
+    return payload.story.characters.map(({ name }: { name: string }) => name)
+  }
+  expect(names({ requiredAssetNames: [' 老陈 '] })).toEqual(['陈伯'])
+  expect(names({ referencedAssetIds: ['su'] })).toEqual(['苏晚'])
+  expect(names({})).toEqual([])
+})
+
+const outlines = [
+  { position: 0, indexes: [1, 2, 3, 4, 5] },
+  { position: 7, indexes: [6, 7, 8, 9, 10] },
+  { position: 9, indexes: [8, 9, 10] },
+]
+for (const { position, indexes } of outlines) {
+  test(`outlines the shots around position ${position}`, () => {
+    const sample = createSampleVideoScript('zh').shots[1] as GeneratedScriptShot
+    const shots = Array.from({ length: 10 }, (_, index) => ({ ...sample, id: `s${index}`, index: index + 1 }))
+    // The index belongs to another shot, but the id decides.
+    const { payload } = request({
+      sourceScript: { ...createScript(), shots },
+      sourceScriptShotId: `s${position}`,
+      sourceScriptShotIndex: 3,
+    })
+    expect(payload.story.shotOutline.currentShotPosition).toBe(position + 1)
+    expect(payload.story.shotOutline.nearbyShots.map(({ index }: { index: number }) => index)).toEqual(indexes)
+  })
+}

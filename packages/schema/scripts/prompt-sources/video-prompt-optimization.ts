@@ -1,0 +1,131 @@
+import { findGeneratedScriptShotLinks } from '../../production/shots/shot-links'
+import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
+import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import { ensureVideoPromptAssetMentions, resolveScriptShotFinalPromptMentionRefs } from '../mentions/script-asset-mentions'
+import type { TextLanguage } from '../../text-language'
+import {
+  compactOptimizationAdjacentShot,
+  compactOptimizationDirectorBible,
+  compactOptimizationPromptContext,
+  compactOptimizationShot,
+  compactOptimizationShotLink,
+  compactOptimizationShotOutline,
+  compactOptimizationSourceText,
+  compactOptimizationStoryAssets,
+  hasSpreadsheetTimelineEvidence,
+} from '../../prompts/writing/optimization-context'
+import { listOptimizationInstructions } from '../../prompts/writing/optimization-instructions'
+import { composeVisibleGeneratedScriptShotPromptFromFields } from '../../prompts/writing/script-shot-prompt'
+import {
+  findVideoPromptSourceShot,
+  resolveVideoPromptTimelineRanges,
+  VIDEO_TIMELINE_FIELDS,
+  VIDEO_TIMELINE_MOTION_PARTS,
+  type VideoPromptSource,
+  type VideoPromptTimelineRange,
+} from '../../prompts/timeline/timed-video-prompt'
+import { resolveTimelineCameraFocusLock, timelineCameraMeasures } from '../../prompts/timeline/timeline-camera'
+import type { VideoPromptContext } from '../../prompts/video/video-prompt-context'
+import { normalizeVideoPromptLayout } from '../../prompts/video/video-prompt-layout'
+import { validateVideoPromptTimeline } from '../../prompts/timeline/video-prompt-timeline'
+
+export { VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '../../prompts/writing/optimization-instructions'
+
+export interface VideoPromptOptimizationInput extends VideoPromptSource {
+  prompt: string
+  locale?: TextLanguage
+  /** What the user asked of the script. */
+  sourceInstruction?: string
+  /** The story that the script was made from. */
+  sourceText?: string
+  aspectRatio?: string
+  generateAudio?: boolean
+  generationContract?: ShotGenerationContract
+  promptContext?: VideoPromptContext
+  references?: readonly { kind: string; name: string; instruction?: string }[]
+}
+
+/** The request that has a language model rewrite the prompt of one clip: instructions, then the production context. */
+export function buildVideoPromptOptimizationRequest(input: VideoPromptOptimizationInput): string {
+  const shot = findVideoPromptSourceShot(input)
+  const ranges = resolveVideoPromptTimelineRanges(input)
+  const instructions = listOptimizationInstructions(ranges, Boolean(shot?.timelineSegments?.length), input.locale ?? 'zh')
+  return [...instructions, JSON.stringify(composePayload(input, shot, ranges))].join('\n')
+}
+
+/** The draft, unless it only repeats what the unit's fields say. */
+function compactOptimizationCurrentUserPrompt(
+  prompt: string,
+  shot: GeneratedScriptShot | undefined,
+  script: GeneratedScript | undefined,
+): string | undefined {
+  const draft = normalizeVideoPromptLayout(prompt)
+  if (!script || !shot?.timelineSegments?.length || shot.finalPromptSource === 'user') return draft
+  if (hasSpreadsheetTimelineEvidence(shot)) return undefined
+  // Saved prompts have mentions, but no handoffs to the neighbouring shots.
+  const refs = resolveScriptShotFinalPromptMentionRefs(script, shot)
+  const withMentions = (text: string) => ensureVideoPromptAssetMentions(normalizeVideoPromptLayout(text), refs, script)
+  const composed = [script, undefined].map((source) => withMentions(composeVisibleGeneratedScriptShotPromptFromFields(shot, source)))
+  return composed.includes(withMentions(draft)) ? undefined : draft
+}
+
+function composePayload(input: VideoPromptOptimizationInput, shot: GeneratedScriptShot | undefined, ranges: VideoPromptTimelineRange[]) {
+  const { sourceScript: script, sourceInstruction, durationSeconds, aspectRatio, generateAudio, generationContract, locale = 'zh' } = input
+  const position = script && shot ? script.shots.indexOf(shot) : -1
+  const links = script && shot ? findGeneratedScriptShotLinks(script, shot.id) : undefined
+  const neighbour = (offset: number) => compactOptimizationAdjacentShot(shot && script?.shots[position + offset], locale)
+  return {
+    currentUserPrompt: compactOptimizationCurrentUserPrompt(input.prompt, shot, script),
+    outputLanguage: locale,
+    sourceInstruction: sourceInstruction?.trim(),
+    sourceText: compactOptimizationSourceText(input.sourceText, Boolean(script)),
+    runtime: { durationSeconds, aspectRatio, generateAudio, generationContract },
+    story: script && {
+      title: script.title,
+      genre: script.genre,
+      tone: script.tone,
+      storyContext: script.storyContext,
+      summary: script.summary,
+      directorBible: compactOptimizationDirectorBible(script),
+      ...compactOptimizationStoryAssets(script, shot),
+      shotOutline: compactOptimizationShotOutline(script, position),
+    },
+    previousShot: neighbour(-1),
+    incomingShotLink: compactOptimizationShotLink(links?.incoming),
+    currentShot: script && shot && compactOptimizationShot(shot, script, locale),
+    timelineContract: composeTimelineContract(input, shot, ranges),
+    outgoingShotLink: compactOptimizationShotLink(links?.outgoing),
+    nextShot: neighbour(1),
+    resolvedPromptContext: compactOptimizationPromptContext(input.promptContext, Boolean(shot?.timelineSegments?.length)),
+    references: input.references,
+  }
+}
+
+function composeTimelineContract(
+  { prompt, locale = 'zh' }: VideoPromptOptimizationInput,
+  shot: GeneratedScriptShot | undefined,
+  ranges: VideoPromptTimelineRange[],
+) {
+  const segments = shot?.timelineSegments
+  const perCut = segments && {
+    cameraMeasuresPerCut: segments.map(({ startSeconds, endSeconds, cameraMotion }) => ({
+      startSeconds,
+      endSeconds,
+      measures: timelineCameraMeasures(cameraMotion),
+    })),
+    lockedFocusPerCut: segments.flatMap(({ startSeconds, endSeconds, cameraMotion }) => {
+      const target = resolveTimelineCameraFocusLock(cameraMotion)
+      return target ? [{ startSeconds, endSeconds, target }] : []
+    }),
+  }
+  if (!shot || !segments?.length) return { kind: 'single_camera_pacing', ranges, ...perCut }
+  return {
+    kind: 'editorial_cuts',
+    ranges,
+    requiredFieldsPerCut: VIDEO_TIMELINE_FIELDS.map((field) => field[locale]),
+    requiredCameraMovementParts: VIDEO_TIMELINE_MOTION_PARTS.map((part) => part[locale]),
+    cameraSetupsPerCut: 1,
+    ...perCut,
+    draftIssuesToRepair: validateVideoPromptTimeline(normalizeVideoPromptLayout(prompt), shot),
+  }
+}

@@ -1,0 +1,116 @@
+import { expandGeneratedScriptGenerationUnit, resolveGeneratedScriptEditorialDurationSeconds } from '../../production/shots/editorial-shots'
+import {
+  type GeneratedScript,
+  type GeneratedScriptShot,
+  type GeneratedScriptTimelineSegment,
+  mapShotTexts,
+} from '../../production/generated-script'
+import { createDefaultShotGenerationContract } from '../../production/shots/shot-generation-contract'
+import { reconcileGeneratedScriptShotLinks } from '../../production/shots/shot-links'
+import { DEFAULT_SHOT_SIZE } from '../../production/shots/shot-size'
+import { MIN_GENERATION_SECONDS, mergeGeneratedScriptShots, mergeScriptShotsById, renumberShots, type ShotMerge } from './shot-merging'
+
+// Edits that change which generation units a storyboard has. Their results are stored through `editScript`.
+
+/** `sourceId` goes into `targetId`, which keeps its place. */
+export interface ShotMergeRequest {
+  targetId: string
+  sourceId: string
+  /** Where a dragged source plays in the merged unit. Without it the source must be the unit after the target. */
+  position?: 'before' | 'after'
+}
+
+export interface PlannedShotMerge extends ShotMerge {
+  script: GeneratedScript
+}
+
+const NEW_SHOT_SECONDS = 5
+
+export function addShot(script: GeneratedScript, id: string): GeneratedScript {
+  const shot: GeneratedScriptShot = {
+    id,
+    index: script.shots.length + 1,
+    durationSeconds: NEW_SHOT_SECONDS,
+    ...mapShotTexts(() => ''),
+    shotSize: DEFAULT_SHOT_SIZE,
+    finalPrompt: '',
+    finalPromptStatus: 'pending',
+    referencedAssetIds: [],
+    directorPlan: {
+      ...{ sceneLocation: '', sceneBeat: '', dramaticPurpose: '', cameraAngle: '', composition: '', blocking: '' },
+      ...{ openingFrame: '', actionProgression: '', closingFrame: '', propContinuity: '', referenceStrategy: '', transitionIntent: '' },
+      physicalConstraints: [],
+      generationMode: 'multi_reference',
+    },
+    generationContract: createDefaultShotGenerationContract({ hasSpeech: false, music: 'global_post' }),
+  }
+  return insertShot(script, shot, script.shots.length)
+}
+
+export function insertShot(script: GeneratedScript, shot: GeneratedScriptShot, position: number): GeneratedScript {
+  return arrange(script, script.shots.toSpliced(position, 0, shot))
+}
+
+export function deleteShot(script: GeneratedScript, shotId: string): GeneratedScript | undefined {
+  const shots = script.shots.filter(({ id }) => id !== shotId)
+  return shots.length < script.shots.length ? arrange(script, shots) : undefined
+}
+
+/** Each segment becomes a unit of its own. */
+export function splitShotUnit(script: GeneratedScript, shotId: string, createShotId: () => string): GeneratedScript | undefined {
+  const position = script.shots.findIndex(({ id }) => id === shotId)
+  const unit = script.shots[position]
+  const rows = unit ? expandGeneratedScriptGenerationUnit(unit) : []
+  if (!unit || rows.length < 2) return undefined
+  const others = script.shots.toSpliced(position, 1)
+  const units = rows.map((row, at) => claimIdentity(playAlone(row, unit.timelineSegments?.[at]), [unit], others, createShotId))
+  return arrange(script, others.toSpliced(position, 0, ...units))
+}
+
+/** A clip can't be as short as a short cut, which keeps its length in the film. */
+function playAlone(row: GeneratedScriptShot, segment: GeneratedScriptTimelineSegment | undefined): GeneratedScriptShot {
+  const editorialDurationSeconds = resolveGeneratedScriptEditorialDurationSeconds(row)
+  const durationSeconds = Math.max(MIN_GENERATION_SECONDS, editorialDurationSeconds)
+  const timelineSegments = segment && [{ ...segment, startSeconds: 0, endSeconds: durationSeconds, durationSeconds }]
+  return { ...row, unitRole: 'generation_unit', durationSeconds, editorialDurationSeconds, timelineSegments }
+}
+
+/** The script as it would be. An over-long merge is planned all the same, and refused by its warning. */
+export function planShotMerge(
+  script: GeneratedScript,
+  request: ShotMergeRequest,
+  createShotId: () => string,
+): PlannedShotMerge | undefined {
+  const { targetId, sourceId, position } = request
+  if (!position) {
+    const merged = mergeScriptShotsById(script.shots, [targetId, sourceId])
+    return merged && { ...merged.merge, script: arrange(script, merged.shots) }
+  }
+  const [target, source] = [targetId, sourceId].map((shotId) => script.shots.find(({ id }) => id === shotId))
+  if (!target || !source || target === source) return undefined
+  const pair = position === 'before' ? [source, target] : [target, source]
+  const merge = mergeGeneratedScriptShots(pair.flatMap(expandGeneratedScriptGenerationUnit))
+  if (!merge) return undefined
+  const others = script.shots.filter((unit) => !pair.includes(unit))
+  const shot = claimIdentity(merge.shot, pair, others, createShotId)
+  const shots = script.shots.flatMap((unit) => (unit === source ? [] : unit === target ? shot : unit))
+  return { ...merge, shot, script: arrange(script, shots) }
+}
+
+/**
+ * A unit keeps its id when its first segment moves away, so that segment's id may be taken. The production shot stays with
+ * the id that it was made for.
+ */
+function claimIdentity(
+  unit: GeneratedScriptShot,
+  replaced: readonly GeneratedScriptShot[],
+  others: readonly GeneratedScriptShot[],
+  createShotId: () => string,
+): GeneratedScriptShot {
+  const id = others.some((other) => other.id === unit.id) ? createShotId() : unit.id
+  return { ...unit, id, productionShotId: replaced.find((former) => former.id === id)?.productionShotId }
+}
+
+function arrange(script: GeneratedScript, shots: readonly GeneratedScriptShot[]): GeneratedScript {
+  return reconcileGeneratedScriptShotLinks({ ...script, shots: renumberShots(shots) })
+}

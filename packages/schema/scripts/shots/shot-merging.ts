@@ -1,0 +1,197 @@
+import { type DirectorPlan, synchronizeGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
+import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
+import { toText, toTexts } from '../../record-reading'
+import type { TextLanguage } from '../../text-language'
+import {
+  collectSegmentAssets,
+  expandGeneratedScriptGenerationUnit,
+  normalizeSegmentDuration,
+  resolveGeneratedScriptEditorialDurationSeconds,
+  roundSeconds,
+  UNPROMPTED_SHOT,
+} from '../../production/shots/editorial-shots'
+import { type GeneratedScriptShot, mapShotTexts } from '../../production/generated-script'
+import { formatSegmentRange, formatTimelineSegmentSummary, joinClauses, uniqueClauses } from '../../prompts/writing/segment-summary'
+import { createTimelineSegment, type SegmentAnnotation } from './timeline-segment'
+
+/** The longest generation unit anywhere. */
+export const MAX_MERGED_SHOT_DURATION_SECONDS = 30
+/** Longer units need a video model made for them. */
+export const EXTENDED_SHOT_DURATION_MODEL_HINT_SECONDS = 15
+/** No video model makes a shorter clip. */
+export const MIN_GENERATION_SECONDS = 4
+
+const PHYSICAL_CONSTRAINT_COUNT = 12
+
+export type ShotMergeWarning = 'exceeds_max_duration' | 'requires_extended_duration_model' | 'mixed_scene_locations'
+
+export interface ShotMerge {
+  shot: GeneratedScriptShot
+  totalDurationSeconds: number
+  segmentCount: number
+  warnings: ShotMergeWarning[]
+}
+
+type DirectedShot = ReturnType<typeof synchronizeGeneratedScriptShotDirectorPlan<GeneratedScriptShot>>
+
+/**
+ * Makes one generation unit of consecutive shots or units. An over-long one is made all the same: whoever asked for it
+ * refuses it by its warning.
+ */
+export function mergeGeneratedScriptShots(
+  shots: readonly GeneratedScriptShot[],
+  annotations: readonly SegmentAnnotation[] = [],
+): ShotMerge | undefined {
+  return shots.length < 2 ? undefined : joinShots(shots, annotations)
+}
+
+/** The unit with the texts that its segments give it. */
+export function retellGenerationUnit(unit: GeneratedScriptShot): GeneratedScriptShot {
+  return joinShots([unit], [])?.shot ?? unit
+}
+
+function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly SegmentAnnotation[]): ShotMerge | undefined {
+  const [firstGiven] = shots
+  const directedShots = shots.flatMap(expandGeneratedScriptGenerationUnit).map((shot) => synchronizeGeneratedScriptShotDirectorPlan(shot))
+  const [first] = directedShots
+  const last = directedShots.at(-1)
+  if (!firstGiven || !first || !last) return undefined
+
+  const language = /[\u3400-\u9fff]/u.test(directedShots.map((shot) => shot.visualDescription).join('')) ? 'zh' : 'en'
+  const lengths = directedShots.map(resolveGeneratedScriptEditorialDurationSeconds)
+  const editorialSeconds = normalizeSegmentDuration(lengths.reduce((total, length) => total + length, 0))
+  const totalSeconds = Math.max(MIN_GENERATION_SECONDS, editorialSeconds)
+  const ends = layOutSegments(lengths, editorialSeconds, totalSeconds)
+  const kept = new Map(shots.flatMap((shot) => shot.timelineSegments ?? []).map((segment) => [segment.sourceShotId, segment]))
+  const annotated = new Map(annotations.map((annotation) => [annotation.sourceShotIndex, annotation]))
+  const segments = directedShots.map((shot, position) => {
+    const startSeconds = ends[position - 1] ?? 0
+    const endSeconds = ends[position] ?? totalSeconds
+    const annotation = annotated.get(shot.index)
+    const segment = annotation ? undefined : kept.get(shot.id)
+    return segment
+      ? { ...segment, startSeconds, endSeconds, durationSeconds: roundSeconds(endSeconds - startSeconds) }
+      : createTimelineSegment(shot, shot.directorPlan, annotation, startSeconds, endSeconds)
+  })
+
+  const ranges = segments.map((segment) => formatSegmentRange(segment, language))
+  const timed = (texts: readonly (string | undefined)[]) =>
+    texts.flatMap((text, position) => (toText(text) ? [`${ranges[position]} ${toText(text)}`] : []))
+  const joinDistinct = (read: (source: DirectedShot) => string | undefined) => uniqueClauses(directedShots.map(read), language)
+  const spoken = segments.map((segment) => (segment.speechMode === 'none' ? undefined : segment.dialogueOrNarration))
+  const hasSpeech = spoken.some((text) => toText(text) !== '')
+  const actionProgression = joinClauses(
+    timed(directedShots.map((shot) => toText(shot.directorPlan.actionProgression) || shot.visualDescription)),
+    language,
+  )
+  const lockedCamera = language === 'zh' ? '固定镜头' : 'locked camera'
+
+  const shot: GeneratedScriptShot = {
+    ...first,
+    ...UNPROMPTED_SHOT,
+    // Its video node and its links know the unit by this id.
+    id: firstGiven.id,
+    unitRole: 'generation_unit',
+    durationSeconds: totalSeconds,
+    editorialDurationSeconds: editorialSeconds,
+    acceptanceCriteria: joinOrNothing(timed(directedShots.map((source) => source.acceptanceCriteria))),
+    ...mapShotTexts((field) => joinDistinct((source) => source[field]) || undefined),
+    visualDescription: segments.map((segment) => formatTimelineSegmentSummary(segment, language)).join('\n'),
+    shotSize: first.shotSize,
+    lightingMood: joinDistinct((source) => source.lightingMood),
+    dialogueOrNarration: joinOrNothing(timed(spoken)),
+    speechMode: hasSpeech ? segments.find((segment) => segment.speechMode !== 'none')?.speechMode : 'none',
+    soundEffect: joinOrNothing(timed(segments.map((segment) => segment.soundEffect))),
+    cameraMotion: joinClauses(timed(directedShots.map((source) => toText(source.cameraMotion) || lockedCamera)), language),
+    sourceEvidence: [...new Set(directedShots.flatMap((source) => source.sourceEvidence ?? []))],
+    directorPlan: mergeDirectorPlans(directedShots, actionProgression, language),
+    ...collectSegmentAssets(directedShots),
+    generationContract: mergeContracts(directedShots, first, last, hasSpeech),
+    mentionRefs: undefined,
+    finalPromptMentionRefs: undefined,
+    timelineSegments: segments,
+  }
+  return { shot, totalDurationSeconds: totalSeconds, segmentCount: segments.length, warnings: listWarnings(totalSeconds, directedShots) }
+}
+
+/** Merges shots of the list that stand next to each other. */
+export function mergeScriptShotsById(
+  shots: readonly GeneratedScriptShot[],
+  shotIds: readonly string[],
+): { shots: GeneratedScriptShot[]; merge: ShotMerge } | undefined {
+  const start = shots.findIndex((shot) => shotIds.includes(shot.id))
+  const run = shots.slice(start, start + shotIds.length)
+  const isRun = start >= 0 && run.length === new Set(shotIds).size && run.every((shot) => shotIds.includes(shot.id))
+  const merge = isRun ? mergeGeneratedScriptShots(run) : undefined
+  if (!merge) return undefined
+  return { shots: renumberShots([...shots.slice(0, start), merge.shot, ...shots.slice(start + run.length)]), merge }
+}
+
+export function renumberShots(shots: readonly GeneratedScriptShot[]): GeneratedScriptShot[] {
+  return shots.map((shot, position) => ({ ...shot, index: position + 1 }))
+}
+
+/** Where each segment ends. Short shots are stretched in proportion to fill the clip; the last one takes up the rounding. */
+function layOutSegments(lengths: readonly number[], editorialSeconds: number, totalSeconds: number): number[] {
+  let end = 0
+  return lengths.map((length, position) => {
+    const isLast = position === lengths.length - 1
+    end = isLast ? totalSeconds : roundSeconds(end + normalizeSegmentDuration((length * totalSeconds) / editorialSeconds))
+    return end
+  })
+}
+
+function listWarnings(totalSeconds: number, shots: readonly DirectedShot[]): ShotMergeWarning[] {
+  const warnings: ShotMergeWarning[] = []
+  if (totalSeconds > MAX_MERGED_SHOT_DURATION_SECONDS) warnings.push('exceeds_max_duration')
+  else if (totalSeconds > EXTENDED_SHOT_DURATION_MODEL_HINT_SECONDS) warnings.push('requires_extended_duration_model')
+  if (toTexts(shots.map((shot) => shot.directorPlan.sceneLocation)).length > 1) warnings.push('mixed_scene_locations')
+  return warnings
+}
+
+function mergeContracts(shots: readonly DirectedShot[], first: DirectedShot, last: DirectedShot, speech: boolean): ShotGenerationContract {
+  return {
+    audio: {
+      speech,
+      ambience: shots.some((shot) => shot.generationContract.audio.ambience),
+      foley: shots.some((shot) => shot.generationContract.audio.foley),
+      music: first.generationContract.audio.music,
+    },
+    continuity: {
+      incomingState: first.generationContract.continuity.incomingState,
+      outgoingState: last.generationContract.continuity.outgoingState,
+    },
+    transition: {
+      incoming: first.generationContract.transition.incoming,
+      outgoing: last.generationContract.transition.outgoing,
+    },
+    dependency: 'independent',
+  }
+}
+
+function mergeDirectorPlans(shots: readonly DirectedShot[], actionProgression: string, language: TextLanguage): Partial<DirectorPlan> {
+  const plans = shots.map((shot) => shot.directorPlan)
+  const joinDistinct = (read: (plan: DirectorPlan) => string) => uniqueClauses(plans.map(read), language)
+  const rows = `${shots[0]?.index}-${shots.at(-1)?.index}`
+  const position = language === 'zh' ? `覆盖原分镜第 ${rows} 镜：` : `Covers storyboard rows ${rows}: `
+  return {
+    ...plans[0],
+    sceneBeat: position + joinDistinct((plan) => plan.sceneBeat),
+    dramaticPurpose: joinDistinct((plan) => plan.dramaticPurpose),
+    infoPayload: undefined,
+    blocking: joinDistinct((plan) => plan.blocking),
+    actionProgression,
+    closingFrame: plans.at(-1)?.closingFrame,
+    lastFrameState: plans.at(-1)?.lastFrameState,
+    propContinuity: joinDistinct((plan) => plan.propContinuity),
+    propState: undefined,
+    physicalConstraints: toTexts(plans.flatMap((plan) => plan.physicalConstraints)).slice(0, PHYSICAL_CONSTRAINT_COUNT),
+    generationMode: 'multi_reference',
+    // Told anew by the unit's own two transitions.
+    transitionIntent: '',
+  }
+}
+
+function joinOrNothing(texts: readonly string[]): string | undefined {
+  return texts.length > 0 ? texts.join(' ') : undefined
+}

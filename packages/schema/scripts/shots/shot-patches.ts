@@ -1,0 +1,117 @@
+import { extractDialogueSpeakerLabels } from '../../production/voices/dialogue'
+import type { DirectorPlan } from '../../production/director-plan'
+import { collectSegmentAssets } from '../../production/shots/editorial-shots'
+import type {
+  GeneratedScript,
+  GeneratedScriptMentionRef,
+  GeneratedScriptShot,
+  GeneratedScriptTimelineSegment,
+  ShotTextField,
+} from '../../production/generated-script'
+import { createDefaultShotGenerationContract } from '../../production/shots/shot-generation-contract'
+import { inferScriptSpeechMode, resolveScriptSpeechMode, type ScriptSpeechMode } from '../../production/voices/speech-mode'
+import { buildTextMentionSegments } from '../../prompts/mentions/asset-mentions'
+import { buildMentionCandidates, extractMentionedAssetIds, resolveRequiredAssetIds } from '../mentions/mention-candidates'
+import { retimeGeneratedScriptTimelineSegment } from './timeline-segments'
+
+// What each cell of the storyboard table changes in its generation unit.
+
+export type ShotPatch = Partial<GeneratedScriptShot>
+
+export interface ShotTextEdit {
+  /** One that a unit and each of its segments have under the same name. */
+  field: Exclude<ShotTextField, 'emotionChange'>
+  text: string
+  /** What a visual description mentions; absent when its editor offered nothing to mention. */
+  mentionRefs?: GeneratedScriptMentionRef[] | undefined
+}
+
+type Described = Pick<GeneratedScriptTimelineSegment, 'visualDescription' | 'requiredAssetNames'>
+
+export function createDurationPatch({ editorialDurationSeconds }: GeneratedScriptShot, durationSeconds: number): ShotPatch {
+  const isCutLonger = editorialDurationSeconds !== undefined && editorialDurationSeconds > durationSeconds
+  return isCutLonger ? { durationSeconds, editorialDurationSeconds: durationSeconds } : { durationSeconds }
+}
+
+export function createEditorialDurationPatch(unit: GeneratedScriptShot, seconds: number): ShotPatch {
+  return { editorialDurationSeconds: Math.max(1, Math.min(seconds, unit.durationSeconds)) }
+}
+
+export function createSegmentDurationPatch(unit: GeneratedScriptShot, segmentIndex: number, seconds: number): ShotPatch {
+  const retimed = retimeGeneratedScriptTimelineSegment(unit, segmentIndex, seconds)
+  if (!retimed) return {}
+  const { timelineSegments, durationSeconds, editorialDurationSeconds } = retimed
+  return { timelineSegments, durationSeconds, editorialDurationSeconds }
+}
+
+export function createDirectorPlanPatch(unit: GeneratedScriptShot, directorPlan: DirectorPlan): ShotPatch {
+  const hasSpeech = inferScriptSpeechMode(unit.dialogueOrNarration) !== 'none'
+  const contract = unit.generationContract ?? createDefaultShotGenerationContract({ hasSpeech, music: 'global_post' })
+  const continuity = { incomingState: directorPlan.openingFrame, outgoingState: directorPlan.closingFrame }
+  return { directorPlan, generationContract: { ...contract, continuity } }
+}
+
+export function createTextPatch(script: GeneratedScript, unit: GeneratedScriptShot, { field, text, mentionRefs }: ShotTextEdit): ShotPatch {
+  if (field === 'dialogueOrNarration') {
+    const speechMode = inferScriptSpeechMode(text)
+    return { dialogueOrNarration: text, ...allowSpeech(unit, speechMode), speechMode }
+  }
+  if (field !== 'visualDescription') return { [field]: text, ...(field === 'soundEffect' && allowSounds(unit, text)) }
+  const refs = mentionRefs ?? unit.mentionRefs ?? []
+  return { visualDescription: text, mentionRefs: refs, ...replaceMentionedAssets(script, unit, refs) }
+}
+
+export function createSegmentTextPatch(
+  script: GeneratedScript,
+  unit: GeneratedScriptShot,
+  segmentIndex: number,
+  { field, text, mentionRefs }: ShotTextEdit,
+): ShotPatch {
+  const segments = unit.timelineSegments ?? []
+  const segment = segments[segmentIndex]
+  if (!segment || (segment[field] ?? '') === text) return {}
+  const edited = { ...segment, [field]: text }
+
+  if (field === 'dialogueOrNarration') {
+    // A segment that speaks already keeps its way of speaking, which a planner may have chosen.
+    if (segment.speechMode === 'none' || text === '') edited.speechMode = inferScriptSpeechMode(text)
+    if (extractDialogueSpeakerLabels(text).length > 0) edited.speakerName = undefined
+    return { timelineSegments: segments.with(segmentIndex, edited), ...allowSpeech(unit, edited.speechMode) }
+  }
+  if (field !== 'visualDescription' || !mentionRefs) {
+    return { timelineSegments: segments.with(segmentIndex, edited), ...(field === 'soundEffect' && allowSounds(unit, text)) }
+  }
+
+  const timelineSegments = segments.with(segmentIndex, { ...edited, ...replaceMentionedAssets(script, segment, mentionRefs) })
+  const unitOnly = (unit.requiredAssetNames ?? []).filter((name) => !segment.requiredAssetNames?.includes(name))
+  return { timelineSegments, ...collectSegmentAssets([{ requiredAssetNames: unitOnly }, ...timelineSegments]) }
+}
+
+/** A clip that was planned silent would be bought without the line. */
+function allowSpeech(unit: GeneratedScriptShot, speechMode: ScriptSpeechMode): ShotPatch {
+  if (speechMode === 'none' || resolveScriptSpeechMode(unit) !== 'none') return {}
+  const contract = unit.generationContract
+  return { speechMode, ...(contract && { generationContract: { ...contract, audio: { ...contract.audio, speech: true } } }) }
+}
+
+/** An imported row without a sound was planned without any. */
+function allowSounds({ generationContract: contract }: GeneratedScriptShot, text: string): ShotPatch {
+  if (text.trim() === '' || !contract || contract.audio.foley) return {}
+  return { generationContract: { ...contract, audio: { ...contract.audio, ambience: true, foley: true } } }
+}
+
+/** The new mentions take the place of the old ones. What the shot needs without naming it, such as its scene, stays. */
+function replaceMentionedAssets(script: GeneratedScript, before: Described, refs: readonly GeneratedScriptMentionRef[]) {
+  const candidates = buildMentionCandidates(script)
+  const mentionedIds = extractMentionedAssetIds(before.visualDescription, candidates)
+  function wasMentioned(name: string) {
+    const [assetId] = resolveRequiredAssetIds([name], candidates, undefined)
+    if (assetId) return mentionedIds.includes(assetId)
+    return buildTextMentionSegments(before.visualDescription, [{ label: name }]).some(({ type }) => type === 'mention')
+  }
+  const unmentioned = (before.requiredAssetNames ?? []).filter((name) => !wasMentioned(name))
+  return collectSegmentAssets([
+    { requiredAssetNames: unmentioned, referencedAssetIds: resolveRequiredAssetIds(unmentioned, candidates, undefined) },
+    { requiredAssetNames: refs.map(({ label }) => label), referencedAssetIds: refs.flatMap(({ scriptAssetId }) => scriptAssetId ?? []) },
+  ])
+}

@@ -1,0 +1,164 @@
+import { expect, test } from 'vitest'
+import { expandGeneratedScriptGenerationUnit } from '../../production/shots/editorial-shots'
+import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import { createSampleAsset } from '../assets/sample-assets'
+import { createRainNightScript, createSampleShot } from '../sample-scripts'
+import {
+  createRetainedScriptShotGroupingPlan,
+  createScriptShotGroupingRequest,
+  materializeScriptShotGrouping,
+} from '../grouping/shot-grouping'
+import { readScriptShotGroupingPlan } from '../grouping/shot-grouping-plan'
+import { mergeScriptShotsById } from './shot-merging'
+import { editScript } from './storyboard-edits'
+import { moveGeneratedScriptTimelineSegment, retimeGeneratedScriptTimelineSegment } from './timeline-segments'
+
+/** Rows 1 and 2 in one unit, row 3 alone. */
+function createGroupedScript(): GeneratedScript {
+  const segmentOf = (sourceShotIndex: number) => ({ sourceShotIndex, spokenContent: '孩子，让我避避雨。', speechMode: 'dialogue' })
+  const plan = readScriptShotGroupingPlan({ groups: [{ segments: [segmentOf(1), segmentOf(2)] }, { segments: [{ sourceShotIndex: 3 }] }] })
+  const script = materializeScriptShotGrouping(createRainNightScript(), plan)
+  if (!script) throw new Error('The sample could not be grouped.')
+  return script
+}
+
+function editUnits(edit: (units: GeneratedScriptShot[]) => GeneratedScriptShot[]): GeneratedScript {
+  const before = createGroupedScript()
+  return editScript(before, () => ({ ...before, shots: edit(before.shots) }))
+}
+
+const regroup = (script: GeneratedScript) => materializeScriptShotGrouping(script, createRetainedScriptShotGroupingPlan(script))
+
+test('takes an edited unit of one row into its segment and the next grouping', () => {
+  const changes = {
+    visualDescription: '门没有关上。',
+    durationSeconds: 8,
+    dialogueOrNarration: '林夏：等等！',
+    speechMode: 'dialogue',
+  } as const
+  const edited = editUnits(([pair, single]) => (pair && single ? [pair, { ...single, ...changes }] : []))
+  expect(edited.shots[1]?.timelineSegments).toMatchObject([{ ...changes, endSeconds: 8 }])
+  expect(edited.editorialShots?.[2]).toMatchObject({ ...changes, soundEffect: '木门吱呀作响' })
+  expect(createScriptShotGroupingRequest({ script: edited, locale: 'zh' }).sourceText).toContain('visualDescription: 门没有关上。')
+})
+
+test('takes an edited segment into its row, but not what the plan chose for it', () => {
+  const edited = editUnits(([pair, single]) => {
+    const [first, second] = pair?.timelineSegments ?? []
+    if (!pair || !single || !first || !second) return []
+    const retimed = retimeGeneratedScriptTimelineSegment(
+      { ...pair, timelineSegments: [first, { ...second, lightingMood: '灯笼暖光' }] },
+      1,
+      5,
+    )
+    return retimed ? [retimed, single] : []
+  })
+  expect(edited.editorialShots).toMatchObject([
+    { editorialDurationSeconds: 2.5 },
+    { lightingMood: '灯笼暖光', editorialDurationSeconds: 5, dialogueOrNarration: '陈伯：孩子，让我避避雨。' },
+    { editorialDurationSeconds: 4.5 },
+  ])
+})
+
+test('keeps the lengths of rows through merging, reordering and splitting their units, and the order that they were given', () => {
+  const lengths = [0.7, 1, 1.1]
+  const source = createRainNightScript()
+  const shots = source.shots.map((shot, position) => ({ ...shot, editorialDurationSeconds: lengths[position] }))
+  const grouped = regroup({ ...source, shots })
+  const merged =
+    grouped &&
+    editScript(grouped, () => ({ ...grouped, shots: mergeScriptShotsById(grouped.shots, ['shot-1', 'shot-2', 'shot-3'])?.shots ?? [] }))
+  const split = merged && editScript(merged, () => ({ ...merged, shots: merged.shots.flatMap(expandGeneratedScriptGenerationUnit) }))
+  expect(merged?.shots).toMatchObject([{ durationSeconds: 4, editorialDurationSeconds: 2.8 }])
+  expect(merged?.editorialShots).toEqual(grouped?.editorialShots)
+  const shotId = merged?.shots[0]?.id ?? ''
+  const moved =
+    merged &&
+    editScript(merged, (script) => moveGeneratedScriptTimelineSegment(script, { shotId, segmentIndex: 0 }, { shotId, segmentIndex: 2 }))
+  expect(moved?.shots[0]?.timelineSegments?.map(({ sourceShotId }) => sourceShotId)).toEqual(['shot-2', 'shot-1', 'shot-3'])
+  expect(moved?.editorialShots).toMatchObject([
+    { id: 'shot-2', index: 1, editorialDurationSeconds: 1 },
+    { id: 'shot-1', index: 2, editorialDurationSeconds: 0.7 },
+    { id: 'shot-3', index: 3, editorialDurationSeconds: 1.1 },
+  ])
+  expect(moved && regroup(moved)?.shots.map(({ id }) => id)).toEqual(['shot-2', 'shot-1', 'shot-3'])
+  expect(split?.shots).toHaveLength(3)
+  expect(split?.editorialShots).toEqual(grouped?.editorialShots)
+})
+
+test('a silent unit is filmed with the line and the sound of a row that moves into it, and its former unit without them', () => {
+  const source = createRainNightScript()
+  const rows = [4, 5].map((index) => createSampleShot({ index, visualDescription: `雨停了${index}。` }))
+  const grouped = regroup({ ...source, shots: [...source.shots, ...rows] })
+  const merge = (script: GeneratedScript, ids: string[]) =>
+    editScript(script, () => ({ ...script, shots: mergeScriptShotsById(script.shots, ids)?.shots ?? [] }))
+  const pairs = grouped && merge(merge(grouped, ['shot-1', 'shot-2', 'shot-3']), ['shot-4', 'shot-5'])
+  const move = (script: GeneratedScript) =>
+    editScript(script, () =>
+      moveGeneratedScriptTimelineSegment(script, { shotId: 'shot-1', segmentIndex: 1 }, { shotId: 'shot-4', segmentIndex: 0 }),
+    )
+  const [from, to] = (pairs && move(pairs).shots) ?? []
+  expect(pairs?.shots[1]?.generationContract?.audio.speech).toBe(false)
+  expect(to).toMatchObject({ speechMode: 'dialogue', generationContract: { audio: { speech: true } } })
+  expect(to?.visualDescription).toMatch(/提着灯笼。\n.*雨停了4。\n.*雨停了5。/u)
+  expect(to?.dialogueOrNarration).toBe('[0-3秒] 陈伯：孩子，让我避避雨。')
+  expect(from).toMatchObject({ speechMode: 'none', generationContract: { audio: { speech: false } } })
+  expect(from?.visualDescription).not.toContain('陈伯')
+})
+
+test("what was written into a unit's plan stays when a row moves in, unless it tells of the rows themselves", () => {
+  const plan = { composition: '过肩', generationMode: 'first_frame_i2v', closingFrame: '门合上', actionProgression: '两人对视' } as const
+  const edited = editUnits(([pair, single]) =>
+    pair && single ? [{ ...pair, directorPlan: { ...pair.directorPlan, ...plan } }, single] : [],
+  )
+  const [pair, single] = edited.shots.map(({ id }) => id)
+  const moveIn = (segmentIndex: number) =>
+    editScript(edited, () =>
+      moveGeneratedScriptTimelineSegment(edited, { shotId: single!, segmentIndex: 0 }, { shotId: pair!, segmentIndex }),
+    ).shots[0]
+  const { actionProgression: _rows, closingFrame, ...kept } = plan
+  expect(moveIn(0)).toMatchObject({
+    directorPlan: { ...kept, closingFrame },
+    generationContract: { continuity: { outgoingState: closingFrame } },
+  })
+  expect(moveIn(0)?.directorPlan?.actionProgression).toMatch(/\[0-.*\[/u)
+  expect(moveIn(2)?.directorPlan).toMatchObject(kept)
+  expect(moveIn(2)?.directorPlan?.closingFrame).not.toBe(closingFrame)
+})
+
+test('rows have numbers of their own when shots are grouped after some were merged by hand', () => {
+  const source = createRainNightScript()
+  const merged = editScript(source, () => ({ ...source, shots: mergeScriptShotsById(source.shots, ['shot-1', 'shot-2'])?.shots ?? [] }))
+  const { sourceText } = createScriptShotGroupingRequest({ script: merged, locale: 'zh' })
+  expect(sourceText.match(/\[SHOT_\d+\]/gu)).toEqual(['[SHOT_0001]', '[SHOT_0002]', '[SHOT_0003]'])
+  expect(regroup(merged)?.editorialShots?.map(({ id, index }) => [id, index])).toEqual([
+    ['shot-1', 1],
+    ['shot-2', 2],
+    ['shot-3', 3],
+  ])
+})
+
+test('drops the rows of a deleted unit and numbers the others', () => {
+  const edited = editUnits((units) => units.slice(1))
+  expect(edited.editorialShots?.map((row) => [row.id, row.index])).toEqual([['shot-3', 1]])
+  expect(edited.shots[0]?.timelineSegments?.[0]?.sourceShotIndex).toBe(1)
+  expect(regroup(edited)?.shots.map((unit) => unit.id)).toEqual(['shot-3'])
+})
+
+test('adds the row of a new unit where it plays', () => {
+  const added = createSampleShot({ index: 2, id: 'shot-new', unitRole: 'generation_unit' })
+  const edited = editUnits(([pair, single]) => (pair && single ? [pair, added, single] : []))
+  expect(regroup(edited)?.shots.map((unit) => unit.id)).toEqual(['shot-1', 'shot-2', 'shot-new', 'shot-3'])
+})
+
+test('leaves the rows alone when the edit wrote them itself', () => {
+  const before = createGroupedScript()
+  const after = { ...before, editorialShots: before.editorialShots?.slice(0, 1), shots: before.shots.slice(0, 1) }
+  expect(editScript(before, () => after).editorialShots).toEqual(after.editorialShots)
+})
+
+test('lets the references of shots follow an edit of the assets', () => {
+  const characters = [createSampleAsset({ id: 'chen', name: '陈伯' })]
+  const edited = editScript(createGroupedScript(), (script) => ({ ...script, characters }))
+  expect(edited.shots[0]?.referencedAssetIds).toEqual(['chen'])
+})
