@@ -5,13 +5,15 @@ import { type LoopbackService, type Route, startLoopbackService } from '../loopb
 import { assistantRoutes } from './assistant/assistant-routes'
 import { ScriptedAssistant } from './assistant/scripted-assistant'
 import { findOperation, type TextModelStep } from './operations'
-import { CHARACTERS_PER_TOKEN, CHAT_PATH, chatProtocol, countTokens, geminiProtocol, type WireProtocol } from './wire-protocols'
+import { CHAT_PATH, chatProtocol, checkWindow, countTokens, cutToTokens, geminiProtocol, type WireProtocol } from './wire-protocols'
 
 export interface TextModelStandIn extends LoopbackService {
   /** Makes it the studio's Gemini provider, which writes all texts unless the user chooses another. */
   env: Record<string, string>
   /** The model that the assistant talks to. Its step is "assistant". */
   assistant: ScriptedAssistant
+  /** The tokens that one request may read and write together. */
+  contextWindow: number
   /** What the key store would answer for a provider at this address. */
   configFor(provider: TextProviderConfig['provider']): TextProviderConfig
   /** Has the model's next answer of a step changed, as a careless model would write it. Each call counts for one answer. */
@@ -35,14 +37,16 @@ export async function startTextModelStandIn(ledger?: Ledger): Promise<TextModelS
     answer(request, charge) {
       protocol.check(request, API_KEY)
       const asked = protocol.read(request)
+      const promptTokens = countTokens(asked.system + asked.user)
+      checkWindow(model.contextWindow, promptTokens, asked.tokenLimit)
       const operation = findOperation(asked)
       const position = rewrites.findIndex(({ step }) => step === operation.step)
       const [planned] = position < 0 ? [] : rewrites.splice(position, 1)
       const own = JSON.stringify(operation.answer(asked))
       answers += 1
       const whole = planned ? planned.rewrite(own) : answers % ANSWERS_PER_SLIP === 0 ? own.replace(/\}$/u, ',}') : own
-      const text = whole.slice(0, asked.tokenLimit * CHARACTERS_PER_TOKEN)
-      const [promptTokens, completionTokens] = [countTokens(asked.system + asked.user), countTokens(text)]
+      const text = cutToTokens(whole, Math.min(asked.tokenLimit, model.contextWindow - promptTokens))
+      const completionTokens = countTokens(text)
       charge({ model: asked.model, amount: promptTokens + completionTokens, unit: 'tokens' })
       return protocol.write(request, { text, cutOff: text.length < whole.length, promptTokens, completionTokens })
     },
@@ -52,16 +56,17 @@ export async function startTextModelStandIn(ledger?: Ledger): Promise<TextModelS
   const service = await startLoopbackService({
     name: 'text-model',
     routes: [
-      ...assistantRoutes(assistant, API_KEY),
+      ...assistantRoutes(assistant, API_KEY, () => model.contextWindow),
       route(/^\/v1beta\/models\/(?<model>[^/]+):generateContent$/u, geminiProtocol),
       route(CHAT_PATH, chatProtocol),
     ],
     errorBody: (code, message) => ({ error: { code, message } }),
     ledger,
   })
-  return {
+  const model: TextModelStandIn = {
     ...service,
     assistant,
+    contextWindow: Infinity,
     env: { GEMINI_API_KEY: API_KEY, GEMINI_API_BASE_URL: `${service.origin}/v1beta` },
     configFor: (provider) => ({
       provider,
@@ -73,4 +78,5 @@ export async function startTextModelStandIn(ledger?: Ledger): Promise<TextModelS
     }),
     rewriteNext: (step, rewrite) => rewrites.push({ step, rewrite }),
   }
+  return model
 }

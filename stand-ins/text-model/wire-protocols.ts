@@ -19,7 +19,7 @@ export interface WireProtocol {
 
 export const CHAT_PATH = /^\/(?:v1|v1beta\/openai)\/chat\/completions$/u
 const GEMINI_OUTPUT_TOKENS = 65_536
-export const CHARACTERS_PER_TOKEN = 4
+const CHARACTERS_PER_TOKEN = 4
 const CHARACTERS_PER_EVENT = 24
 /** No multiple of a character's length, so that pieces end inside characters. */
 const BYTES_PER_PIECE = 16_381
@@ -109,14 +109,37 @@ export const chatProtocol: WireProtocol = {
   },
 }
 
+/** What a request reads and what it may write share one window. Throws what most services answer when that is too small. */
+export function checkWindow(window: number, read: number, tokenLimit: number): void {
+  const written = Number.isFinite(tokenLimit) ? tokenLimit : 1
+  if (read + written <= window) return
+  const message = [
+    `This model's maximum context length is ${window} tokens.`,
+    `However, you requested ${read + written} tokens (${read} in the messages, ${written} in the completion).`,
+    'Please reduce the length of the messages or completion.',
+  ].join(' ')
+  throw new Refusal(400, message, { error: { message, type: 'invalid_request_error', param: 'messages', code: 'context_length_exceeded' } })
+}
+
 export function splitIntoDeltas(text: string): string[] {
   return text.match(new RegExp(`.{1,${CHARACTERS_PER_EVENT}}`, 'gsu')) ?? []
 }
 
 /** A Chinese character takes a token of its own. */
+const WIDE = /[\u0100-\uffff]/
+
 export function countTokens(text: string): number {
-  const wide = text.match(/[\u0100-\uffff]/g)?.length ?? 0
+  const wide = text.match(new RegExp(WIDE, 'g'))?.length ?? 0
   return Math.ceil((text.length - wide) / CHARACTERS_PER_TOKEN) + wide
+}
+
+/** What a model has written when it meets its limit. */
+export function cutToTokens(text: string, limit: number): string {
+  if (countTokens(text) <= limit) return text
+  let tokens = 0
+  let end = 0
+  while (tokens < limit) tokens += WIDE.test(text.charAt(end++)) ? 1 : 1 / CHARACTERS_PER_TOKEN
+  return text.slice(0, end)
 }
 
 function eventStream(chunks: readonly JsonRecord[]): ServiceAnswer {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { toRecord } from '#schema/record-reading'
+import { readSampleStory } from '../../../stand-ins/sample-stories'
 import { testTextModel } from '../test-text-model'
 import { lowerTokenBudget } from './model-terms'
 
@@ -7,13 +8,54 @@ const sheet = { columns: [{ index: 0, header: 'Shot', samples: ['1'] }] } as nev
 const story = { prompt: '林夏在码头等船。', locale: 'zh' } as const
 
 test.each([
-  ['max_tokens is too large: 65536. This model supports at most 16384 completion tokens.', 16_384],
-  ['The value of max_tokens must be in the range [1, 8,192].', 8192],
-  ['maxOutputTokens: the supported range is from 1 (inclusive) to 8193 (exclusive) for model-2024-08-06.', 8192],
-  ['Invalid max_tokens.', 32_768],
+  ['max_tokens is too large: 65536. This model supports at most 16384 completion tokens.', { maxOutputTokens: 16_384 }],
+  ['The value of max_tokens must be in the range [1, 8,192].', { maxOutputTokens: 8192 }],
+  ['maxOutputTokens: the supported range is from 1 (inclusive) to 8193 (exclusive) for model-2024-08-06.', { maxOutputTokens: 8192 }],
+  ['Invalid max_tokens.', { maxOutputTokens: 32_768 }],
   ['The image is too large.', undefined],
-])('after "%s" %s tokens are asked for', (refusal, expected) => {
-  expect(lowerTokenBudget(65_536, refusal)).toBe(expected)
+  [
+    "This model's maximum context length is 65536 tokens. However, you requested 73558 tokens (8022 in the messages, 65536 in the completion).",
+    { tokensLeft: 57_514 },
+  ],
+  [
+    "This endpoint's maximum context length is 131,072 tokens. However, you requested about 141,536 tokens (70,000 of text input, 6,000 of tool input, 65,536 in the output).",
+    { tokensLeft: 55_072 },
+  ],
+  [
+    "'max_tokens' is too large: 65536. This model's maximum context length is 32768 tokens and your request has 812 input tokens (65536 > 32768 - 812).",
+    { tokensLeft: 31_956 },
+  ],
+  [
+    'input length and `max_tokens` exceed context limit: 150240 + 65536 > 200000, decrease input length or `max_tokens`',
+    { tokensLeft: 49_760 },
+  ],
+  [
+    "You passed 34465 input tokens and requested 65536 output tokens. However, the model's context length is only 100000 tokens, resulting in a maximum input length of 34464 tokens.",
+    { tokensLeft: 32_768 },
+  ],
+  [
+    "This model's maximum context length is 32768 tokens. However, you requested 98049 tokens (32513 in the messages, 65536 in the completion).",
+    undefined,
+  ],
+])('after "%s" the model has %o', (refusal, expected) => {
+  expect(lowerTokenBudget(65_536, refusal)).toEqual(expected)
+})
+
+test.each([
+  { contextWindow: 65_536, steps: ['storyboard'], mostOfLarge: 1 },
+  // What a window of this size can't hold takes a second request, which reads the story and the rules again.
+  { contextWindow: 32_768, steps: ['storyboard', 'script-rest'], mostOfLarge: 1.5 },
+])('a model with a window of $contextWindow tokens writes the whole story in $steps', async ({ contextWindow, steps, mostOfLarge }) => {
+  const write = async (window: number) => {
+    const { client, standIn, paidSteps } = await testTextModel('openrouter')
+    standIn.contextWindow = window
+    const sourceText = readSampleStory('zh')
+    const { script } = await client.generateScript({ prompt: '', sourceText, responseMode: 'text_storyboard_table' })
+    return { script, paidSteps: paidSteps(), cost: standIn.ledger.charges.reduce((sum, { amount }) => sum + amount, 0) }
+  }
+  const [large, small] = [await write(Infinity), await write(contextWindow)]
+  expect(small).toMatchObject({ script: large.script, paidSteps: steps })
+  expect(small.cost).toBeLessThanOrEqual(large.cost * mostOfLarge)
 })
 
 test('a model that writes less is asked for less until it agrees, and from then on', async () => {

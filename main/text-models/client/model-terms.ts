@@ -3,6 +3,8 @@ import type { ModelCall } from './transports'
 /** What a model takes, as far as its refusals have told. A refused request costs nothing, so it is changed and sent again. */
 export interface ModelTerms {
   maxOutputTokens?: number
+  /** Only of the request that was refused: what its window, or the balance, has left for the answer. */
+  tokensLeft?: number
   /** It writes with its own temperature only. */
   hasFixedTemperature?: true
   /** The answer's shape is told in words. */
@@ -19,14 +21,17 @@ const USUAL_SCRIPT = 20_000
 const AFFORDABLE = /can only afford (\d+)/iu
 /** Not within a model's name or a date. */
 const NUMBERS = /(?<![\w.-])\d{4,7}(?![\w-]|\.\d)( \(exclusive\))?/gu
+/** How much a model reads and writes together. */
+const WINDOW = /context limit.*> ?(\d+)|context (?:length|window|size|limit)\D{0,20}(\d+)/iu
 const NAMES_BUDGET = /max_?(?:completion_?|output_?)?tokens|output (?:token )?limit/iu
 /** With these, the request would be refused in any form. */
 const NOT_ABOUT_REQUEST =
   /API_KEY_INVALID|FAILED_PRECONDITION|location is not supported|token count|billing|blocked|content_policy|moderation/iu
 
-export function fitToTerms(call: ModelCall, { maxOutputTokens = Infinity, hasFixedTemperature, ...terms }: ModelTerms): FittedCall {
+export function fitToTerms(call: ModelCall, terms: ModelTerms): FittedCall {
+  const { maxOutputTokens = Infinity, tokensLeft = Infinity, hasFixedTemperature, ...others } = terms
   const temperature = hasFixedTemperature ? undefined : call.temperature
-  return { ...call, ...terms, temperature, tokenBudget: Math.min(call.tokenBudget, maxOutputTokens) }
+  return { ...call, ...others, temperature, tokenBudget: Math.min(call.tokenBudget, maxOutputTokens, tokensLeft) }
 }
 
 interface Refusal {
@@ -45,31 +50,52 @@ export function termsAfterRefusal(
   // A small balance covers a shorter answer.
   if (status === 402) {
     const covered = Number(AFFORDABLE.exec(text)?.[1] ?? 0)
-    const maxOutputTokens = covered < USUAL_SCRIPT ? configuredTokens : Math.min(configuredTokens, covered)
-    return maxOutputTokens < tokenBudget && namesTokenBudget(tokenBudget, text) ? { ...terms, maxOutputTokens } : undefined
+    const tokensLeft = covered < USUAL_SCRIPT ? configuredTokens : Math.min(configuredTokens, covered)
+    return tokensLeft < tokenBudget && namesTokenBudget(tokenBudget, text) ? { ...terms, tokensLeft } : undefined
   }
   if (status === 400 || status === 422) {
     if (call.temperature !== undefined && /temperature/iu.test(text) && /unsupported|not support/iu.test(text))
       return { ...terms, hasFixedTemperature: true }
     if (!call.limitsCompletion && /unsupported parameter.*max_tokens.*max_completion_tokens/isu.test(text))
       return { ...terms, limitsCompletion: true }
-    const maxOutputTokens = lowerTokenBudget(tokenBudget, text, configuredTokens)
-    if (maxOutputTokens) return { ...terms, maxOutputTokens }
+    const lower = lowerTokenBudget(tokenBudget, text, configuredTokens)
+    if (lower) return { ...terms, ...lower }
   }
   // Gemini doesn't say what it minds about a schema, and some gateways for it don't know the path of a request that has one.
   const isVague = status === 400 || status === 404
   return isVague && sentSchema && !NOT_ABOUT_REQUEST.test(text) ? { ...terms, takesNoSchema: true } : undefined
 }
 
-/** What a refusal of so many tokens names, else what is configured, else half. Undefined when it is about something else. */
-export function lowerTokenBudget(tokenBudget: number, refusal: string, configured = tokenBudget): number | undefined {
-  if (tokenBudget <= SMALLEST_BUDGET || !namesTokenBudget(tokenBudget, refusal)) return undefined
-  const named = Array.from(refusal.replace(/(?<=\d)[,_](?=\d{3}\b)/gu, '').matchAll(NUMBERS), ([text, exclusive]) =>
-    exclusive ? parseInt(text, 10) - 1 : parseInt(text, 10),
-  )
+/** What a refusal of so many tokens leaves or names, else what is configured, else half. Undefined when it is about something else. */
+export function lowerTokenBudget(
+  tokenBudget: number,
+  refusal: string,
+  configured = tokenBudget,
+): Pick<ModelTerms, 'maxOutputTokens' | 'tokensLeft'> | undefined {
+  const text = refusal.replace(/(?<=\d)[,_](?=\d{3}\b)/gu, '')
+  if (tokenBudget <= SMALLEST_BUDGET || !namesTokenBudget(tokenBudget, text)) return undefined
+  const window = Number(WINDOW.exec(text)?.slice(1).find(Boolean))
+  if (window) {
+    const tokensLeft = readTokensLeft(tokenBudget, window, text)
+    return tokensLeft < SMALLEST_BUDGET ? undefined : { tokensLeft }
+  }
+  const named = Array.from(text.matchAll(NUMBERS), ([number, exclusive]) => parseInt(number, 10) - (exclusive ? 1 : 0))
   const lower = named.filter((limit) => limit >= SMALLEST_BUDGET && limit < tokenBudget)
-  if (lower.length > 0) return Math.max(...lower)
-  return configured < tokenBudget ? configured : Math.max(SMALLEST_BUDGET, tokenBudget >> 1)
+  if (lower.length > 0) return { maxOutputTokens: Math.max(...lower) }
+  return { maxOutputTokens: configured < tokenBudget ? configured : halve(tokenBudget) }
 }
+
+/** The refusal tells the length of the request, or its sum with the budget. */
+function readTokensLeft(tokenBudget: number, window: number, refusal: string): number {
+  const named = Array.from(refusal.matchAll(/(?<![\w.-])\d+(?![\w-]|\.\d)/gu), Number)
+  const sum = Math.max(...named)
+  const read =
+    sum > Math.max(window, tokenBudget) ? sum - tokenBudget : Math.max(0, ...named.filter((n) => n < window && n !== tokenBudget))
+  const left = window - read
+  // Some services stop counting as soon as the request is too long.
+  return left >= tokenBudget - 1 ? halve(tokenBudget) : left
+}
+
+const halve = (tokenBudget: number) => Math.max(SMALLEST_BUDGET, tokenBudget >> 1)
 
 const namesTokenBudget = (tokenBudget: number, refusal: string) => refusal.includes(String(tokenBudget)) || NAMES_BUDGET.test(refusal)

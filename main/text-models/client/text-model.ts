@@ -71,12 +71,11 @@ export class TextModel {
 
   async #exchange(call: ModelCall): Promise<JsonRecord> {
     let terms = this.#terms.get(this.#termsKey) ?? {}
-    // A balance is topped up again.
-    let lasting = terms
     for (;;) {
       const fitted = fitToTerms(call, terms)
       const response = await sendPatiently(() => this.#fetchWithTimeout(fitted))
       if (response.ok) {
+        const { tokensLeft: _ofThisRequest, ...lasting } = terms
         this.#terms.set(this.#termsKey, lasting)
         if (call.streamed && response.body) return joinEventStream(response.body.pipeThrough(new TextDecoderStream()), call.onText)
         return toRecord(JSON.parse(await response.text()))
@@ -91,7 +90,6 @@ export class TextModel {
       }
       console.warn(`[text model] a request was refused with HTTP ${status} and is sent again as ${JSON.stringify(eased)}`)
       terms = eased
-      if (status !== 402) lasting = eased
     }
   }
 

@@ -13,6 +13,10 @@ export interface WrittenScript {
 }
 
 const ASSET_LISTS = ['characters', 'scenes', 'props']
+const ASSET_OUTLINE = ['name', 'aliases', 'summary']
+const SHOT_OUTLINE = ['index', 'sceneNo', 'visualDescription', 'dialogueOrNarration', 'soundEffect', 'requiredAssetNames']
+/** The next ones are written like them. */
+const WHOLE_SHOTS = 2
 
 /** Throws the parser's error for a text that holds no whole shot. */
 export function readScript(text: string, schema?: ResponseSchema): WrittenScript {
@@ -36,16 +40,40 @@ export function buildContinuationRequest({ system, user, schema }: Pick<ModelCal
     user: [
       user,
       '',
-      `Your answer to this request was cut off at the output limit. Its first ${count} shots are whole and stay as they are; they stand below.`,
+      `Your answer to this request was cut off at the output limit. Its first ${count} shots are whole and stay as they are; they stand below, all but the last ones in short.`,
       `Write only what is missing: the shots from index ${count + 1} on, up to the ending of the story, and in shotLinks the links between all neighbors, from shot 1 on. Repeat nothing else. Be terser than before, so that the ending fits.`,
       'Return one JSON object with the members shots and shotLinks, and nothing else.',
       '',
       'Script so far:',
-      JSON.stringify(begun).slice(-MAX_SCRIPT_SOURCE_CHARACTERS),
+      JSON.stringify(outlineScript(begun)).slice(-MAX_SCRIPT_SOURCE_CHARACTERS),
     ].join('\n'),
     schema: shots && shotLinks && objectOf({ shots, shotLinks }),
   }
 }
+
+/** What the rest has to agree with. Whole, it would leave a small model no room for the rest. */
+function outlineScript(begun: JsonRecord): JsonRecord {
+  const { shotLinks: _written, ...script } = begun
+  const shots = toList(begun.shots).map(toRecord)
+  const assets = ASSET_LISTS.filter((list) => list in script).map((list) => [
+    list,
+    toList(script[list]).map((asset) => pick(asset, ASSET_OUTLINE)),
+  ])
+  return {
+    ...script,
+    ...Object.fromEntries(assets),
+    shots: [...shots.slice(0, -WHOLE_SHOTS).map(outlineShot), ...shots.slice(-WHOLE_SHOTS)],
+  }
+}
+
+function outlineShot(shot: JsonRecord): JsonRecord {
+  const { lastFrameState } = toRecord(shot.directorPlan)
+  const { outgoing } = toRecord(toRecord(shot.generationContract).transition)
+  return { ...pick(shot, SHOT_OUTLINE), lastFrameState, transition: outgoing }
+}
+
+const pick = (record: unknown, keys: readonly string[]) =>
+  Object.fromEntries(Object.entries(toRecord(record)).filter(([key]) => keys.includes(key)))
 
 export function continueScript(begun: JsonRecord, answer: string): WrittenScript {
   const { script: rest, isWhole } = readScript(answer)

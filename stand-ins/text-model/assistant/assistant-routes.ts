@@ -1,10 +1,10 @@
 import type { Route } from '../../loopback-service'
-import { CHAT_PATH, chatProtocol, geminiProtocol, type WireProtocol } from '../wire-protocols'
+import { CHAT_PATH, chatProtocol, checkWindow, geminiProtocol, type WireProtocol } from '../wire-protocols'
 import type { ScriptedAssistant } from './scripted-assistant'
 import { chatToolProtocol, geminiToolProtocol, measureStep, streamEvents, type ToolProtocol } from './tool-protocols'
 
 /** The requests that offer tools. Their step is "assistant". */
-export function assistantRoutes(assistant: ScriptedAssistant, apiKey: string): Route[] {
+export function assistantRoutes(assistant: ScriptedAssistant, apiKey: string, contextWindow = () => Infinity): Route[] {
   const route = (path: RegExp, plain: WireProtocol, protocol: ToolProtocol): Route => ({
     method: 'POST',
     path,
@@ -12,6 +12,7 @@ export function assistantRoutes(assistant: ScriptedAssistant, apiKey: string): R
     step: 'assistant',
     async answer(request, charge) {
       plain.check(request, apiKey)
+      checkWindow(contextWindow(), measureStep(request, {}).input, plain.read(request).tokenLimit)
       const step = await assistant.answer(protocol.read(request))
       const usage = measureStep(request, step)
       charge({ model: plain.read(request).model, amount: usage.input + usage.output, unit: 'tokens' })

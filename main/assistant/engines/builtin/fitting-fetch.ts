@@ -3,7 +3,11 @@ import { sendPatiently } from '../../../platform/rate-limits'
 import { lowerTokenBudget } from '../../../text-models'
 
 type Fetch = typeof globalThis.fetch
-type Change = (body: JsonRecord) => JsonRecord
+interface Change {
+  apply(body: JsonRecord): JsonRecord
+  /** The next request may be shorter. */
+  isOfThisRequest?: boolean
+}
 
 const LIMIT_FIELDS = ['max_completion_tokens', 'max_tokens', 'maxOutputTokens']
 
@@ -17,11 +21,15 @@ export function fittingFetch(fetch: Fetch): Fetch {
     const key = `${input instanceof Request ? input.url : String(input).split('?')[0]} ${String(given.model)}`
     let changes = learnt.get(key) ?? []
     for (;;) {
-      const body = changes.reduce((result, change) => change(result), given)
+      const body = changes.reduce((result, change) => change.apply(result), given)
       const request = typeof init?.body === 'string' ? { ...init, body: JSON.stringify(body) } : init
       const response = await sendPatiently(() => fetch(input, request), init?.signal)
       if (response.status !== 400) {
-        if (response.ok) learnt.set(key, changes)
+        if (response.ok)
+          learnt.set(
+            key,
+            changes.filter(({ isOfThisRequest }) => !isOfThisRequest),
+          )
         return response
       }
       const text = await response.text()
@@ -34,11 +42,17 @@ export function fittingFetch(fetch: Fetch): Fetch {
 
 function changeAfterRefusal(body: JsonRecord, refusal: string): Change | undefined {
   if (body.tools && body.reasoning_effort !== 'none' && refusal.includes('reasoning_effort'))
-    return (given) => ({ ...given, reasoning_effort: 'none' })
+    return { apply: (given) => ({ ...given, reasoning_effort: 'none' }) }
   const settings = toRecord(body.generationConfig)
   const field = LIMIT_FIELDS.find((name) => typeof (body[name] ?? settings[name]) === 'number')
-  const limit = field && lowerTokenBudget(Number(body[field] ?? settings[field]), refusal)
-  if (!limit) return undefined
-  return (given) =>
-    field in given ? { ...given, [field]: limit } : { ...given, generationConfig: { ...toRecord(given.generationConfig), [field]: limit } }
+  const { maxOutputTokens, tokensLeft } = (field && lowerTokenBudget(Number(body[field] ?? settings[field]), refusal)) || {}
+  const limit = tokensLeft ?? maxOutputTokens
+  if (!field || !limit) return undefined
+  return {
+    apply: (given) =>
+      field in given
+        ? { ...given, [field]: limit }
+        : { ...given, generationConfig: { ...toRecord(given.generationConfig), [field]: limit } },
+    isOfThisRequest: tokensLeft !== undefined,
+  }
 }

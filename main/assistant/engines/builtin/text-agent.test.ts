@@ -116,6 +116,20 @@ test.each(['native', 'openai-compatible'] as const)(
   },
 )
 
+test('a model that reads and writes in one small window is left all that each request leaves free', async () => {
+  const { ask, assistant, model } = await open('openrouter')
+  model.contextWindow = 65_536
+  assistant.script({ calls: [{ name: 'get_project_context' }] }, { text: 'Ready.' })
+  expect((await ask()).error).toBeUndefined()
+  const limits = model.requests.map(({ json }) => Number(json.max_tokens))
+  const used = model.ledger.charges.map(({ amount }) => amount)
+  expect(limits).toEqual([65_536, expect.any(Number), 65_536, expect.any(Number)])
+  for (const [step, limit] of [limits[1]!, limits[3]!].entries()) {
+    expect(limit + used[step]!).toBeGreaterThanOrEqual(65_536)
+    expect(limit).toBeGreaterThan(40_000)
+  }
+})
+
 test('a cut-off answer fails the turn, and a spent budget sends nothing more', async () => {
   const { ask, assistant, model } = await open('custom')
   assistant.script({ text: 'Once upon', cutOff: true })
