@@ -53,9 +53,10 @@ export function withFileContent(node: StoredNode, file: NodeFile, relativePath: 
 
 export function withStoryboard(node: StoredNode, { readScript }: Extract<ImportedProjectFile, { kind: 'storyboard' }>): StoredNode {
   const current = scriptOf(node)
-  const script = current ? mergeWorkspaceStoryboard(current, readScript({ acceptsUnfinished: true })) : readScript()
-  if (script === current) return node
-  return withData(node, { status: 'succeeded', script, shotGroupingStatus: 'idle', promptCompositionStatus: 'idle' })
+  if (!current)
+    return withData(node, { status: 'succeeded', script: readScript(), shotGroupingStatus: 'idle', promptCompositionStatus: 'idle' })
+  const script = mergeWorkspaceStoryboard(current, readScript({ acceptsUnfinished: true }))
+  return script === current ? node : withData(node, { script })
 }
 
 function withData(node: StoredNode, patch: JsonRecord): StoredNode {

@@ -14,7 +14,10 @@ import {
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
+import type { ScriptData } from '#schema/canvas/node-data'
 import type { GeneratedScript } from '#schema/production/generated-script'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { isScriptAssetInventoryReady } from '#interface-rules/script-state/index'
 import { planShotMerge } from '#schema/scripts/shots/shot-arrangement'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheets/spreadsheet-import'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
@@ -546,6 +549,40 @@ test('a spreadsheet program that saves the workbook changes nothing but the cell
     ['Harbour', 'Rain', 'Storm & <wind>'],
   ])
   expect(JSON.parse(read(path('Plan.script.json')))).toMatchObject({ shots })
+})
+
+test('a row that is moved or added in the workbook is like one in the table, and leaves the storyboard ready for its clips', async () => {
+  const { service, save, path, nodes } = await openTestFolder()
+  const shots = ['Harbour', 'Boat', 'Storm', 'Calm'].map((visualDescription, position) =>
+    createSampleShot({
+      index: position + 1,
+      id: `shot-${visualDescription}`,
+      visualDescription,
+      productionShotId: `made-${visualDescription}`,
+    }),
+  )
+  const data = { status: 'succeeded', shotGroupingStatus: 'succeeded', script: createSampleScript(shots) } satisfies ScriptData
+  await save({ id: 'plan', type: 'script', title: 'Plan', data })
+  const workbook = path('Plan.storyboard.xlsx')
+  const arrange = async (order: (rows: string[][]) => (string[] | undefined)[]) => {
+    const [head, ...rows] = parseScriptSpreadsheet({ bytes: readFileSync(workbook), fileName: workbook }).rows.map((row) =>
+      row.cells.map(String),
+    )
+    const numbered = order(rows).map((cells, position) => [String(position + 1), ...cells!.slice(1)])
+    writeFileSync(workbook, createTextWorkbook([head!, ...numbered]))
+    expect(await service.rescan()).toMatchObject({ message: null })
+    const after = nodes()[0]!.data as ScriptData
+    expect(after.shotGroupingStatus).toBe('succeeded')
+    expect(isScriptAssetInventoryReady(after)).toBe(true)
+    return after.script!.shots.map(({ visualDescription, productionShotId }) => [visualDescription, productionShotId])
+  }
+  const made = (name: string) => [name, `made-${name}`]
+  expect(await arrange(([one, two, three, four]) => [four, two, three, one])).toEqual(['Calm', 'Boat', 'Storm', 'Harbour'].map(made))
+  expect(await arrange(([one, ...others]) => [...others, ['', '3', 'Rain'], one])).toEqual([
+    ...['Boat', 'Storm', 'Harbour'].map(made),
+    ['Rain', undefined],
+    made('Calm'),
+  ])
 })
 
 test('a new installation gets all of a copied folder back: prompts, earlier videos and no waiting run', async () => {

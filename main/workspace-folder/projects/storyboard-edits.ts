@@ -3,7 +3,7 @@ import { type GeneratedScript, type GeneratedScriptShot, SHOT_TEXT_FIELDS, SHOT_
 import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import type { SpreadsheetSource } from '#schema/production/spreadsheet-source'
 import { keepReferencesOfFilmedShots } from '#schema/scripts/mentions/script-asset-mentions'
-import { deleteShot, insertShot } from '#schema/scripts/shots/shot-arrangement'
+import { deleteShot, insertShot, orderShots } from '#schema/scripts/shots/shot-arrangement'
 import {
   createDurationPatch,
   createSegmentDurationPatch,
@@ -42,7 +42,10 @@ export function mergeWorkspaceStoryboard(script: GeneratedScript, read: Generate
   })
   if (read.shots.length === 0 && written.shots.length > 0) throw new ScriptSpreadsheetImportError('no_shots')
   const rowIds = new Map(resolveGeneratedScriptEditorialShots(script).map(({ id }, position) => [written.shots[position], id]))
-  const pairs = alignRows(written.shots, read.shots)
+  const pairs = keepMovedRows(
+    alignRows(written.shots, read.shots),
+    (row) => findPlace(script, rowIds.get(row) ?? '')?.segmentIndex !== undefined,
+  )
   for (const [from, to] of pairs) if (to) assertPlayable(to, from)
   // The canvas may not have been opened since the program was updated, and its clips aren't known here.
   const stored = keepReferencesOfFilmedShots(script, new Set(script.shots.map(({ id }) => id)))
@@ -62,11 +65,25 @@ export function mergeWorkspaceStoryboard(script: GeneratedScript, read: Generate
     } else if (rowId) merged = editScript(merged, (before) => deleteRow(before, rowId))
     else if (to) {
       const after = previousId
-      merged = editScript(merged, (before) => insertShot(before, { ...to, unitRole: 'generation_unit' }, findUnit(before, after) + 1))
+      merged = editScript(merged, (before) => insertShot(before, createRow(script, to), findUnit(before, after) + 1))
       previousId = to.id
     }
   }
+  const rows = pairs.flatMap(([from, to]) => (to ? (rowIds.get(from) ?? to.id) : []))
+  merged = editScript(merged, (before) =>
+    orderShots(
+      before,
+      rows.map((rowId) => findPlace(before, rowId)?.shotId),
+    ),
+  )
   return merged === stored ? script : merged
+}
+
+/** In a storyboard that no sheet was imported for, a new row is like one that was added in the table. */
+function createRow({ shots }: GeneratedScript, row: GeneratedScriptShot): GeneratedScriptShot {
+  const { spreadsheetSource, ...shot } = row
+  const isImport = shots.some((other) => other.spreadsheetSource)
+  return { ...shot, ...(isImport && { spreadsheetSource }), unitRole: 'generation_unit' }
 }
 
 /** A length that no shot can have may only stand where the storyboard has it, too. */
@@ -193,6 +210,31 @@ function alignRows(written: readonly GeneratedScriptShot[], read: readonly Gener
     else pairs.push([undefined, read[column++]])
   }
   return pairs
+}
+
+/** A row that is missing in one place and stands unchanged in another was moved there, unless it is a cut within a longer clip. */
+function keepMovedRows(pairs: readonly RowPair[], isCutOfClip: (row: GeneratedScriptShot | undefined) => boolean): RowPair[] {
+  const loose = new Set(pairs.filter(([from, to]) => !from || !to || !isSameRow(from, to)))
+  const missing = [...loose].flatMap(([from]) => (from && !isCutOfClip(from) ? from : []))
+  const origins = new Map<GeneratedScriptShot, GeneratedScriptShot>()
+  for (const [, to] of loose) {
+    const position = to ? missing.findIndex((from) => isSameRow(from, to)) : -1
+    if (to && position >= 0) origins.set(to, ...(missing.splice(position, 1) as [GeneratedScriptShot]))
+  }
+  const moved = new Set(origins.values())
+  return pairs.flatMap((pair): RowPair[] => {
+    const [from, to] = pair
+    const origin = to && origins.get(to)
+    const isMoved = from !== undefined && moved.has(from)
+    if (!loose.has(pair) || (!origin && !isMoved)) return [pair]
+    const gone: RowPair[] = from && !isMoved ? [[from, undefined]] : []
+    return to ? [...gone, [origin, to]] : gone
+  })
+}
+
+function isSameRow(one: GeneratedScriptShot, other: GeneratedScriptShot): boolean {
+  const isTold = SHOT_TEXT_FIELDS.some((field) => one[field])
+  return isTold && SHOT_TEXT_FIELDS.every((field) => (one[field] ?? '') === (other[field] ?? ''))
 }
 
 function likeness(one: GeneratedScriptShot | undefined, other: GeneratedScriptShot | undefined): number {

@@ -15,9 +15,11 @@ export function isScriptSpreadsheetImport(script: GeneratedScript | undefined): 
   return script?.shots.some((shot) => (shot.spreadsheetSource?.cells.length ?? 0) > 0) ?? false
 }
 
-/** A spreadsheet names no assets; they are known once a model has audited it. */
-export function isScriptAssetInventoryReady(data: ScriptData | undefined): boolean {
-  return Boolean(data?.script) && (data?.spreadsheetAssetAuditStatus === 'succeeded' || !isScriptSpreadsheetImport(data?.script))
+/** A spreadsheet names no assets; they are known once a model has audited it. One that was never to be audited has those of its story. */
+export function isScriptAssetInventoryReady({ script, spreadsheetAssetAuditStatus: audit }: ScriptData = {}): boolean {
+  if (!script) return false
+  const hasOwnAssets = audit === undefined && getAllScriptAssets(script).length > 0
+  return audit === 'succeeded' || hasOwnAssets || !isScriptSpreadsheetImport(script)
 }
 
 export const isScriptAssetIdentityReady = (asset: GeneratedScriptAsset): boolean => toText(asset.promotedEntityId) !== ''

@@ -51,6 +51,16 @@ export function insertShot(script: GeneratedScript, shot: GeneratedScriptShot, p
   return arrange(script, script.shots.toSpliced(position, 0, shot))
 }
 
+/** Brings the shots into the order in which the ids first name them. Shots that aren't named stay behind the one before them. */
+export function orderShots(script: GeneratedScript, shotIds: readonly (string | undefined)[]): GeneratedScript {
+  const places = new Map<string | undefined, number>()
+  for (const [place, id] of shotIds.entries()) if (!places.has(id)) places.set(id, place)
+  let last = -1
+  const placed = script.shots.map((shot) => ({ shot, place: (last = places.get(shot.id) ?? last) }))
+  const shots = placed.sort((one, other) => one.place - other.place).map(({ shot }) => shot)
+  return shots.every((shot, position) => shot === script.shots[position]) ? script : arrange(script, shots)
+}
+
 export function deleteShot(script: GeneratedScript, shotId: string): GeneratedScript | undefined {
   const shots = script.shots.filter(({ id }) => id !== shotId)
   return shots.length < script.shots.length ? arrange(script, shots) : undefined
