@@ -1,4 +1,5 @@
 import { isEqual } from '#schema/is-equal'
+import { mergeTexts } from '#schema/merge-texts'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { createEntityId } from '#schema/records/entity-id'
 import type { CharacterRecord, SceneRecord } from '#schema/records/world'
@@ -49,15 +50,10 @@ function listReplaced(known: Asset | undefined, asset: Asset, now: Asset): [fiel
   )
 }
 
-/** Paragraph by paragraph: the other device may have joined them already, in the other order. */
 function joinTexts(known: Asset | undefined, asset: Asset, now: Asset): Asset {
   const [before, texts] = [known ? readAssetTexts(known) : {}, readAssetTexts(now)]
-  const split = (text: unknown) => toText(text).split('\n\n')
   const joined = listReplaced(known, asset, now).map(([field, text]) => {
-    const [common, ours, theirs] = [before[field], texts[field], text].map(split) as [string[], string[], string[]]
-    const kept = ours.filter((paragraph) => theirs.includes(paragraph) || !common.includes(paragraph))
-    const added = theirs.filter((paragraph) => !ours.includes(paragraph) && !common.includes(paragraph))
-    return [field, [...kept, ...added].join('\n\n')]
+    return [field, mergeTexts(toText(before[field]), toText(texts[field]), toText(text))]
   })
   const assetTexts = { ...texts, ...Object.fromEntries(joined) }
   return { ...now, ...restoreAssetTexts(now, { description: null, basePrompt: null, generationSource: { assetTexts } }) } as Asset

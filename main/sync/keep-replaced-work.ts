@@ -1,14 +1,18 @@
-import { recordAgentWork, withoutAgentWork } from '#schema/canvas/agent-work'
-import { isEqual } from '#schema/is-equal'
-import { type GeneratedScriptShot, isGeneratedScript, mapShotTexts } from '#schema/production/generated-script'
+import {
+  listNewTexts,
+  listNodes,
+  mapNodeData,
+  readScriptTexts,
+  settleMergedWork,
+  withoutRecutClips,
+} from '#schema/canvas/replaced-work/index'
+import { type GeneratedScriptShot, isGeneratedScript } from '#schema/production/generated-script'
 import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import { setFields } from '#schema/production/set-fields'
-import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
-import { isCutLost, withoutRecutClips } from './unite-cuts'
+import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 
 type Nodes = ReadonlyMap<unknown, JsonRecord>
 
-const STAGE_FIELDS = ['objects', 'cameras', 'stage', 'timeline']
 const MEDIA = ['imageBlobHash', 'videoBlobHash', 'audioBlobHash']
 
 /**
@@ -41,7 +45,7 @@ export function withoutContinuedParts(common: JsonRecord, base: JsonRecord, side
     const scripts = [known, ...versions].flatMap((nodes) => nodes.get(id)?.script ?? [])
     if (!isGeneratedScript(data.script) || scripts.length < 3 || !scripts.every(isGeneratedScript)) return data
     if (scripts.some(({ editorialShots }) => editorialShots?.length)) return data
-    const [before, ...after] = scripts.map((script) => readTexts({ script }))
+    const [before, ...after] = scripts.map((script) => readScriptTexts({ script }))
     const rows = scripts.slice(1).map((script) => new Set(resolveGeneratedScriptEditorialShots(script).map((shot) => shot.id)))
     const isRewritten = ({ id: shotId }: GeneratedScriptShot) =>
       rows.some((ids) => !ids.has(shotId)) && after.some((texts) => listNewTexts(before?.get(shotId), texts.get(shotId)).length > 0)
@@ -49,63 +53,16 @@ export function withoutContinuedParts(common: JsonRecord, base: JsonRecord, side
   })
 }
 
-/** Where both changed the same text only one can stay. The other can be undone to, as what an agent replaces. */
-export function keepReplacedWork(base: JsonRecord, sides: readonly JsonRecord[], united: JsonRecord): JsonRecord {
-  const known = indexNodes(base)
-  const versions = sides.map(indexNodes)
+/** Where both changed the same text both stay in it, and of what can't be put together one can be undone to. */
+export function keepReplacedWork(base: JsonRecord, [theirs, ours]: readonly [JsonRecord, JsonRecord], united: JsonRecord): JsonRecord {
+  const [known, left, right] = [base, theirs, ours].map(indexNodes) as [Nodes, Nodes, Nodes]
   return mapNodes(united, (data, id, type) => {
-    const before = known.get(id) ?? {}
-    const replaced = versions.map((nodes) => nodes.get(id)).find((version) => version && isReplaced(type, before, version, data))
-    return replaced ? setFields({ ...data, ...recordAgentWork(toText(type), withoutAgentWork(replaced), data) }) : data
+    const [one, other] = [left.get(id), right.get(id)]
+    return one && other ? settleMergedWork(type, known.get(id) ?? {}, one, other, data) : data
   })
 }
 
-function isReplaced(type: unknown, before: JsonRecord, version: JsonRecord, after: JsonRecord): boolean {
-  const isLost = (from: unknown, value: unknown, to: unknown) => Boolean(value) && !isEqual(value, from) && !isEqual(value, to)
-  if (type === 'text-editor') return isLost(before.text, version.text, after.text)
-  if (type === 'image-generation') return isLost(before.prompt, version.prompt, after.prompt)
-  // A prompt that follows its shot comes back with that.
-  if (type === 'video-generation') return version.promptSource !== 'script' && isLost(before.prompt, version.prompt, after.prompt)
-  if (type === 'composition') return isCutLost(before, version, after)
-  if (type === 'director-stage') return STAGE_FIELDS.some((field) => isChangeLost(before[field], version[field], after[field]))
-  if (type !== 'script' || isEqual(version.script, after.script)) return false
-  const [from, to] = [readTexts(before), readTexts(after)]
-  return [...readTexts(version)].some(([id, texts]) => {
-    const lost = listNewTexts(to.get(id), texts)
-    return listNewTexts(from.get(id), texts).some((field) => lost.includes(field))
-  })
-}
+const indexNodes = ({ canvas }: JsonRecord): Nodes => new Map(listNodes(toRecord(canvas)).map(({ id, data }) => [id, toRecord(data)]))
 
-/** Whether anything that `value` has set anew is missing. */
-function isChangeLost(from: unknown, value: unknown, to: unknown): boolean {
-  if (isEqual(value, from) || isEqual(value, to)) return false
-  if (Array.isArray(value)) return isChangeLost(indexById(from), indexById(value), indexById(to))
-  if (!isRecord(value)) return value !== undefined
-  return Object.entries(value).some(([field, item]) => isChangeLost(toRecord(from)[field], item, toRecord(to)[field]))
-}
-
-const indexById = (list: unknown) => Object.fromEntries(toList(list).map((item, index) => [toText(toRecord(item).id) || index, item]))
-
-/** What the shots of a storyboard say. */
-function readTexts({ script }: JsonRecord): Map<string, JsonRecord> {
-  const shots = isGeneratedScript(script) ? script.shots : []
-  return new Map(shots.map((shot) => [shot.id, { ...mapShotTexts((field) => shot[field]), finalPrompt: shot.finalPrompt }]))
-}
-
-/** The fields in which a shot says something else than in the other version. */
-function listNewTexts(other: JsonRecord = {}, texts: JsonRecord = {}): string[] {
-  return Object.keys(texts).filter((field) => texts[field] && !isEqual(texts[field], other[field]))
-}
-
-const listNodes = ({ canvas }: JsonRecord) => toList(toRecord(canvas).windows).filter(isRecord)
-
-const indexNodes = (snapshot: JsonRecord): Nodes => new Map(listNodes(snapshot).map(({ id, data }) => [id, toRecord(data)]))
-
-function mapNodes(snapshot: JsonRecord, change: (data: JsonRecord, id: unknown, type: unknown) => JsonRecord): JsonRecord {
-  const { canvas } = snapshot
-  if (!isRecord(canvas) || !Array.isArray(canvas.windows)) return snapshot
-  const windows = canvas.windows.map((node: unknown) =>
-    isRecord(node) && isRecord(node.data) ? { ...node, data: change(node.data, node.id, node.type) } : node,
-  )
-  return { ...snapshot, canvas: { ...canvas, windows } }
-}
+const mapNodes = (snapshot: JsonRecord, change: Parameters<typeof mapNodeData>[1]): JsonRecord =>
+  isRecord(snapshot.canvas) ? { ...snapshot, canvas: mapNodeData(snapshot.canvas, change) } : snapshot

@@ -3,7 +3,7 @@ import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { isRecord, type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
 import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
-import { includeSourcesOfClips } from './unite-cuts'
+import { includeSourcesOfClips } from '#schema/canvas/replaced-work/index'
 
 /** Both devices may have made what there can be only one of: the name that `ours` has stays, and so does the newest picture. */
 export function settleSnapshot(snapshot: JsonRecord, ours: JsonRecord): JsonRecord {

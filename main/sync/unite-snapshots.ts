@@ -68,7 +68,7 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
       .map((entry) => ({ ...entry, ...raiseRevision(revisions(entry.id)) }))
   })
   const stored = mapLists(united, (list, key) => (keyFieldsOf(key) ? list.map(({ id: _id, ...entry }) => entry) : list))
-  const versions = [settled, ours]
+  const versions = [settled, ours] as const
   return settleSnapshot(keepReplacedTexts(sides[0], versions, keepReplacedWork(sides[0], versions, stored)), ours)
 }
 

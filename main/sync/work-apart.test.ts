@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
-import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
+import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import { isScriptShotPromptUnclear } from '#interface-rules/script-state/index'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { ORDERED_ELSEWHERE, readTaskStanding, TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
+import { withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
@@ -76,13 +77,33 @@ test('a device that an older version last synchronised does not bring back what 
   }
 })
 
-test('of two texts or storyboards that were written apart for one node one stays whole, and undo has the other', async () => {
+test('a sentence that is typed on an outdated device leaves the paragraphs that the other has written', async () => {
+  const { home, studio, id, worldId, sceneId } = await shareProject()
+  const write = ({ store }: TestDevice, text: string) => {
+    store.canvas.saveCanvasDocument(id, { windows: [{ id: 'story', type: 'text-editor', data: { text } }] })
+    store.worlds.updateScene(sceneId, { description: text })
+  }
+  write(home, 'Gulls rise.\n\nFog')
+  await home.sync()
+  await studio.sync()
+  write(home, 'Gulls rise.\n\nFog\n\nWaves\n\nNight')
+  await home.sync()
+  write(studio, 'Gulls rise. They cry.\n\nFog')
+  for (const device of [studio, home]) await device.sync()
+  const united = 'Gulls rise. They cry.\n\nFog\n\nWaves\n\nNight'
+  for (const { store } of [home, studio]) {
+    expect(store.canvas.getCanvasDocument(id)?.windows).toEqual([{ id: 'story', type: 'text-editor', data: { text: united } }])
+    expect(store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ description: united }])
+  }
+})
+
+test('of two prompts or storyboards that were written apart for one node one stays whole, and undo has the other', async () => {
   const { home, studio, id } = await shareProject()
   const shots = (...texts: string[]) =>
     texts.map((visualDescription, index) => ({ id: `${visualDescription} ${index}`, index, visualDescription }))
   const write = ({ store }: TestDevice, text: string, generatedAt?: string, ...texts: string[]) => {
     const script = { title: text, characters: [], scenes: [], props: [], shots: shots(...texts) }
-    const nodes = { 'text-editor': { text }, 'image-generation': { prompt: text }, script: generatedAt ? { generatedAt, script } : {} }
+    const nodes = { 'image-generation': { prompt: text }, script: generatedAt ? { generatedAt, script } : {} }
     const windows = Object.entries(nodes).map(([type, data]) => createSampleWindow({ id: type, type, data }))
     store.canvas.saveCanvasDocument(id, { ...createEmptyDocument('solo'), id: 'canvas', windows })
   }
@@ -96,12 +117,16 @@ test('of two texts or storyboards that were written apart for one node one stays
   for (const { store } of [home, studio]) {
     const document = readCanvasDocument(store.canvas.getCanvasDocument(id), 'solo')!
     const read = ({ windows }: typeof document) =>
-      windows.map(
-        ({ data }) => data.text ?? data.prompt ?? toList(toRecord(data.script).shots).map((shot) => toRecord(shot).visualDescription),
-      )
-    expect(read(document)).toEqual(['studio', 'studio', ['Rain']])
-    const undone = listAgentReplacements(document).map(({ before }, index) => read(before)[index])
-    expect(undone).toEqual(['home', 'home', ['Gulls', 'Waves', 'Fog']])
+      windows.map(({ data }) => data.prompt ?? toList(toRecord(data.script).shots).map((shot) => toRecord(shot).visualDescription))
+    expect(read(document)).toEqual(['studio', ['Rain']])
+    // Also on a canvas that was open all the time.
+    for (const known of [
+      undefined,
+      { ...document, windows: document.windows.map((node) => ({ ...node, data: withoutReplacedWork(node.data) })) },
+    ]) {
+      const undone = listWorkReplacements(document, known).map(({ before }, index) => read(before)[index])
+      expect(undone).toEqual(['home', ['Gulls', 'Waves', 'Fog']])
+    }
   }
 })
 
@@ -121,7 +146,7 @@ test('of two cuts of one film one stays whole, and undo has the other', async ()
     const document = readCanvasDocument(store.canvas.getCanvasDocument(id), 'solo')!
     const read = ({ windows }: typeof document) => toRecord(toList(windows[0]?.data.clips)[0])
     expect(read(document)).toMatchObject({ trimStart: 7, trimEnd: 10, volume: 0.5 })
-    expect(listAgentReplacements(document).map(({ before }) => read(before))).toMatchObject([{ trimStart: 0, trimEnd: 3 }])
+    expect(listWorkReplacements(document).map(({ before }) => read(before))).toMatchObject([{ trimStart: 0, trimEnd: 3 }])
   }
 })
 

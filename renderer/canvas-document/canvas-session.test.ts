@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { recordAgentWork } from '#schema/canvas/agent-work'
+import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { CANVAS_CORRECTION, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { JsonRecord } from '#schema/record-reading'
@@ -507,7 +507,7 @@ test('a window with edits that can’t be saved stays open once', async () => {
 /** A node of that type as an agent leaves it after its first and its second change. */
 function editAsAgent(type: string, mine: object, ...changes: object[]) {
   let data: JsonRecord = { ...mine }
-  const edits = changes.map((change) => (data = { ...data, ...change, ...recordAgentWork(type, data, { ...change }) }))
+  const edits = changes.map((change) => (data = { ...data, ...change, ...recordReplacedWork(type, data, { ...change }) }))
   return { edits, documentWith: (shown: object) => createSampleDocument([createSampleWindow({ id: 'node', type, data: { ...shown } })]) }
 }
 

@@ -6,7 +6,7 @@ import {
   ignoredCanvasHistoryCommit,
   replacingCanvasCommit,
 } from '#schema/canvas/canvas-history-commit'
-import { forgetOldReplacements, listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
+import { forgetOldReplacements, listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import { readStoryboardsAhead } from '#interface-rules/canvas/read-ahead'
 import type { CanvasHistoryState } from '#interface-rules/canvas/canvas-history-manager'
 import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
@@ -278,7 +278,7 @@ export class CanvasSession {
   #recordReplacements(known?: CanvasDocument): void {
     const { document } = this.#snapshot
     const { manager } = this.#history
-    const found = document === known ? [] : listAgentReplacements(document, known)
+    const found = document === known ? [] : listWorkReplacements(document, known)
     const replacements = known ? found : takeNewReplacements(this.#projectId, found)
     for (const { windowId, id, kind, before } of replacements)
       manager.record(before, document, replacingCanvasCommit(kind, { transactionId: id, screen: windowId }))

@@ -1,4 +1,4 @@
-import type { AgentReplacement } from '#interface-rules/canvas/agent-replacements'
+import type { WorkReplacement } from '#interface-rules/canvas/work-replacements'
 import { toTexts } from '#schema/record-reading'
 import { StoredValue } from '../library/browser-store/stored-value'
 
@@ -6,7 +6,7 @@ import { StoredValue } from '../library/browser-store/stored-value'
  * Of what agents have replaced only what the user didn't find in the undo history when the project was opened before. Else one undo too
  * many would change what an agent did months ago.
  */
-export function takeNewReplacements(projectId: string, replacements: readonly AgentReplacement[]): AgentReplacement[] {
+export function takeNewReplacements(projectId: string, replacements: readonly WorkReplacement[]): WorkReplacement[] {
   const offered = new StoredValue(`tovan-studio:offered-replacements:${projectId}`, toTexts)
   try {
     const known = new Set(offered.get())

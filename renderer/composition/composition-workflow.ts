@@ -1,5 +1,5 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
-import { NO_AGENT_WORK } from '#schema/canvas/agent-work'
+import { NO_REPLACED_WORK } from '#schema/canvas/replaced-work/index'
 import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { createCompositionClipEditPatch } from '#schema/canvas/composition/clip-edit-patch'
 import { type CompositionClip, getCompositionDuration, readCompositionClips, sameClips } from '#schema/canvas/composition/composition-clip'
@@ -52,7 +52,7 @@ export const compositionWorkflow = perEditor((editor) => {
   function record(windowId: string, patch: CompositionData): boolean {
     return editor.updateWindowData(
       windowId,
-      { ...patch, ...NO_AGENT_WORK },
+      { ...patch, ...NO_REPLACED_WORK },
       recordedCanvasHistoryCommit('composition.edit', { screen: windowId }),
     )
   }

@@ -1,7 +1,7 @@
 import { type Dispatch, type SetStateAction, useLayoutEffect, useMemo, useState } from 'react'
 import { createStore, useStore } from 'zustand'
 import { useLatest } from '#canvas/use-latest'
-import { listExchangedWork } from '#interface-rules/canvas/agent-replacements'
+import { listExchangedWork } from '#interface-rules/canvas/work-replacements'
 import type { CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { useCanvasAdapter, useCanvasDocumentPersistence } from '../canvas-document'
 import type { ProjectViewProps } from '../library/interface-parts'

@@ -1,4 +1,4 @@
-import { withoutAgentWork } from '#schema/canvas/agent-work'
+import { withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 
 export interface ProjectionOptions {
@@ -70,7 +70,7 @@ export function countNodes(nodes: readonly JsonRecord[]): Record<string, number>
   return Object.fromEntries(counts)
 }
 
-export const showNode = <Node extends { data?: unknown }>(node: Node) => ({ ...node, data: withoutAgentWork(toRecord(node.data)) })
+export const showNode = <Node extends { data?: unknown }>(node: Node) => ({ ...node, data: withoutReplacedWork(toRecord(node.data)) })
 
 function summarizeNode({ id, type, title, data }: JsonRecord) {
   const { worldId, entityId, shotId } = toRecord(data)

@@ -1,4 +1,4 @@
-import { recordAgentWork } from '#schema/canvas/agent-work'
+import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasConnection, CanvasDocument, CanvasNodeType, CanvasWindow } from '#schema/canvas/canvas-document'
 import { EPISODE_SOURCE, episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
@@ -76,7 +76,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   return [
     node(ids.story, 'text-editor', 0, 1, title, {
       text,
-      ...recordAgentWork('text-editor', shown, { text }),
+      ...recordReplacedWork('text-editor', shown, { text }),
       ...{ lastGivenStory, worldId: bundle?.world.id, semanticRole: 'story' },
       ...marks,
     }),

@@ -1,4 +1,4 @@
-import { recordAgentWork } from '#schema/canvas/agent-work'
+import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { mergeJsonValue } from '#schema/canvas/merge-json-value'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import type { ScriptData, WorldAssetData } from '#schema/canvas/node-data'
@@ -111,7 +111,7 @@ export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData
     scenes: listAssets('scene'),
     props: listAssets('prop'),
   }
-  return { script, episodeShotsSignature, ...recordAgentWork('script', stored, { script }) }
+  return { script, episodeShotsSignature, ...recordReplacedWork('script', stored, { script }) }
 }
 
 function carryAgentChanges(script: GeneratedScript, { shots, assets }: EpisodeContents, hasOtherAssets: boolean): GeneratedScript {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { recordAgentWork } from '#schema/canvas/agent-work'
+import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { cutText, type JsonRecord, readString, toRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
@@ -46,7 +46,7 @@ export function ensureMcpImageCanvasWindow(
   const aspectRatioId = request.aspectRatio ?? readString(node.data, 'aspectRatioId') ?? '16:9'
   queueOnNode(store, canvas, { ...node, title: node.title || createImageTitle(request) }, taskId, {
     prompt,
-    ...recordAgentWork(node.type, node.data, { prompt }),
+    ...recordReplacedWork(node.type, node.data, { prompt }),
     worldId: source.worldId,
     aspectRatioId,
     generationAspectRatioId: aspectRatioId,

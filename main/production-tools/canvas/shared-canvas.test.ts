@@ -6,7 +6,7 @@ import { asNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { listAgentReplacements } from '#interface-rules/canvas/agent-replacements'
+import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import { planScriptVideoNodes, queueShotVideos, reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
 import { settle } from '../../capabilities/test-capabilities'
 import { openTestTools } from '../test-tools'
@@ -197,7 +197,7 @@ test('a story that the user has corrected stays when its agent lays the episode 
   expect(node(ids.story).data.text).toBe(text)
   for (const other of ['Ann falls.', 'Ann waits.']) await layOut(other)
   expect(node(ids.story).data.text).toBe('Ann waits.')
-  const replaced = listAgentReplacements(canvas()).find(({ windowId }) => windowId === ids.story)
+  const replaced = listWorkReplacements(canvas()).find(({ windowId }) => windowId === ids.story)
   expect(replaced?.before.windows.find(({ id }) => id === ids.story)?.data.text).toBe(text)
 })
 
@@ -264,7 +264,7 @@ test.each([
     window.id === ids.script ? { ...window, data: { ...window.data, script: own } } : window,
   )
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
-  const listReplaced = () => listAgentReplacements(canvas()).filter(({ windowId }) => windowId === ids.script)
+  const listReplaced = () => listWorkReplacements(canvas()).filter(({ windowId }) => windowId === ids.script)
   await call('update_shot', { shotId: shotIds[0], durationSeconds: 6 })
   expect(listReplaced()).toEqual([])
   if (replaces === 'replace_episode_shots') await call(replaces, { episodeId, shots: [{ index: 1, prompt: 'Gulls' }] })
@@ -289,7 +289,7 @@ test("the user's prompt for a picture that an agent replaces by its own is kept 
     await call('cancel_generation_task', { taskId })
   }
   expect(node('picture').data.prompt).toBe('Terns')
-  expect(listAgentReplacements(canvas()).map(({ before }) => before.windows[0]?.data.prompt)).toEqual(['By my own hand'])
+  expect(listWorkReplacements(canvas()).map(({ before }) => before.windows[0]?.data.prompt)).toEqual(['By my own hand'])
 })
 
 test("a take for a shot of the interface's storyboard lands on its own node, and lays nothing out anew", async () => {
@@ -315,7 +315,7 @@ test("the user's stage that an agent sets anew is kept for undo, through the age
   let expectedRevision = store.canvas.getCanvasDocumentRevision(projectId)
   for (const edit of [{ objects: objects.slice(1) }, { title: 'Pier' }, { objects: [] }])
     expectedRevision = (await call('update_director_stage', { projectId, windowId: 'stage', expectedRevision, ...edit })).revision
-  expect(listAgentReplacements(canvas()).map(({ before }) => before.windows[0]?.data.objects)).toEqual([objects])
+  expect(listWorkReplacements(canvas()).map(({ before }) => before.windows[0]?.data.objects)).toEqual([objects])
   expect((await call('get_director_stage', { projectId })).stages[0].data).not.toHaveProperty('agentWork')
 })
 

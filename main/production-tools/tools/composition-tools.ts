@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
-import { recordAgentWork, withoutAgentWork } from '#schema/canvas/agent-work'
+import { recordReplacedWork, withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import {
   COMPOSITION_AUDIO_ROLES,
@@ -117,13 +117,13 @@ export const compositionTools = {
       })
       const start: CompositionData = { ...node.data, ...setFields({ aspectRatioId: aspectRatio, exportPresetId }) }
       const prepared = prepareComposition(start, compactMainTrackClipsInSequence(edited), document.windows)
-      const film = { ...prepared.data, ...recordAgentWork(node.type, node.data, prepared.data) }
+      const film = { ...prepared.data, ...recordReplacedWork(node.type, node.data, prepared.data) }
       const next = withWindow(document, patchWindow({ ...node, title: title ?? node.title, data: {} }, film))
       const settled = settleAgentEdit(document, connectSources(next, node.id, edited))
       const revision = saveCanvas(store, canvas, settled)
       const shown = findWindow(settled, node.id)!
       noteSeenNodes(store, projectId, revision, [shown])
-      const data: CompositionData = withoutAgentWork(shown.data)
+      const data: CompositionData = withoutReplacedWork(shown.data)
       const replaced = windowId && replacedTimeline(node, shown)
       return {
         windowId: node.id,

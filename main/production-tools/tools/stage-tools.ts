@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
-import { recordAgentWork } from '#schema/canvas/agent-work'
+import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
 import { createInitialDirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
@@ -113,7 +113,7 @@ export const stageTools = {
       const data = lists.objects || lists.cameras || background ? touchDirectorStageCameras(updated) : updated
       const edited = patchWindow(
         { ...node, title: title ?? node.title, data: {} },
-        { ...data, ...recordAgentWork(node.type, node.data, { ...data }) },
+        { ...data, ...recordReplacedWork(node.type, node.data, { ...data }) },
       )
       const revision = saveCanvas(store, canvas, withWindow(canvas.document, edited))
       noteSeenNodes(store, projectId, revision, [edited])

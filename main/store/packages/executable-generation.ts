@@ -1,4 +1,4 @@
-import { NO_AGENT_WORK } from '#schema/canvas/agent-work'
+import { NO_REPLACED_WORK } from '#schema/canvas/replaced-work/index'
 import {
   awaitsResult,
   isOrderedElsewhere,
@@ -93,7 +93,7 @@ export function isGenerating(value: unknown): boolean {
   if (!isRecord(value)) return false
   if (STATUS_FIELDS.some((field) => isOneOf(ACTIVE, value[field]))) return true
   // What an agent has replaced goes on saying how things stood then.
-  return Object.entries(value).some(([field, item]) => !Object.hasOwn(NO_AGENT_WORK, field) && isGenerating(item))
+  return Object.entries(value).some(([field, item]) => !Object.hasOwn(NO_REPLACED_WORK, field) && isGenerating(item))
 }
 
 function withRunsOf<Value>(value: Value, stored: unknown): Value

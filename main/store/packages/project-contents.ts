@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { isBlobHash } from '#schema/blob-hash'
-import { withoutAgentWork } from '#schema/canvas/agent-work'
+import { withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import { blobPackagePath } from '#schema/package-file-name'
 import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
 import { isLocalCanvasMediaVersion, type LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
@@ -76,7 +76,7 @@ export function collectProjectBlobHashes({ canvas, mediaVersions, world }: Proje
 
 export function toSharedCanvas(canvas: JsonRecord): JsonRecord {
   const windows = toList(canvas.windows).map((node) =>
-    isRecord(node) && isRecord(node.data) ? { ...node, data: withoutAgentWork(node.data) } : node,
+    isRecord(node) && isRecord(node.data) ? { ...node, data: withoutReplacedWork(node.data) } : node,
   )
   return { ...canvas, windows }
 }

@@ -3,6 +3,8 @@ import { isLaterTime } from './canvas-snapshot'
 import { isEqual } from '../is-equal'
 import { type Entity, mergeEntityCollection, mergeJsonRecord, mergeValue } from './merge-json-value'
 import { renumberMergedShots } from './renumber-merged-shots'
+import { findReplacedWork, withTextOfBoth } from './replaced-work/index'
+import type { JsonRecord } from '../record-reading'
 
 /**
  * Unites what two writers made of the same document. `base` is the version that both started from, `local` the change
@@ -55,9 +57,17 @@ function mergeWindow(base: CanvasWindow, local: CanvasWindow, remote: CanvasWind
   return {
     id: base.id,
     ...mergeFields(['type', 'title', 'x', 'y', 'width', 'height', 'zIndex', 'createdBy'], base, local, remote),
-    data: renumberMergedShots(mergeJsonRecord(base.data, local.data, remote.data)),
+    data: mergeNodeData(base.type, base.data, local.data, remote.data),
     updatedAt: laterTime(local, remote),
   }
+}
+
+function mergeNodeData(type: string, base: JsonRecord, local: JsonRecord, remote: JsonRecord): JsonRecord {
+  const merged = mergeJsonRecord(base, local, remote)
+  if (type !== 'text-editor') return renumberMergedShots(merged)
+  // Who has replaced a text on purpose has kept for undo what was there.
+  const isReplaced = [local, remote].some((side) => findReplacedWork(type, side) !== findReplacedWork(type, base))
+  return isReplaced ? merged : withTextOfBoth(base, local, remote, merged)
 }
 
 function mergeConnection(base: CanvasConnection, local: CanvasConnection, remote: CanvasConnection): CanvasConnection {
@@ -78,7 +88,7 @@ function mergeDocumentsWithoutBase(local: CanvasDocument, remote: CanvasDocument
     windows: uniteEntities(local.windows, remote.windows, (localWindow, remoteWindow) => ({
       ...localWindow,
       ...remoteWindow,
-      data: renumberMergedShots(mergeJsonRecord({}, localWindow.data, remoteWindow.data)),
+      data: mergeNodeData(remoteWindow.type, {}, localWindow.data, remoteWindow.data),
       updatedAt: laterTime(localWindow, remoteWindow),
     })),
     connections: uniteEntities(local.connections ?? [], remote.connections ?? [], (_, remoteConnection) => remoteConnection),

@@ -1,4 +1,4 @@
-import { withoutAgentWork } from '#schema/canvas/agent-work'
+import { withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { copyJsonValue } from '#interface-rules/canvas/copy-json-value'
 import { hasGeneratedMediaResult } from '#schema/canvas/media-node'
@@ -16,7 +16,7 @@ import { renameReferences } from './rename-references'
  * somebody else's production, and ids of its own.
  */
 export function duplicateCanvasNodeData({ type, data: source }: Pick<CanvasWindow, 'type' | 'data'>, createId: IdMaker): JsonRecord {
-  const data = copyJsonValue(withoutAgentWork(source))
+  const data = copyJsonValue(withoutReplacedWork(source))
   switch (type) {
     case 'text-editor':
       return duplicateTextEditorData(data, createId)

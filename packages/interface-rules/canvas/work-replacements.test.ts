@@ -3,7 +3,7 @@ import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import type { JsonRecord } from '#schema/record-reading'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
-import { listAgentReplacements } from './agent-replacements'
+import { listWorkReplacements } from './work-replacements'
 
 const script = (finalPrompt: string) => createSampleScript([createSampleShot({ index: 1, finalPrompt })])
 
@@ -34,7 +34,7 @@ test.each<[type: string, mine: JsonRecord, theirs: JsonRecord]>([
     { script: script('Theirs'), agentTextsSignature: 'd008e32f290fa17e', replacedStoryboard: { id: 'kept', script: script('Mine') } },
   ],
 ])('what an earlier version of the program kept of a %s comes back', (type, mine, theirs) => {
-  const [replacement] = listAgentReplacements(createSampleDocument([createSampleWindow({ id: 'node', type, data: theirs })]))
+  const [replacement] = listWorkReplacements(createSampleDocument([createSampleWindow({ id: 'node', type, data: theirs })]))
   expect(replacement).toMatchObject({ id: 'kept', windowId: 'node' })
   expect(replacement?.before.windows[0]?.data).toEqual(mine)
 })
@@ -42,5 +42,5 @@ test.each<[type: string, mine: JsonRecord, theirs: JsonRecord]>([
 test('a storyboard that was damaged since an agent changed it keeps no canvas from opening', () => {
   const agentWork = { signature: 'known', replaced: { id: 'kept', data: { script: script('Mine') } } }
   const data = { script: { ...script('Theirs'), shots: [null] }, agentWork }
-  expect(listAgentReplacements(createSampleDocument([createSampleWindow({ id: 'node', type: 'script', data })]))).toEqual([])
+  expect(listWorkReplacements(createSampleDocument([createSampleWindow({ id: 'node', type: 'script', data })]))).toEqual([])
 })

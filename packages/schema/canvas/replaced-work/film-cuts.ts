@@ -1,5 +1,5 @@
-import { isEqual } from '#schema/is-equal'
-import { type JsonRecord, toList, toRecord, toText, toTexts } from '#schema/record-reading'
+import { isEqual } from '../../is-equal'
+import { type JsonRecord, toList, toRecord, toText, toTexts } from '../../record-reading'
 
 /** What users decide of a clip in the cutting room. The rest follows from its place, its file and its shot. */
 const CUT_FIELDS = ['trimStart', 'trimEnd', 'x', 'y', 'scale', 'volume', 'muted', 'transitionIn']

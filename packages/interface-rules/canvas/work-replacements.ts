@@ -1,9 +1,9 @@
-import { findReplacedWork, forgetReplacedWork, restoreReplacedWork } from '#schema/canvas/agent-work'
+import { findReplacedWork, forgetReplacedWork, restoreReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { RecordedCanvasCommitKind } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
 
-export interface AgentReplacement {
+export interface WorkReplacement {
   id: string
   /** Another one once the agent has changed the node again. */
   state: string
@@ -20,7 +20,7 @@ const STEP_KINDS: Readonly<Record<string, RecordedCanvasCommitKind>> = {
 }
 
 /** The work that an agent has replaced and whose user has yet to hear of it: it isn't in the document that was known, or has gone on since. */
-export function listAgentReplacements(document: CanvasDocument, known?: CanvasDocument): AgentReplacement[] {
+export function listWorkReplacements(document: CanvasDocument, known?: CanvasDocument): WorkReplacement[] {
   const earlier = indexWindows(known?.windows ?? [])
   return document.windows.flatMap((node) => {
     const { id: windowId, type } = node

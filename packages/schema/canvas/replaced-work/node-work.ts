@@ -1,19 +1,24 @@
-import { isGeneratedScript, mapShotTexts } from '../production/generated-script'
-import { setFields } from '../production/set-fields'
-import { isRecord, type JsonRecord, readString, toList } from '../record-reading'
-import { createId } from './create-id'
-import { unlessScriptIsDamaged } from './script-shots'
-import { hashStableValue } from './stable-hash'
+import { isGeneratedScript, mapShotTexts } from '../../production/generated-script'
+import { setFields } from '../../production/set-fields'
+import { isRecord, type JsonRecord, readString, toList } from '../../record-reading'
+import { createId } from '../create-id'
+import { unlessScriptIsDamaged } from '../script-shots'
+import { hashStableValue } from '../stable-hash'
 
-/** What an agent, or another device, keeps in a node whose work it has replaced. */
-interface AgentWork {
+/** Who changes a canvas without its user. */
+export type Outsider = 'agent' | 'device' | 'folder' | 'package'
+
+/** What an outsider keeps in a node whose work it has replaced. */
+interface OutsideWork {
   /** Stands for the work as it was left, which may be a whole chapter. */
   signature: string
+  /** Nothing for an agent. */
+  by?: Exclude<Outsider, 'agent'>
   /** The node's data as the user had it. It stays until the user goes on with the node, so that undo finds it later, too. */
   replaced?: { id: string; data: JsonRecord }
 }
 
-/** The fields of a node's data in which people and agents work. Without the first ones there is no work yet. */
+/** The fields of a node's data in which people and outsiders work. Without the first ones there is no work yet. */
 const WORK_FIELDS: Readonly<Record<string, { essential: readonly string[]; others?: readonly string[] }>> = {
   'text-editor': { essential: ['text'] },
   'image-generation': { essential: ['prompt'] },
@@ -33,52 +38,58 @@ const EARLIER_FIELDS = [
 ]
 
 /** The patch with which a node is its user's own again. */
-export const NO_AGENT_WORK: Readonly<Record<string, undefined>> = Object.fromEntries(
+export const NO_REPLACED_WORK: Readonly<Record<string, undefined>> = Object.fromEntries(
   ['agentWork', ...EARLIER_FIELDS].map((field) => [field, undefined]),
 )
 
-/** A node's data as others see it: what an agent has replaced is for the undo of its own user. */
-export const withoutAgentWork = (data: JsonRecord): JsonRecord => setFields({ ...data, ...NO_AGENT_WORK })
+/** A node's data as others see it: what an outsider has replaced is for the undo of its own user. */
+export const withoutReplacedWork = (data: JsonRecord): JsonRecord => setFields({ ...data, ...NO_REPLACED_WORK })
 
-/** What an agent's change adds to a node's data. Of several in a row the user's own work is kept. */
-export function recordAgentWork(type: string, before: JsonRecord, after: JsonRecord): JsonRecord {
-  const known = readAgentWork(type, before)
+/** What an outsider's change adds to a node's data. Of several in a row the user's own work is kept. */
+export function recordReplacedWork(type: string, before: JsonRecord, after: JsonRecord, by: Outsider = 'agent'): JsonRecord {
+  const known = readOutsideWork(type, before)
   const signature = signWork(type, after)
-  // Work that stays is still the user's when the agent comes back.
-  if (signWork(type, before) === signature) return known ? { ...NO_AGENT_WORK, agentWork: known } : {}
+  // Work that stays is still the user's when the outsider comes back.
+  if (signWork(type, before) === signature) return known ? { ...NO_REPLACED_WORK, agentWork: known } : {}
   const replaced = isUsersWork(type, before, known) ? { id: createId('replaced'), data: pickWork(type, before) } : known?.replaced
-  return { ...NO_AGENT_WORK, agentWork: setFields({ signature, replaced }) }
+  return { ...NO_REPLACED_WORK, agentWork: setFields({ signature, replaced, by: by === 'agent' ? undefined : by }) }
 }
 
-/** Tells apart what agents have done to the node at different times. Nothing where the user has lost no work to them. */
+/** Tells apart what outsiders have done to the node at different times. Nothing where the user has lost no work to them. */
 export function findReplacedWork(type: string, data: JsonRecord): string | undefined {
-  const { replaced, signature } = readAgentWork(type, data) ?? {}
+  const { replaced, signature } = readOutsideWork(type, data) ?? {}
   return replaced && `${replaced.id} ${signature}`
 }
 
 /**
- * The data with what an agent has replaced back in its place; nothing once the user has gone on with the agent's work. `seen` is what the
- * node showed until this moment: the user may have typed there what the agent never knew.
+ * The data with what an outsider has replaced back in its place; nothing once the user has gone on with the outsider's work. `seen` is what
+ * the node showed until this moment: the user may have typed there what the outsider never knew. Where it shows the same now, the work of
+ * another device has lost its place, and comes back.
  */
-export function restoreReplacedWork(type: string, data: JsonRecord, seen?: JsonRecord): { id: string; data: JsonRecord } | undefined {
-  const work = readAgentWork(type, data)
-  const isSeen = seen !== undefined && isUsersWork(type, seen, readAgentWork(type, seen))
-  if (!work?.replaced || !(isSeen || isLeftByAgent(type, data, work))) return undefined
+export function restoreReplacedWork(
+  type: string,
+  data: JsonRecord,
+  seen?: JsonRecord,
+): { id: string; data: JsonRecord; by: Outsider } | undefined {
+  const work = readOutsideWork(type, data)
+  const isLost = seen !== undefined && signWork(type, seen) !== signWork(type, data)
+  const isSeen = isLost && isUsersWork(type, seen, readOutsideWork(type, seen))
+  if (!work?.replaced || !(isSeen || isLeftByOutsider(type, data, work))) return undefined
   const { id } = work.replaced
   const own = isSeen ? pickWork(type, seen) : work.replaced.data
   const cleared = Object.fromEntries(listFields(type).map((field) => [field, undefined]))
-  return { id, data: setFields({ ...withoutAgentWork(data), ...cleared, ...own }) }
+  return { id, data: setFields({ ...withoutReplacedWork(data), ...cleared, ...own }), by: work.by ?? 'agent' }
 }
 
-/** The data without what an agent has replaced, where the user has gone on with the agent's work: nothing leads back behind that. */
+/** The data without what an outsider has replaced, where the user has gone on with the outsider's work: nothing leads back behind that. */
 export function forgetReplacedWork(type: string, data: JsonRecord): JsonRecord {
-  const work = readAgentWork(type, data)
-  return !work || isLeftByAgent(type, data, work) ? data : withoutAgentWork(data)
+  const work = readOutsideWork(type, data)
+  return !work || isLeftByOutsider(type, data, work) ? data : withoutReplacedWork(data)
 }
 
-function readAgentWork(type: string, data: JsonRecord): AgentWork | undefined {
+function readOutsideWork(type: string, data: JsonRecord): OutsideWork | undefined {
   const { agentWork } = data
-  if (isRecord(agentWork)) return agentWork as unknown as AgentWork
+  if (isRecord(agentWork)) return agentWork as unknown as OutsideWork
   const stored = [data.replacedFilm, data.replacedStage, data.replacedStoryboard, data.replacedStory, data.replacedPrompt].find(isRecord)
   const signature = readString(data, 'agentTextsSignature', 'agentStorySignature')
   const { agentPrompt } = data
@@ -90,11 +101,11 @@ function readAgentWork(type: string, data: JsonRecord): AgentWork | undefined {
   return { signature: known, replaced: { id: String(id), data: [whole, cut].find(isRecord) ?? fields } }
 }
 
-const isUsersWork = (type: string, data: JsonRecord, known: AgentWork | undefined) =>
-  hasWork(type, data) && !isLeftByAgent(type, data, known)
+const isUsersWork = (type: string, data: JsonRecord, known: OutsideWork | undefined) =>
+  hasWork(type, data) && !isLeftByOutsider(type, data, known)
 
 /** The clips of a film follow their nodes by themselves. What was kept of one stays until the user edits it in the cutting room. */
-const isLeftByAgent = (type: string, data: JsonRecord, work: AgentWork | undefined) =>
+const isLeftByOutsider = (type: string, data: JsonRecord, work: OutsideWork | undefined) =>
   work !== undefined && ((type === 'composition' && work.replaced !== undefined) || work.signature === signWork(type, data))
 
 /** Of a storyboard only what its shots say: their pictures and states change while nobody works on it. */

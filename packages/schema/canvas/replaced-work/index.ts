@@ -1,0 +1,16 @@
+/**
+ * The one way by which anything but its user changes the work on a canvas: another device, the workspace folder, a package or an agent. It
+ * merges as finely as the text allows, keeps what it replaces for undo, and lets the open canvas say so.
+ */
+export { includeSourcesOfClips, withoutRecutClips } from './film-cuts'
+export { isWorkLost, listNewTexts, readScriptTexts } from './lost-work'
+export {
+  findReplacedWork,
+  forgetReplacedWork,
+  NO_REPLACED_WORK,
+  type Outsider,
+  recordReplacedWork,
+  restoreReplacedWork,
+  withoutReplacedWork,
+} from './node-work'
+export { listNodes, mapNodeData, replaceCanvasWork, replaceNodeWork, settleMergedWork, withTextOfBoth } from './outside-work'
