@@ -83,9 +83,14 @@ export function isInsideQuotedText(text: string, offset: number): boolean {
 
 const CAPITALISED_WORD = /^\p{Lu}[^\s.'’-]+$/u
 
+/** Such a name may be an ordinary word as well: Dawn isn't there when Tom rows out at dawn, but the lantern is the Lantern. */
+export function isCapitalisedWord(name: string): boolean {
+  return CAPITALISED_WORD.test(name)
+}
+
 /**
  * Latin names are whole words, and so are those in katakana: "レン" is in no "レンガ". Chinese text has no blanks between them.
- * A single capitalised word may be an ordinary one as well, which is written small: Dawn isn't there when Tom rows out at dawn.
+ * A single capitalised word is looked for with its capital. Whoever means the ordinary word, too, asks for it in small letters.
  */
 function findName(text: string, name: string): { start: number; end: number }[] {
   if (name === '') return []
@@ -94,7 +99,7 @@ function findName(text: string, name: string): { start: number; end: number }[] 
   const pattern = new RegExp(letter ? `(?<!${letter})${literal}(?!${letter})` : literal, 'giu')
   const isWrittenSmall = (found: string, index: number) => /^\p{Ll}/u.test(found) && !followsAtSign(text, index)
   return Array.from(text.matchAll(pattern))
-    .filter(({ 0: found, index }) => !CAPITALISED_WORD.test(name) || !isWrittenSmall(found, index))
+    .filter(({ 0: found, index }) => !isCapitalisedWord(name) || !isWrittenSmall(found, index))
     .map(({ 0: found, index }) => ({ start: index, end: index + found.length }))
 }
 

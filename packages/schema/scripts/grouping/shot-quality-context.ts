@@ -3,6 +3,7 @@ import { setFields } from '../../production/set-fields'
 import { findNonOverlappingAssetNames } from '../../prompts/mentions/asset-name-search'
 import type { VideoPromptContext } from '../../prompts/video/video-prompt-context'
 import { toText, toTexts } from '../../record-reading'
+import { listOwnNames } from '../mentions/own-names'
 
 export type VideoProductionQualityContext = Pick<
   VideoPromptContext,
@@ -26,8 +27,8 @@ export function createVideoProductionQualityContext(script: GeneratedScript, sho
 
 /** A final prompt also names what is only talked about, so there only mentions count. */
 function resolveVisibleShotAssetIds(script: GeneratedScript, shot: GeneratedScriptShot): Set<string> {
-  const candidates = [...script.characters, ...script.scenes, ...script.props].flatMap(({ id, name, proposedName }) =>
-    present([name, proposedName]).map((label) => ({ id, label })),
+  const candidates = [...script.characters, ...script.scenes, ...script.props].flatMap((asset) =>
+    present(listOwnNames(asset)).map((label) => ({ id: asset.id, label })),
   )
   const plan = shot.directorPlan
   const description = present([

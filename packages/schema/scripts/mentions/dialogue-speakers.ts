@@ -5,7 +5,7 @@ import {
   type ScriptSpeechMode,
   speechModeHasGeneratedVoice,
 } from '../../production/voices/speech-mode'
-import { toText } from '../../record-reading'
+import { toText, toTexts } from '../../record-reading'
 import { findAssetNameOccurrences, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import type {
   GeneratedScript,
@@ -15,6 +15,7 @@ import type {
 } from '../../production/generated-script'
 import { castOfShot } from '../assets/character-forms'
 import { findScriptNarratorCharacter, getScriptAssetCandidates, listAssetNames, narratorLabelKeys } from './mention-candidates'
+import { listOwnNames } from './own-names'
 
 export interface SpeakingCharacter {
   /** The character's entity in the world. */
@@ -144,7 +145,7 @@ export function detectOrphanScriptAssets(script: GeneratedScript): GeneratedScri
   const mentionText = normalizeMentionText(text)
   return assets.filter((asset) => {
     if (referencedIds.has(asset.id)) return false
-    const names = listAssetNames(asset).map(toText).filter(Boolean)
+    const names = [...listOwnNames(asset), ...toTexts(asset.aliases)].filter(Boolean)
     return !names.some(
       (name) =>
         requiredNames.has(name.toLowerCase()) ||

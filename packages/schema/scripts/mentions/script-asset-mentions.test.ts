@@ -95,6 +95,24 @@ describe('a shot references the assets that it names', () => {
     expect(needs('Mara 跪下。', ['Mara', '碑'])).toEqual(['mara', '碑'])
   })
 
+  test('things, places and roles with a capital are found where a sentence writes them small, and people called Dawn are not', () => {
+    const kitchen = createSampleAsset({ id: 'kitchen', kind: 'scene', name: 'Kitchen' })
+    const lantern = createSampleAsset({ id: 'lantern', kind: 'prop', name: 'Lantern' })
+    const fisherman = createSampleAsset({ id: 'fisherman', name: 'Fisherman' })
+    const nurse = createSampleAsset({ id: 'nurse', name: 'Nurse', summary: 'A tired night nurse' })
+    const dawn = createSampleAsset({ id: 'dawn', name: 'Dawn', sourceEvidence: ['“Come back,” said Dawn.'] })
+    const will = createSampleAsset({ id: 'will', name: 'Will', summary: 'He will never leave the island' })
+    const cast = createSampleScript([], { characters: [fisherman, nurse, dawn, will], scenes: [kitchen], props: [lantern] })
+    const shows = (visualDescription: string) =>
+      deriveScriptShotReferencedAssetIds(cast, createSampleShot({ index: 1, visualDescription })).toSorted()
+    expect(shows('A tired woman lifts the lantern in the kitchen.')).toEqual(['kitchen', 'lantern'])
+    expect(shows('The fisherman sees a nurse at the window.')).toEqual(['fisherman', 'nurse'])
+    expect(shows('Boats will leave in the dawn light, some fisherman sings.')).toEqual([])
+    expect(shows('Dawn waves to Will.')).toEqual(['dawn', 'will'])
+    const mention = (prompt: string) => ensureVideoPromptAssetMentions(prompt, [refTo(lantern), refTo(fisherman), refTo(dawn)], cast)
+    expect(mention('At dawn the fisherman lights the lantern. Dawn waits.')).toBe('At dawn @Fisherman lights the @Lantern. @Dawn waits.')
+  })
+
   test('what a user chose for a prompt is all that counts', () => {
     const chosen = { finalPrompt: 'A storm.', finalPromptSource: 'user' as const, finalPromptMentionRefs: [refTo(lamp)] }
     const shot = createSampleShot({ index: 1, visualDescription: 'Mara waits.', requiredAssetNames: ['Li'], ...chosen })
