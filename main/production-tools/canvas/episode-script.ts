@@ -1,5 +1,6 @@
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { mergeJsonValue } from '#schema/canvas/merge-json-value'
+import { editScriptAsAgent } from '#schema/canvas/production-shots'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import type { ScriptData, WorldAssetData } from '#schema/canvas/node-data'
 import { normalizeVideoDurationSeconds } from '#schema/generation/video-models'
@@ -10,7 +11,6 @@ import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import { readString } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
-import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { readProseLanguage } from '#schema/text-language'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { type ShotAssemblyPolicy, shotContract } from '../generation/shot-policy'
@@ -127,7 +127,7 @@ function carryAgentChanges(script: GeneratedScript, { shots, assets }: EpisodeCo
   // What the user has just added has no production shot yet.
   const added = script.shots.filter(({ id, productionShotId }) => !planned.has(id) && !productionShotId)
   const ordered = [...next, ...added]
-  return isEqual(ordered, script.shots) ? script : editScript(script, () => ({ ...script, shots: ordered }))
+  return isEqual(ordered, script.shots) ? script : editScriptAsAgent(script, () => ({ ...script, shots: ordered }))
 }
 
 /** `before` and `after` are how the shot would be laid out without and with the change. */
