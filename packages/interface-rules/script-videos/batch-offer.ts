@@ -55,13 +55,14 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
   const autoGenerate = action === 'generate'
   const conditions = { canvas: pending.canvas, generationSettings: parameters, keepsFinishedVideos }
   const made = pending.shots.filter(({ id }) => autoGenerate && existingBySourceShotId.get(id)?.data.status === 'complete')
-  const [remadeShotIds, finishedShotIds] = [true, false].map((isDue) =>
+  const [outdatedShotIds, finishedShotIds] = [true, false].map((isDue) =>
     made.filter((shot) => isShotVideoDue(shot, existingBySourceShotId.get(shot.id), conditions) === isDue).map(({ id }) => id),
   ) as [string[], string[]]
-  const shots = pending.shots.filter(({ id }) => pending.selectedShotIds.includes(id) && !finishedShotIds.includes(id))
+  const shots = pending.shots.filter(({ id }) => pending.selectedShotIds.includes(id))
+  const remadeShotIds = finishedShotIds.filter((id) => pending.selectedShotIds.includes(id))
   const chosenShotIds = shots.map(({ id }) => id)
   const credits = estimateScriptVideoCredits({
-    ...{ ...conditions, shots, existingBySourceShotId, videoCreditInputsByShotId },
+    ...{ ...conditions, shots, remadeShotIds, existingBySourceShotId, videoCreditInputsByShotId },
     cloudAccount: account,
     fallbackGenerationMode: parameters.generationMode,
   })
@@ -84,7 +85,7 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
     aspectRatioId: parameters.aspectRatioId,
     // A finished clip takes in what has changed in its shot. When that puts it out of date, the next batch offers it.
     sourceShotIds: pending.shots.filter((shot) => shots.includes(shot) || finishedShotIds.includes(shot.id)).map(({ id }) => id),
-    ...(autoGenerate && { queuedShotIds: chosenShotIds }),
+    ...(autoGenerate && { queuedShotIds: chosenShotIds, remadeShotIds }),
     videoModelOverrides: Object.fromEntries(switchesOverCap ? overCapShotIds.map((id) => [id, VOLCENGINE_SEEDANCE_25_MODEL]) : []),
     ensureComposition: true,
     generationSettings: parameters,
@@ -94,10 +95,10 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
   return {
     ...{ parameters, cloudModel, credits, hasInsufficientCredits, autoRoutingInput, options },
     ...{ overCapShotIds, seedance25Available, switchesOverCap },
-    /** They would not be made again as things stand, and can't be chosen. */
+    /** Their clips are made again only when the user chooses them. */
     finishedShotIds,
     /** They have a clip, which would be made and paid again. */
-    remadeShotIds,
+    remadeShotIds: [...outdatedShotIds, ...remadeShotIds],
     chosenShotIds,
     /** What the chosen shots would be made without. */
     missingReferences,

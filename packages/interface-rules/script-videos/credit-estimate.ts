@@ -34,12 +34,13 @@ interface Batch {
   cloudAccount?: Pick<CloudGenerationAccount, 'videoModels' | 'balanceCredits'> | undefined
   generationSettings?: VideoGenerationParameters | undefined
   keepsFinishedVideos?: boolean | undefined
+  remadeShotIds?: readonly string[] | undefined
   videoCreditInputsByShotId?: ReadonlyMap<string, VideoCreditInput> | undefined
 }
 
 export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstimate {
   const { existingBySourceShotId: existing, generationSettings: settings, fallbackGenerationMode: fallbackMode } = batch
-  const due = batch.shots.filter((shot) => isShotVideoDue(shot, existing.get(shot.id), batch))
+  const due = batch.shots.filter((shot) => batch.remadeShotIds?.includes(shot.id) || isShotVideoDue(shot, existing.get(shot.id), batch))
   const inCloud = due.filter(({ id }) => (settings?.generationMode ?? existing.get(id)?.data.generationMode ?? fallbackMode) === 'cloud')
   const priced = inCloud.flatMap((shot) => {
     const credits = priceShot(shot, batch)

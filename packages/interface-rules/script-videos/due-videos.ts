@@ -8,7 +8,7 @@ import type { ShotVideo } from './shot-video-drafts'
 
 /** Which of the drafted nodes are to be generated, in the order of their shots. The document is as a commit leaves it. */
 export function findDueVideos(document: CanvasDocument, videos: readonly ShotVideo[], { options, world }: ShotVideoBatch): string[] {
-  const { autoGenerate, forceRegenerate, queuedShotIds, expectedCreditsByShotId: confirmed } = options
+  const { autoGenerate, remadeShotIds = [], queuedShotIds, expectedCreditsByShotId: confirmed } = options
   const windows = indexWindows(document.windows)
   const dueShotIds = new Set<string | undefined>()
   for (const { shot, windowId } of videos) {
@@ -19,7 +19,7 @@ export function findDueVideos(document: CanvasDocument, videos: readonly ShotVid
     const startsAnew = dueShotIds.has(continuityPredecessorShotId)
     // One that continues a new clip, and wasn't chosen, is out of date once that clip is there.
     const isChosen = queuedShotIds?.includes(shot.id) ?? true
-    const isDue = startsAnew || forceRegenerate || status !== 'complete' || isOutdatedVideo(node, { document, world })
+    const isDue = startsAnew || remadeShotIds.includes(shot.id) || status !== 'complete' || isOutdatedVideo(node, { document, world })
     if (isChosen && isDue && !isUnconfirmed) dueShotIds.add(shot.id)
   }
   return videos.filter(({ shot }) => dueShotIds.has(shot.id)).map(({ windowId }) => windowId)

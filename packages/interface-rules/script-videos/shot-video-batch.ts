@@ -18,8 +18,8 @@ export interface ScriptVideoOptions {
   queuedShotIds?: readonly string[]
   /** The shot whose node is selected afterwards. */
   focusShotId?: string
-  /** Also queues a video that is up to date. */
-  forceRegenerate?: boolean
+  /** The shots whose videos are also queued when they are up to date: the user has chosen these themselves. */
+  remadeShotIds?: readonly string[]
   /** Own-key models by shot id, which go before every other choice. */
   videoModelOverrides?: Readonly<Record<string, string>>
   ensureComposition?: boolean

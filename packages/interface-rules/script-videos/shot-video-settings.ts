@@ -15,18 +15,17 @@ export function resolveShotVideoSettings(
   node: CanvasNode<'video-generation'> | undefined,
   inherited: VideoGenerationData | undefined,
 ): VideoGenerationData {
-  const { generationSettings, autoGenerate, keepsFinishedVideos, videoModelOverrides } = batch.options
+  const { generationSettings, autoGenerate, keepsFinishedVideos, remadeShotIds, videoModelOverrides } = batch.options
   const existing = node?.data
-  const isCurrent = existing?.status === 'complete' && !isOutdatedVideo(node, batch)
-  const isKept = keepsFinishedVideos && isCurrent
+  const staysAsMade = existing?.status === 'complete' && !remadeShotIds?.includes(shot.id) && !isOutdatedVideo(node, batch)
+  const isKept = keepsFinishedVideos && staysAsMade
   const settings =
     generationSettings && (!existing || (autoGenerate && !isKept))
       ? chosenSettings(generationSettings, existing)
-      : keptSettings(batch, existing, inherited, isCurrent)
-  const { videoDurationSeconds, cloudDurationSeconds } =
-    isCurrent && !batch.options.forceRegenerate
-      ? resolveFinishedVideoDurations(existing, shot.durationSeconds)
-      : resolveScriptVideoDurationSettings(existing, settings.generationMode, shot.durationSeconds)
+      : keptSettings(batch, existing, inherited, staysAsMade)
+  const { videoDurationSeconds, cloudDurationSeconds } = staysAsMade
+    ? resolveFinishedVideoDurations(existing, shot.durationSeconds)
+    : resolveScriptVideoDurationSettings(existing, settings.generationMode, shot.durationSeconds)
   return {
     ...settings,
     videoModel: (!isKept && videoModelOverrides?.[shot.id]) || settings.videoModel,
@@ -53,13 +52,13 @@ function keptSettings(
   batch: ShotVideoBatch,
   existing: VideoGenerationData | undefined,
   inherited: VideoGenerationData | undefined,
-  isCurrent: boolean,
+  staysAsMade: boolean,
 ) {
   const known: VideoGenerationData = { ...inherited, ...setFields(existing ?? {}) }
   const { generationMode: scriptMode } = resolveScriptGenerationSelection(batch.scriptWindow.data, batch.defaultMode)
   const { cloudModelId, cloudModelSelectionSource, cloudResolution, voiceModeSelectionSource = 'default' } = known
   // A finished video was made in its mode. It would look out of date, and be bought again, if it followed a new default.
-  const madeInMode = !batch.options.forceRegenerate && isCurrent ? existing?.generationMode : undefined
+  const madeInMode = staysAsMade ? existing?.generationMode : undefined
   return {
     ...{ cloudModelId, cloudModelSelectionSource, cloudResolution, voiceModeSelectionSource },
     autoModel: known.autoModel ?? false,

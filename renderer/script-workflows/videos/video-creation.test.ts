@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
+import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
@@ -277,6 +278,29 @@ test('the video of a deleted shot goes, unless it is being generated or can be f
   ])
 })
 
+test("a deleted shot's finished video stays on the canvas and out of the film, into which the user may put it back", async () => {
+  const { editor, videos, generate, finishAll, changeShots } = openScript()
+  await generate()
+  finishAll()
+  for (const { id } of videos()) editor.updateWindowDataWithoutHistory(id, { videoBlobHash: `sha256:${id}` })
+  const film = () => editor.documentRef.current.windows.find(({ type }) => type === 'composition')!
+  const sources = () => readCompositionClips(film().data.clips).map(({ sourceWindowId }) => sourceWindowId)
+  const ids = videos().map(({ id }) => id)
+  expect(sources()).toEqual(ids)
+
+  const order = (durationSeconds: number) => {
+    changeShots(([first, second]) => [{ ...first!, durationSeconds }, second!])
+    return generate()
+  }
+  await order(8)
+  expect(videos().map(({ id }) => id)).toEqual(ids)
+  expect(sources()).toEqual(ids.slice(0, 2))
+  editor.updateWindowData(film().id, { excludedSourceWindowIds: [] })
+  finishAll()
+  await order(9)
+  expect(sources()).toEqual(ids)
+})
+
 test('an automatic model passes its check at the confirmed price, and a refused save queues nothing', async () => {
   const { editor, generate, statuses } = openScript()
   editor.refusesChanges = true
@@ -306,6 +330,20 @@ test('a clip is made again for the length of its shot when that has changed, and
   changeShots(([first, second]) => [{ ...first!, durationSeconds: 8 }, second!])
   expect((await generate()).chosenShotIds).toEqual(['shot-1'])
   expect(videos()[0]!.data).toMatchObject({ status: 'queued', generationDurationSeconds: 8 })
+})
+
+test('a finished clip that the user chooses is made again with the settings and at the price that the dialog shows', async () => {
+  const { generate, finishAll, videos, statuses } = openScript([6, 10])
+  await generate()
+  finishAll()
+  const settings = { cloudResolution: '1080p' }
+  const { finishedShotIds, credits } = await generate(({ parameters }) => ({
+    selectedShotIds: ['shot-2'],
+    parameters: { ...parameters, ...settings },
+  }))
+  expect([finishedShotIds, credits.byShotId]).toEqual([['shot-1', 'shot-2'], { 'shot-2': expect.any(Number) }])
+  expect(statuses()).toEqual(['complete', 'queued'])
+  expect(videos()[1]!.data).toMatchObject({ generationExpectedCredits: credits.estimated, generationDurationSeconds: 10 })
 })
 
 test('the offer follows the account and the mode', async () => {

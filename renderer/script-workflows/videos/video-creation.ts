@@ -39,8 +39,8 @@ export async function requestScriptVideoCreation(
   const template = existing.values().next().value?.data
   const aspectRatioId = await readBatchAspectRatio(store, project.id, source, template)
   if (sourceShotId !== undefined) {
-    const shot = { sourceShotIds: [sourceShotId], focusShotId: sourceShotId }
-    return createScriptVideoNodes(editor, windowId, { ...shot, autoGenerate, aspectRatioId, forceRegenerate: autoGenerate })
+    const shot = { sourceShotIds: [sourceShotId], remadeShotIds: autoGenerate ? [sourceShotId] : [], focusShotId: sourceShotId }
+    return createScriptVideoNodes(editor, windowId, { ...shot, autoGenerate, aspectRatioId })
   }
 
   const ready = new Set(getScriptWorkflowActionState(source.scriptWindow.data).readyVideoShotIds)
@@ -65,7 +65,7 @@ export async function requestScriptVideoCreation(
     localVideoProvider: route.provider,
     switchOverCapToSeedance25: true,
   }
-  // A finished clip is offered once the user changes a setting, and even then it is theirs to choose.
+  // A finished clip is made again only when it is out of date, or when the user chooses it.
   const { finishedShotIds } = describeScriptVideoOffer(pending, undefined)
   pending.selectedShotIds = pending.selectedShotIds.filter((id) => !finishedShotIds.includes(id))
   pendingScriptVideoCreation.set(editor, pending)

@@ -14,9 +14,9 @@ export const shotVideoTexts = {
         batchCreateConfirm: { en: 'Create ({count})', zh: '创建（{count}）', ja: '作成（{count}）' },
         batchGenerateTitle: { en: 'Generate shot videos', zh: '生成镜头视频', ja: 'ショット動画を生成' },
         batchGenerateDescription: {
-          en: 'Each chosen shot gets one clip on the canvas. Finished clips can be chosen when they are out of date, or after you change a setting here.',
-          zh: '为所选片段在画布上各生成一段视频。已完成的视频只有在待更新或你在此更改设置后才可选择。',
-          ja: '選んだショットごとにクリップを 1 本生成します。完成済みのクリップは、更新が必要になったとき、またはここで設定を変えたあとに選べます。',
+          en: 'Each chosen shot gets one clip on the canvas. Finished clips are made again only when they are out of date, or when you choose them.',
+          zh: '为所选片段在画布上各生成一段视频。已完成的视频只有在待更新或由你勾选时才会重新生成。',
+          ja: '選んだショットごとにクリップを 1 本生成します。完成済みのクリップは、更新が必要なとき、または自分で選んだときだけ作り直します。',
         },
         batchGenerateConfirm: { en: 'Generate ({count})', zh: '生成（{count}）', ja: '生成（{count}）' },
         finished: { en: 'Finished', zh: '已完成', ja: '完成済み' },
