@@ -1,0 +1,86 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
+import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { updateShot } from '#schema/scripts/shots/shot-updates'
+import { editScript } from '#schema/scripts/shots/storyboard-edits'
+import { applyOptimizedScriptShotPrompt } from '#interface-rules/script-prompts/index'
+import { planScriptVideoNodes, reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
+import { settle } from '../../capabilities/test-capabilities'
+import { openTestTools } from '../test-tools'
+
+const SCRIPT_ID = 'storyboard'
+
+/** For tests: a storyboard that was written in the interface, with its clips' nodes, and the ways in which its user works on it. */
+export async function openTestStoryboard(shots: readonly Partial<GeneratedScriptShot>[]) {
+  const tools = await openTestTools()
+  const { store, call } = tools
+  const { id: projectId } = await call('create_project', { name: 'Dawn' })
+  const canvas = () => store.canvas.getCanvasDocument(projectId) as CanvasDocument
+  const save = (document: CanvasDocument) => store.canvas.saveCanvasDocument(projectId, settleCanvasDocument(document, canvas()))
+  const storyboard = () => asNode(canvas().windows.find(({ id }) => id === SCRIPT_ID)!, 'script')!
+  const script = () => storyboard().data.script!
+  const clips = () => canvas().windows.flatMap((node) => asNode(node, 'video-generation') ?? [])
+  const editNode = (id: string, data: object) =>
+    save({ ...canvas(), windows: canvas().windows.map((node) => (node.id === id ? { ...node, data: { ...node.data, ...data } } : node)) })
+  const editStoryboard = (edit: (script: GeneratedScript) => GeneratedScript | undefined) =>
+    editNode(SCRIPT_ID, { script: editScript(script(), edit) })
+
+  const written = shots.map((shot, at) =>
+    createSampleShot({ id: `row-${at}`, index: at + 1, finalPromptSource: 'optimized', finalPromptStatus: 'ready', ...shot }),
+  )
+  store.canvas.saveCanvasDocument(
+    projectId,
+    createSampleDocument([createSampleWindow({ id: SCRIPT_ID, type: 'script', data: { script: createSampleScript(written) } })]),
+  )
+
+  /** What "Generate videos" does. Answers the prompts of the nodes that it would queue. */
+  async function generateVideos() {
+    const [document, scriptWindow] = [canvas(), storyboard()]
+    const source = { projectId, sourceScriptWindowId: SCRIPT_ID }
+    const episodeId = store.production.upsertEpisode(source).id
+    const episode = await reconcileScriptWithEpisode(
+      { reconcileEpisodeShots: async (input) => store.production.reconcileEpisodeShots(input) },
+      { ...source, episodeId },
+      scriptWindow.data.script!,
+    )
+    const { archivedShotIds, productionShots } = episode
+    const videoModule = { type: 'video-generation', title: '', defaultSize: { width: 569, height: 320 }, createInitialData: () => ({}) }
+    const plan = planScriptVideoNodes(
+      {
+        ...{ document, scriptWindow, script: episode.script, productionShots, worldId: null, world: null, now: document.updatedAt },
+        ...{ videoModule, options: { autoGenerate: true }, defaultMode: 'local_byok', formatTitle: String },
+      },
+      { episodeId, archivedShotIds, compositionModule: undefined, formatGroupTitle: String },
+    )
+    save(plan.document)
+    return plan.dueWindowIds.map((id) => clips().find((clip) => clip.id === id)?.data.prompt)
+  }
+  await generateVideos()
+
+  /** Orders with a tool, and takes the order back once it has reached the provider. Answers the prompts that did. */
+  async function order(tool: string, request: object): Promise<string[]> {
+    const known = tools.calls.length
+    const { id, taskIds = [id] } = await call(tool, request)
+    await settle()
+    const prompts = tools.calls.slice(known).map(({ request: sent }) => (sent as { prompt: string }).prompt)
+    for (const taskId of taskIds) await call('cancel_generation_task', { taskId })
+    return prompts
+  }
+
+  return {
+    ...{ ...tools, projectId, canvas, save, script, clips, editNode, editStoryboard, generateVideos, order },
+    shotIds: clips().map(({ data }) => data.shotId!),
+    shots: () => script().shots,
+    editRow: (shotId: string, patch: Partial<GeneratedScriptShot>) => editStoryboard((before) => updateShot(before, shotId, () => patch)),
+    editClip: (at: number, data: VideoGenerationData) => editNode(clips()[at]!.id, data),
+    composeAll: (write: (shot: GeneratedScriptShot) => string) =>
+      editStoryboard((before) => ({
+        ...before,
+        shots: before.shots.map((shot) => applyOptimizedScriptShotPrompt(shot, { prompt: write(shot) }, before)),
+      })),
+    orderShot: async (shotId: string) => (await order('submit_video_generation', { shotId }))[0]!,
+  }
+}
