@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { setTimeout as sleepFor } from 'node:timers/promises'
+import { isEndOfTaskStatus } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationRequest, VideoGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
 import type {
@@ -105,8 +106,10 @@ export class CloudGenerationProvider {
   }
 
   async cancelTask(taskId: string) {
-    const { connection } = this.#services
-    return connection.submitTask(() => cancelTask(connection.createClient(connection.readConfig()), taskId))
+    const { connection, unansweredOrders } = this.#services
+    const cancellation = await connection.submitTask(() => cancelTask(connection.createClient(connection.readConfig()), taskId))
+    if (isEndOfTaskStatus(cancellation.status)) await unansweredOrders.forgetTask(taskId)
+    return cancellation
   }
 
   async getAccountInfo(forceRefresh: boolean) {

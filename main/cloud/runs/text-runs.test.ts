@@ -65,6 +65,21 @@ test('a prompt that was stopped while it was written answers the next order of t
   }
 })
 
+test('a script that was cancelled is written anew at once, although its first run has not heard of that yet', async () => {
+  const { provider, cloud, user } = await openTestCloud()
+  const order = { prompt: 'A short film', sourceText: STORY, locale: 'en' } as const
+  let hear = () => {}
+  cloud.faults.at('poll', { kind: 'stall', until: new Promise<void>((resolve) => (hear = resolve)) })
+  const first = provider.generateScript({ ...order, runId: 'first' }).catch(String)
+  await expect.poll(() => cloud.requests.at(-1)?.step).toBe('poll')
+  await provider.cancelTask(cloud.tasks.all[0]!.id)
+  const balance = cloud.credits.balance(user.id)
+  expect((await provider.generateScript({ ...order, runId: 'second' })).script.shots).not.toEqual([])
+  hear()
+  expect(await first).toContain('cancel')
+  expect([cloud.tasks.all.length, cloud.credits.balance(user.id) < balance]).toEqual([2, true])
+})
+
 test('a text whose task has failed is ordered anew, whatever the service calls the failure', async () => {
   const { provider, cloud } = await openTestCloud()
   cloud.tasks.failNextTask('GENERATION_TASK_TIMEOUT', 'The writer took too long.')

@@ -55,6 +55,7 @@ export async function generateCloudScript(
   const { runId, cloudTaskId, worldContext: _world, cloudPricingVersions: _prices, ...order } = request
   const task = await orderOnce(run, { ...order, modelId }, toText(runId) || `script:${randomUUID()}`, async (key) => {
     const taskId = toText(cloudTaskId) || (await submitScript(run, { ...request, modelId }, key))
+    services.unansweredOrders.noteTask(key, taskId)
     emit({ stage: 'submitted', taskId })
     return followTask(run, taskId, (report) => SCRIPT_STAGES.includes(report.stage) && emit(report))
   })

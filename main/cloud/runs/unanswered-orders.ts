@@ -12,6 +12,8 @@ import { CloudTaskEndedError, hasStatus, isTransientCloudHttpError } from '../ap
  */
 export class UnansweredOrders {
   readonly #folder: string
+  /** By key, the tasks that are being followed. */
+  readonly #tasks = new Map<string, string>()
 
   constructor(folder: string) {
     this.#folder = folder
@@ -31,7 +33,18 @@ export class UnansweredOrders {
     } catch (error) {
       if (!mayStillArrive(error)) await this.#forget(key)
       throw error
+    } finally {
+      this.#tasks.delete(key)
     }
+  }
+
+  noteTask(key: string, taskId: string): void {
+    this.#tasks.set(key, taskId)
+  }
+
+  /** The user has cancelled it, and whoever gives the same order now wants a new one. */
+  async forgetTask(taskId: string): Promise<void> {
+    for (const [key, followed] of this.#tasks) if (followed === taskId) await this.#forget(key)
   }
 
   /** A run that is taken up after a restart may have worded its order anew, and has left the first one here. */
