@@ -19,6 +19,7 @@ const MB = 1024 * 1024
 /** In a process of its own, so that its time and memory aren't counted. The path is the number of megabytes. */
 const SERVER = `
   const chunk = require('node:crypto').randomBytes(${MB})
+  chunk.write('mdat', 4)
   const server = require('node:http').createServer((request, response) => {
     const count = Number(request.url.slice(1))
     response.writeHead(200, { 'content-type': 'video/mp4', 'content-length': count * chunk.length })
@@ -68,8 +69,6 @@ function storeResult(store: LocalStore, url: string) {
       name: 'video',
       durationSeconds: 5,
       origin: { provider: 'kie', model: 'model', prompt: 'A harbour', generationSource: {} },
-      refused: (status) => new Error(`HTTP ${status}`),
-      check() {},
       onStoring() {},
     },
   )

@@ -80,23 +80,30 @@ test('a changed look waits for the picture of the person that is being made, and
   expect(calls[1]!.request.referenceImages).toMatchObject([{ blobHash: images()[0]?.blobHash, referenceName: 'Ann' }])
 })
 
-test("a look does not wait for one on a project's canvas after the project was left", async () => {
-  const { store, request } = queueImage()
-  const { ask, calls } = openTestCapabilities({ store })
-  const { worldId } = request.generationSource.assetEditorTarget
-  const { id: entityId } = store.worlds.createCharacter(worldId, { name: 'Ann·cropped curls' })
-  const { id: sourceProjectId } = store.projects.createProject('Harbour')
-  store.settings.setActiveProjectId(sourceProjectId)
-  store.worlds.upsertWorldAssetGenerationState({
-    ...{ worldId, entityId, entityType: 'character', state: { status: 'generating' } },
-    ...{ sourceProjectId, sourceWindowId: 'look' },
-  })
-  void ask('generateImage', request)
-  await settle()
-  expect(calls).toHaveLength(0)
-  store.settings.setActiveProjectId(null)
-  await expect.poll(() => calls).toHaveLength(1)
-})
+test.each(['the project was left', 'its node was deleted'])(
+  "a look does not wait for one on a project's canvas after %s",
+  async (after) => {
+    const { store, request } = queueImage()
+    const { ask, calls } = openTestCapabilities({ store })
+    const { worldId } = request.generationSource.assetEditorTarget
+    const { id: entityId } = store.worlds.createCharacter(worldId, { name: 'Ann·cropped curls' })
+    const { id: sourceProjectId } = store.projects.createProject('Harbour')
+    const state = { status: 'generating', startedAt: '2024-05-01T08:00:00.000Z' }
+    const node = { id: 'look', type: 'world-asset', data: { worldId, entityId, imageGeneration: state } }
+    store.canvas.saveCanvasDocument(sourceProjectId, { windows: [node] })
+    store.settings.setActiveProjectId(sourceProjectId)
+    store.worlds.upsertWorldAssetGenerationState({
+      ...{ worldId, entityId, entityType: 'character', state },
+      ...{ sourceProjectId, sourceWindowId: 'look' },
+    })
+    void ask('generateImage', request)
+    await settle()
+    expect(calls).toHaveLength(0)
+    if (after === 'the project was left') store.settings.setActiveProjectId(null)
+    else store.canvas.saveCanvasDocument(sourceProjectId, { windows: [] })
+    await expect.poll(() => calls).toHaveLength(1)
+  },
+)
 
 test('a run that a newer one has superseded writes nothing', async () => {
   const { store, request, write, state, images } = queueImage()

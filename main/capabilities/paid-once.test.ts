@@ -39,6 +39,12 @@ const MOMENTS: { name: string; step: 'submit' | 'poll' | 'download'; fault: Faul
   { name: 'being downloaded', step: 'download', fault: { kind: 'cut', when: 'midway' }, times: 30 },
 ]
 
+/** The cloud says itself when a result is gone. */
+const OWN_KEY_MOMENTS: typeof MOMENTS = [
+  ...MOMENTS,
+  { name: 'finished, and long refused at its address', step: 'download', fault: { kind: 'fail', status: 403 }, times: 15 },
+]
+
 /** A node as the interface and agents keep it: what is known of its run is what the main process has told. */
 async function run(generate: Generate, kind: Kind, before: MediaGenerationState): Promise<MediaGenerationState> {
   let node = { id: 'node', type: `${kind}-generation`, data: { ...before, status: 'generating' } } as unknown as CanvasWindow
@@ -133,14 +139,15 @@ test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or
       ? capabilities.generateImage({ ...request, resolution: '2K' }, listener)
       : capabilities.generateVideo(request, listener)
   const outcomes: unknown[] = []
-  for (const { name, step, fault, times } of MOMENTS) {
+  for (const { name, step, fault, times } of OWN_KEY_MOMENTS) {
     const paidBefore = t.ledger.charges.length
     service(t).faults.at(step === 'submit' ? order : step, fault, { times })
     const outcome = await follow(generate, kind, 'local_byok', () => service(t).faults.clear())
     outcomes.push([name, outcome, t.ledger.charges.length - paidBefore])
   }
-  const asksUser = ({ name, step }: (typeof MOMENTS)[number]) => name === 'unclear' || (losesDownloads && step === 'download')
-  expect(outcomes).toEqual(MOMENTS.map((moment) => [moment.name, asksUser(moment) ? 'unclear' : 'complete', 1]))
+  const asksUser = ({ name, step, times = 1 }: (typeof MOMENTS)[number]) =>
+    name === 'unclear' || (losesDownloads && step === 'download' && times > 2)
+  expect(outcomes).toEqual(OWN_KEY_MOMENTS.map((moment) => [moment.name, asksUser(moment) ? 'unclear' : 'complete', 1]))
 })
 
 test.each(['image', 'video'] as const)('whenever a %s of the cloud fails, one is paid and comes', async (kind) => {

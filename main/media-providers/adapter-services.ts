@@ -9,6 +9,7 @@ import type {
 import type { NetworkSession } from '../platform/network'
 import type { MediaTaskStore, OrderedVideos } from '../provider-keys'
 import type { LocalStore } from '../store'
+import { isUnknownTask } from './provider-errors'
 
 export type ProviderNetwork = Pick<NetworkSession, 'fetch' | 'resolveProxy'>
 
@@ -44,6 +45,22 @@ export function createProviderNetwork(
       void proxy.logProxyResolutionForUrl(input instanceof Request ? input.url : String(input))
       return session.fetch(input, init)
     },
+  }
+}
+
+/** Five minutes. */
+const UNKNOWN_TASK_ATTEMPTS = 30
+const UNKNOWN_TASK_PAUSE_MS = 10_000
+
+/** Asks for a paid task. Not every machine of a provider knows it at once, and one may have lost sight of it for a moment. */
+export async function askForTask<Answer>(services: Pick<AdapterServices, 'wait'>, ask: () => Promise<Answer>): Promise<Answer> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await ask()
+    } catch (error) {
+      if (attempt === UNKNOWN_TASK_ATTEMPTS || !isUnknownTask(error)) throw error
+      await pause(services, UNKNOWN_TASK_PAUSE_MS)
+    }
   }
 }
 

@@ -215,9 +215,14 @@ test('a paid Seedream image survives a broken download', async () => {
 test('an answered image is stored from its receipt without ordering it again', async () => {
   const t = await startTestProviders()
   const provider = await throughProtocol('aipai', 'nano-banana-pro')(t)
-  t.mediaProtocols.faults.at('download', { kind: 'fail', status: 404 })
-  await expect(provider.generateImage({ prompt: 'A' }, t.listener)).rejects.toThrow('Image download HTTP 404.')
+  const fail = (request: ImageGenerationRequest) => {
+    t.mediaProtocols.faults.at('download', { kind: 'fail', status: 404 }, { times: 15 })
+    return failureOf(provider.generateImage(request, t.listener))
+  }
+  expect(await fail({ prompt: 'A' })).toMatchObject({ code: 'PROVIDER_RESULT_UNREACHABLE' })
   const resumeTaskId = t.events.at(-1)!.taskId!
+  // Nothing but its address leads to this picture.
+  expect(await fail({ prompt: '', resumeTaskId })).toMatchObject({ code: 'CLOUD_ASSET_DOWNLOAD_NOT_FOUND' })
   await provider.generateImage({ prompt: '', resumeTaskId })
   expect(await t.keys.mediaTasks.read(resumeTaskId, 'image')).not.toHaveProperty('imagePayload')
   expect(t.ledger.charges).toHaveLength(1)

@@ -7,7 +7,14 @@ export { KieVideoProvider } from './kie/kie-video-provider'
 export { listMediaModels } from './media-protocol/media-catalogue'
 export { OtherMediaProvider } from './media-protocol/other-media-provider'
 export { OpenAIImageProvider } from './openai/openai-image-provider'
-export { describeFailure, isRetryableNetworkFailure, MediaProviderError, mayHaveBeenReceived, submissionUnknown } from './provider-errors'
+export {
+  describeFailure,
+  isRetryableNetworkFailure,
+  isUnknownTask,
+  MediaProviderError,
+  mayHaveBeenReceived,
+  submissionUnknown,
+} from './provider-errors'
 export { readDuration } from './read-duration'
 export { uploadDirectTaskReferenceBatch } from './references/direct-task-upload'
 export { PlatformReferenceUploadClient } from './references/platform-reference-upload'

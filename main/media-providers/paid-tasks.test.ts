@@ -79,6 +79,18 @@ describe.each(PROVIDERS)('a video from $name', ({ service, generate, resume }) =
     expect(t.ledger.charges).toHaveLength(1)
   })
 
+  test('comes although its task is not known yet, its address has expired, and a proxy answers with a page of its own', async () => {
+    const t = await startTestProviders()
+    const { desk, faults } = service(t)
+    Object.assign(desk, { unknownPolls: 5, expiredAddresses: 2 })
+    const page = `<!doctype html><title>Sign in</title>${' '.repeat(5000)}`
+    faults.at('download', { kind: 'fail', status: 200, body: page, headers: { 'content-type': 'text/html' } }, { times: 2 })
+    const video = await generate(t)
+    expect(video).toMatchObject({ mimeType: 'video/mp4', width: expect.any(Number) })
+    expect(t.store.blobs.listAssetFileLocations()).toHaveLength(1)
+    expect(t.ledger.charges).toHaveLength(1)
+  })
+
   test('is ordered once when the answer is lost, and once when the service or its gateway is down', async () => {
     const t = await startTestProviders()
     service(t).faults.at('submit', { kind: 'cut', when: 'after' })
@@ -168,7 +180,7 @@ test.each([
   { step: 'poll', body: { data: { state: 'paused' } }, code: 'PROVIDER_STATUS_UNKNOWN' },
   { step: 'poll', body: { data: { state: 'fail', failMsg: 'The model gave up.' } }, code: 'KIE_PROVIDER_TASK_FAILED' },
   { step: 'poll', body: { data: { state: 'SUCCESS', resultJson: { resultUrls: ['file:///etc/passwd'] } } }, code: 'KIE_RESULT_INVALID' },
-  { step: 'download', body: 'tiny', code: 'KIE_OUTPUT_DOWNLOAD_FAILED' },
+  { step: 'download', body: 'tiny', code: 'PROVIDER_RESULT_UNREACHABLE' },
 ])('what Kie says under HTTP 200 at $step is told as $code', async ({ step, body, code }) => {
   const t = await startTestProviders()
   t.kie.faults.at(step, { kind: 'fail', status: 200, body }, { times: 999 })
@@ -176,11 +188,11 @@ test.each([
   expect(requestsOf(t.kie, 'submit')).toHaveLength(1)
 })
 
-test('a result whose address has expired is told as that, and not as a refused key', async () => {
+test('a result whose address stays refused can still be fetched, and says nothing against the key', async () => {
   const t = await startTestProviders()
   for (const { name, service, generate } of PROVIDERS.filter(({ name }) => ['Kie', 'Ark', 'Runway'].includes(name))) {
-    service(t).faults.at('download', { kind: 'fail', status: 403 })
-    expect([name, (await failureOf(generate(t))).code]).toEqual([name, 'CLOUD_ASSET_DOWNLOAD_NOT_FOUND'])
+    service(t).faults.at('download', { kind: 'fail', status: 403 }, { times: 99 })
+    expect(await failureOf(generate(t)), name).toMatchObject({ code: 'PROVIDER_RESULT_UNREACHABLE', retryable: true })
   }
 })
 

@@ -49,6 +49,8 @@ const NOT_CONNECTED = /\b(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIM
 const NETWORK_FAILURE =
   /fetch failed|terminated|socket|network|connection|\bUND_ERR_|\bE(?:CONN\w+|NOTFOUND|AI_AGAIN|TIMEDOUT|HOSTUNREACH|NETUNREACH|PIPE)\b|timed out|download (?:stalled|was aborted|ended before)|response interrupted/i
 const MAX_CAUSES = 4
+/** Kie's 422 is for a task id that it doesn't know. */
+const UNKNOWN_TASK = [404, 410, 422]
 
 export function isRetryableHttpStatus(status: number): boolean {
   return RETRYABLE_STATUSES.has(status)
@@ -61,6 +63,17 @@ export function describeFailure(failure: unknown, depth = 0): string {
   const code = toText(toRecord(failure).code)
   const text = failure.message.includes(code) ? failure.message : `${failure.message} (${code})`.trim()
   return failure.cause && depth < MAX_CAUSES ? `${text}: ${describeFailure(failure.cause, depth + 1)}` : text
+}
+
+/** Whether the provider, asked for a task, has said that there is none. */
+export function isUnknownTask(failure: unknown): boolean {
+  return UNKNOWN_TASK.includes(findStatus(failure))
+}
+
+function findStatus(failure: unknown, depth = 0): number {
+  const { status, cause } = toRecord(failure)
+  if (typeof status === 'number') return status
+  return cause && depth < MAX_CAUSES ? findStatus(cause, depth + 1) : 0
 }
 
 export function isRetryableNetworkFailure(text: string): boolean {

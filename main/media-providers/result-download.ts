@@ -4,28 +4,41 @@ import { extensionFromMimeType, normalizeMimeType } from '#schema/media-types'
 import { withPlayableVideo } from '../media'
 import { downloadWithNetworkSession, type MediaDownloadOptions, openMediaDownload } from '../media-submission'
 import type { IncomingFile } from '../store'
+import { toRecord } from '#schema/record-reading'
 import { type AdapterServices, pause } from './adapter-services'
 import type { ResultOrigin } from './generated-assets'
-import { describeFailure, isPassingFailure, type ProviderFailureFacts, ResultStorageError } from './provider-errors'
+import { detectImageMimeType } from './image-answer'
+import { describeFailure, isPassingFailure, MediaProviderError, ResultStorageError } from './provider-errors'
 import { MB, USER_AGENT } from './provider-http'
 import { mimeTypeFromFileName } from './references/reference-media'
 
 /** Anything smaller is an error page. */
 export const MIN_RESULT_BYTES = 1000
 export const MAX_IMAGE_BYTES = 64 * MB
+/** The provider has finished the result, and it doesn't arrive. */
+const RESULT_UNREACHABLE = 'PROVIDER_RESULT_UNREACHABLE'
 const MAX_VIDEO_BYTES = 500 * MB
 
 /** Three and a half minutes in all. */
 const DOWNLOAD_ATTEMPTS = 15
 const RETRY_BASE_DELAY_MS = 2000
 
+/** Also with the key: the file is still on its way to where it will be. */
+const LATE = [404, 410]
+const VIDEO_BOXES = ['ftyp', 'moov', 'mdat', 'wide', 'free', 'skip']
+/** Of WebM, in its first bytes. */
+const MATROSKA = '\x1a\x45\xdf\xa3'
+
 type DownloadServices = Pick<AdapterServices, 'network' | 'store' | 'wait'>
 
 interface ResultDownload extends Partial<Pick<MediaDownloadOptions, 'session' | 'headers' | 'maxBytes'>> {
   url: string
+  /** Asks the task for a new address, for one that was refused. Absent where nothing else leads to the result. */
+  renewUrl?: () => Promise<string>
   /** The longest time without data. A slow line may take as long as it needs. */
   timeoutMs: number
-  refused: (status: number, facts: ProviderFailureFacts) => Error
+  /** For a service that wants the user's key here, too: its refusals can be about that. */
+  refused?: (status: number) => Error
 }
 
 export interface VideoResultDownload extends ResultDownload {
@@ -36,49 +49,68 @@ export interface VideoResultDownload extends ResultDownload {
   mimeType?: string
   /** Null to measure it. */
   durationSeconds: number | null
-  /** Throws when what has arrived is no video. `head` is its first twelve bytes. */
-  check(received: { sizeBytes: number; head: Buffer }): void
   /** All of it has arrived. */
   onStoring(): void
 }
 
-export function downloadImageResult(services: AdapterServices, { url, timeoutMs, refused }: ResultDownload) {
-  const options = { session: services.network, timeoutMs, maxBytes: MAX_IMAGE_BYTES, userAgent: USER_AGENT }
-  return fetchPatiently(services, async () => {
+export function downloadImageResult(services: DownloadServices, download: ResultDownload): Promise<{ data: Buffer; mimeType: string }> {
+  const options = { session: services.network, timeoutMs: download.timeoutMs, maxBytes: MAX_IMAGE_BYTES, userAgent: USER_AGENT }
+  return fetchPatiently(services, download, async (url) => {
     const { statusCode, data, mimeType } = await downloadWithNetworkSession(url, options)
-    if (statusCode < 200 || statusCode > 299) throw refused(statusCode, refusedDownload(statusCode))
-    return { data, mimeType: normalizeMimeType(mimeType) }
+    requireSuccess(statusCode, download)
+    const told = normalizeMimeType(mimeType)
+    const found = detectImageMimeType(data) ?? (told?.startsWith('image/') && told)
+    if (!found || data.length < MIN_RESULT_BYTES) throw notTheResult('an image')
+    return { data, mimeType: found }
   })
 }
 
 /** Writes the video into the store as it arrives, so that its size costs no memory. Nothing stays of one that fails. */
 export function downloadVideoResult(services: DownloadServices, download: VideoResultDownload): Promise<GeneratedVideoAsset> {
-  return fetchPatiently(services, () => downloadVideoOnce(services, download))
+  return fetchPatiently(services, download, (url) => downloadVideoOnce(services, download, url))
 }
 
-/** Storage services answer so when the address of a result has expired. The user's key has no part in it. */
-function refusedDownload(status: number): ProviderFailureFacts {
-  return { status, ...([401, 403, 404, 410].includes(status) && { code: 'CLOUD_ASSET_DOWNLOAD_NOT_FOUND' }) }
+function requireSuccess(status: number, { refused = undelivered }: ResultDownload): void {
+  if (status < 200 || status > 299) throw refused(status)
 }
 
-/** The result is paid for, and the interface has no way to ask for it again once its run has failed. */
-async function fetchPatiently<Result>(services: Pick<AdapterServices, 'wait'>, download: () => Promise<Result>): Promise<Result> {
+/** Storage services answer so when an address has expired. The user's key has no part in it. */
+function undelivered(status: number): MediaProviderError {
+  return new MediaProviderError(`Result download HTTP ${status}.`, { status, code: RESULT_UNREACHABLE, retryable: true })
+}
+
+/** A proxy answers with a page of its own, such as one to sign in, and says that all is well. */
+function notTheResult(wanted: string): MediaProviderError {
+  return new MediaProviderError(`The download was not ${wanted}.`, { code: RESULT_UNREACHABLE, retryable: true })
+}
+
+const isVideo = (head: string) => VIDEO_BOXES.includes(head.slice(4, 8)) || head.startsWith(MATROSKA)
+
+/** The result is paid for, and one refusal says little of where it is. */
+async function fetchPatiently<Result>(
+  services: Pick<AdapterServices, 'wait'>,
+  { url: first, renewUrl }: ResultDownload,
+  download: (url: string) => Promise<Result>,
+): Promise<Result> {
+  let url = first
   for (let attempt = 1; ; attempt += 1) {
     try {
-      return await download()
+      return await download(url)
     } catch (error) {
-      if (attempt === DOWNLOAD_ATTEMPTS || error instanceof ResultStorageError || !isPassingFailure(error)) throw error
+      const { status, code } = toRecord(error)
+      const isUndelivered = code === RESULT_UNREACHABLE || LATE.includes(Number(status))
+      if (attempt === DOWNLOAD_ATTEMPTS || error instanceof ResultStorageError || !(isUndelivered || isPassingFailure(error))) throw error
       console.warn(JSON.stringify({ event: 'generated_media_download_retry', attempt, message: describeFailure(error) }))
       await pause(services, RETRY_BASE_DELAY_MS * attempt)
+      if (isUndelivered && renewUrl) url = await renewUrl().catch(() => url)
     }
   }
 }
 
-function downloadVideoOnce({ network, store }: DownloadServices, download: VideoResultDownload): Promise<GeneratedVideoAsset> {
-  const { url, origin, timeoutMs, headers, durationSeconds, session = network, maxBytes = MAX_VIDEO_BYTES } = download
+function downloadVideoOnce({ network, store }: DownloadServices, download: VideoResultDownload, url: string): Promise<GeneratedVideoAsset> {
+  const { origin, timeoutMs, headers, durationSeconds, session = network, maxBytes = MAX_VIDEO_BYTES } = download
   return openMediaDownload(url, { session, headers, timeoutMs, maxBytes, userAgent: USER_AGENT }, async (response, body) => {
-    if (response.statusCode < 200 || response.statusCode > 299)
-      throw download.refused(response.statusCode, refusedDownload(response.statusCode))
+    requireSuccess(response.statusCode, download)
     let downloadFailure: unknown
     async function* content() {
       try {
@@ -89,7 +121,7 @@ function downloadVideoOnce({ network, store }: DownloadServices, download: Video
           sizeBytes += chunk.length
           yield chunk
         }
-        download.check({ sizeBytes, head })
+        if (sizeBytes < MIN_RESULT_BYTES || !isVideo(head.toString('latin1'))) throw notTheResult('a video')
       } catch (error) {
         downloadFailure = error
         throw error

@@ -58,7 +58,7 @@ export async function startKieStandIn(ledger?: Ledger) {
       path: '/api/v1/jobs/recordInfo',
       step: 'poll',
       answer({ url }) {
-        const { id, state, path, reason } = desk.poll(url.searchParams.get('taskId'))
+        const { id, state, path, reason } = findTask(desk, url.searchParams.get('taskId'))
         const resultJson = state === 'done' ? JSON.stringify({ resultUrls: [url.origin + path] }) : ''
         return success({ taskId: id, state: STATES[state], resultJson, ...(state === 'failed' && { failCode: '501', failMsg: reason }) })
       },
@@ -86,6 +86,15 @@ function refuseInBody(route: Route): Route {
         return { json: { code: error.status === 400 ? 422 : error.status, msg: error.message, data: null } }
       }
     },
+  }
+}
+
+/** Kie calls an id that it doesn't know a wrong field. */
+function findTask(desk: MediaDesk, id: string | null): MediaTask {
+  try {
+    return desk.poll(id)
+  } catch {
+    throw new Refusal(422, 'The taskId is unknown.')
   }
 }
 

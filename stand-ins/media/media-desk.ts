@@ -22,14 +22,18 @@ const LONG_SIDES = { '1K': 1024, '1.5K': 1536, '2K': 2048, '3K': 3072, '4K': 384
 export class MediaDesk {
   /** How many status reads find a new task running. */
   runningPolls = 0
+  /** How many status reads don't find a new task: not every machine of a service hears of it at once. */
+  unknownPolls = 0
+  /** How many addresses of results have expired when they are told. Only another status read brings a new one. */
+  expiredAddresses = 0
   readonly #failures: string[] = []
-  readonly #tasks = new Map<string, MediaTask & { pollsLeft: number }>()
+  readonly #tasks = new Map<string, MediaTask & { pollsLeft: number; unknownLeft: number }>()
   readonly #files = new Map<string, { type: string; read(): Promise<Uint8Array> }>()
   #serial = 0
 
   /** Results are open to whoever knows their address, as on a real storage service. */
   readonly routes: Route[] = [
-    { method: 'GET', path: /^\/results\/.+/, step: 'download', answer: ({ url }) => this.serve(url.pathname) },
+    { method: 'GET', path: /^\/results\/.+/, step: 'download', answer: ({ url }) => this.serve(url.pathname + url.search) },
     { method: 'GET', path: /^\/uploads\/.+/, step: 'read-upload', answer: ({ url }) => this.serve(url.pathname) },
   ]
 
@@ -60,8 +64,9 @@ export class MediaDesk {
 
   poll(id: string | null | undefined): MediaTask {
     const task = this.find(id)
+    if (task.unknownLeft-- > 0) throw new Refusal(404, `The task ${id} was not found.`)
     if (task.pollsLeft-- <= 0) task.state = task.reason ? 'failed' : 'done'
-    return task
+    return task.state === 'done' && this.expiredAddresses-- > 0 ? { ...task, path: `${task.path}?expired` } : task
   }
 
   find(id: string | null | undefined) {
@@ -71,6 +76,7 @@ export class MediaDesk {
   }
 
   async serve(path: string) {
+    if (path.endsWith('?expired')) throw new Refusal(403, 'Request has expired.')
     const file = this.#files.get(path)
     if (!file) throw new Refusal(404, 'No such file.')
     return { headers: { 'content-type': file.type }, body: await file.read() }
@@ -79,7 +85,14 @@ export class MediaDesk {
   #start(type: string, extension: string, make: () => Promise<Buffer>): MediaTask {
     const id = randomUUID()
     const path = `/results/${id}.${extension}`
-    const task = { id, path, state: 'running' as const, reason: this.#failures.shift(), pollsLeft: this.runningPolls }
+    const task = {
+      id,
+      path,
+      state: 'running' as const,
+      reason: this.#failures.shift(),
+      pollsLeft: this.runningPolls,
+      unknownLeft: this.unknownPolls,
+    }
     let made: Promise<Buffer> | undefined
     this.#tasks.set(id, task)
     this.#files.set(path, { type, read: () => (made ??= make()) })

@@ -9,13 +9,13 @@ import { createProgressEmitter } from '../../media-submission'
 import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
 import { detectImageMimeType, imageExtension, requestIdForFileName } from '../image-answer'
-import { isRetryableHttpStatus, type ProviderFailureFacts, submissionFailure } from '../provider-errors'
+import { submissionFailure } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders, MB, readRequestId } from '../provider-http'
 import { chooseUploader } from '../references/choose-uploader'
 import { prepareReferenceImage } from '../references/local-reference-image'
 import { resolveReferenceUrls } from '../references/reference-upload'
 import { composeImagePrompt, imageGenerationMode, requirePrompt } from '../request-values'
-import { downloadImageResult, MIN_RESULT_BYTES } from '../result-download'
+import { downloadImageResult } from '../result-download'
 import { inlineReferences } from './inline-references'
 import { readSeedreamImageResult, requireSeedreamUrl, SeedreamImageProviderError } from './seedream-answer'
 import { seedreamImageSize } from './seedream-size'
@@ -73,7 +73,10 @@ export class SeedreamImageProvider {
     const result = readSeedreamImageResult(answer)
 
     emit({ stage: 'downloading', taskId: requestId })
-    const { data, mimeType: toldType } = result.url === undefined ? { ...result, mimeType: null } : await this.#downloadImage(result.url)
+    const { data, mimeType: toldType } =
+      result.url === undefined
+        ? { ...result, mimeType: null }
+        : await downloadImageResult(this.#services, { url: result.url, timeoutMs: TIMEOUT_MS })
     const mimeType = toldType ?? detectImageMimeType(data) ?? 'image/png'
     const sent = {
       providerPrompt,
@@ -89,16 +92,6 @@ export class SeedreamImageProvider {
     const asset = await storeImageResult(store, origin, { data, mimeType, fileName })
     emit({ ...imageCompletion(asset), taskId: requestId })
     return asset
-  }
-
-  async #downloadImage(url: string) {
-    const refused = (status: number, facts: ProviderFailureFacts) =>
-      new SeedreamImageProviderError(`Seedream output download HTTP ${status}.`, { ...facts, retryable: isRetryableHttpStatus(status) })
-    const image = await downloadImageResult(this.#services, { url, timeoutMs: TIMEOUT_MS, refused })
-    const { data, mimeType } = image
-    if (mimeType && !mimeType.startsWith('image/')) throw new SeedreamImageProviderError(`Seedream output was not an image: ${mimeType}.`)
-    if (data.length >= MIN_RESULT_BYTES) return image
-    throw new SeedreamImageProviderError(`Seedream output image was unexpectedly small: ${data.length} bytes.`)
   }
 }
 

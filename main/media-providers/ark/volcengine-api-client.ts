@@ -3,10 +3,10 @@ import type { GeneratedVideoAsset } from '#schema/generation/results'
 import { type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
 import type { ProgressEmitter } from '../../media-submission'
 import { parseJsonOrNothing, truncateMessage } from '../../provider-keys/provider-messages'
-import { type AdapterServices, pause } from '../adapter-services'
+import { type AdapterServices, askForTask, pause } from '../adapter-services'
 import { ResultStorageError, SUBMISSION_UNKNOWN } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders, readRequestId } from '../provider-http'
-import { downloadVideoResult, MIN_RESULT_BYTES, type VideoResultDownload } from '../result-download'
+import { downloadVideoResult, type VideoResultDownload } from '../result-download'
 import {
   createHttpError,
   createTimeoutError,
@@ -49,7 +49,7 @@ export class VolcengineVideoApiClient {
   async waitForTask(taskId: string, referenceMediaCount: number, emit: ProgressEmitter): Promise<string> {
     for (let pollAttempt = 1; pollAttempt <= MAX_POLL_ATTEMPTS; pollAttempt += 1) {
       if (pollAttempt > 1) await pause(this.#services, POLL_INTERVAL_MS)
-      const task = await this.#requestJson('get_task', `${TASKS_PATH}/${encodeURIComponent(taskId)}`)
+      const task = await askForTask(this.#services, () => this.#requestJson('get_task', `${TASKS_PATH}/${encodeURIComponent(taskId)}`))
       const status = toText(task.status).toLowerCase()
       emit({ stage: 'polling', taskId, pollAttempt, providerStatus: status, referenceMediaCount })
       if (FAILED_STATUSES.has(status)) throw new VolcengineVideoProviderError(readProviderError(task) ?? `Volcengine task ${status}.`)
@@ -61,18 +61,10 @@ export class VolcengineVideoApiClient {
     throw new VolcengineVideoProviderError('Volcengine task polling timed out.')
   }
 
-  async downloadVideo(video: Omit<VideoResultDownload, 'timeoutMs' | 'refused' | 'check'>): Promise<GeneratedVideoAsset> {
+  async downloadVideo(video: Omit<VideoResultDownload, 'timeoutMs'>): Promise<GeneratedVideoAsset> {
     if (!/^https?:$/.test(new URL(video.url).protocol)) throw new VolcengineVideoProviderError('Volcengine result URL must use http(s).')
     return this.#attempt('download_video', () =>
-      downloadVideoResult(this.#services, {
-        ...video,
-        timeoutMs: STAGES.download_video.timeoutMs,
-        refused: (status, { code }) =>
-          createHttpError('download_video', status, undefined, `Volcengine video download HTTP ${status}.`, code),
-        check({ sizeBytes }) {
-          if (sizeBytes < MIN_RESULT_BYTES) throw new VolcengineVideoProviderError('Volcengine output video has an invalid size.')
-        },
-      }),
+      downloadVideoResult(this.#services, { ...video, timeoutMs: STAGES.download_video.timeoutMs }),
     )
   }
 

@@ -3,6 +3,7 @@ import {
   FinalProviderError,
   isRetryableHttpStatus,
   mayHaveBeenReceived,
+  MediaProviderError,
   type ProviderFailureFacts,
   SUBMISSION_UNKNOWN,
 } from '../provider-errors'
@@ -34,10 +35,10 @@ export function createTimeoutError(stage: VolcengineStage, timeoutMs: number): V
   return new VolcengineVideoProviderError(message, { stage, retryable: !isCreation, code: isCreation ? SUBMISSION_UNKNOWN : undefined })
 }
 
-export function createHttpError(stage: VolcengineStage, status: number, requestId: string | undefined, text: string, told?: string) {
+export function createHttpError(stage: VolcengineStage, status: number, requestId: string | undefined, text: string) {
   const message = `Volcengine ${LABELS[stage]} failed with HTTP ${status}. ${text}${requestId ? ` Request ID: ${requestId}.` : ''}`
   const retryable = stage !== 'create_task' && isRetryableHttpStatus(status)
-  const code = stage === 'create_task' && mayHaveBeenReceived({ status }) ? SUBMISSION_UNKNOWN : told
+  const code = stage === 'create_task' && mayHaveBeenReceived({ status }) ? SUBMISSION_UNKNOWN : undefined
   return new VolcengineVideoProviderError(message, { stage, status, requestId, retryable, code })
 }
 
@@ -46,6 +47,7 @@ export function normalizeVolcengineRequestError(cause: unknown, stage: Volcengin
   const isCreation = stage === 'create_task'
   const reason = truncateMessage(describeFailure(cause)) || 'Unknown network error.'
   const message = `Volcengine ${LABELS[stage]} request failed${isCreation ? NOT_REPEATED : ''}: ${reason}`
-  const code = isCreation && mayHaveBeenReceived(cause) ? SUBMISSION_UNKNOWN : undefined
+  const told = cause instanceof MediaProviderError ? cause.code : undefined
+  const code = isCreation && mayHaveBeenReceived(cause) ? SUBMISSION_UNKNOWN : told
   return new VolcengineVideoProviderError(message, { stage, retryable: !isCreation, code, cause })
 }

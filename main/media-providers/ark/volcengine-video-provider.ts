@@ -126,10 +126,12 @@ export class VolcengineVideoProvider {
       const run = { taskId, referenceMediaCount }
       emit({ stage: 'submitted', ...run })
       const url = await client.waitForTask(taskId, referenceMediaCount, emit)
+      const renewUrl = () => client.waitForTask(taskId, referenceMediaCount, () => {})
       emit({ stage: 'downloading', ...run })
       const durationSeconds = edits ? undefined : values.durationSeconds
       const asset = await client.downloadVideo({
         url,
+        renewUrl,
         origin: describeResult(request, {
           source: 'volcengine_video',
           provider: 'volcengine',

@@ -3,7 +3,7 @@ import { serviceRefusalCode } from '#schema/generation/service-refusals'
 import { isRecord, type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
 import type { ProgressEmitter } from '../../media-submission'
 import { parseJsonOrNothing, truncateMessage } from '../../provider-keys/provider-messages'
-import { type AdapterServices, pause } from '../adapter-services'
+import { type AdapterServices, askForTask, pause } from '../adapter-services'
 import {
   describeFailure,
   isRetryableHttpStatus,
@@ -74,7 +74,7 @@ export class KieApiClient {
       if (attempt > 1) await pause(this.#services, POLL_INTERVAL_MS)
       let task: JsonRecord
       try {
-        task = await this.#getTask(taskId)
+        task = await askForTask(this.#services, () => this.#getTask(taskId))
       } catch (error) {
         if (!isPassingKieFailure(error)) throw error
         consecutivePollErrors += 1
@@ -112,9 +112,13 @@ export class KieApiClient {
     return url
   }
 
-  refusal(message: string, status: number, told = serviceRefusalCode(message)): MediaProviderError {
+  #refusal(message: string, status: number): MediaProviderError {
     const retryable = isRetryableHttpStatus(status) || status === MAINTENANCE
-    return new this.#Failure(truncateMessage(message), { retryable, status, code: told ?? classifyKieHttpErrorCode(status) })
+    return new this.#Failure(truncateMessage(message), {
+      retryable,
+      status,
+      code: serviceRefusalCode(message) ?? classifyKieHttpErrorCode(status),
+    })
   }
 
   async #getTask(taskId: string): Promise<JsonRecord> {
@@ -127,7 +131,7 @@ export class KieApiClient {
 
   #refusalInBody(answer: JsonRecord, fallback: string): MediaProviderError | undefined {
     const code = Number(answer.code ?? 200)
-    return code === 200 ? undefined : this.refusal(readString(answer, 'msg') ?? fallback, code)
+    return code === 200 ? undefined : this.#refusal(readString(answer, 'msg') ?? fallback, code)
   }
 
   async #requestJson(path: string, timeoutMs: number, body?: JsonRecord): Promise<JsonRecord> {
@@ -138,7 +142,7 @@ export class KieApiClient {
       timeoutMs,
       timedOut,
     })
-    if (!ok) throw this.refusal(text.trim() || `KIE HTTP ${status}`, status)
+    if (!ok) throw this.#refusal(text.trim() || `KIE HTTP ${status}`, status)
     return text.trim() === '' ? {} : toRecord(JSON.parse(text))
   }
 }

@@ -6,13 +6,12 @@ import { createProgressEmitter, MediaSubmissionBinding } from '../../media-submi
 import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeFetchableImage } from '../generated-assets'
 import { imageExtension } from '../image-answer'
-import type { ProviderFailureFacts } from '../provider-errors'
 import { chooseUploader } from '../references/choose-uploader'
 import { prepareReferenceImage } from '../references/local-reference-image'
 import { MAX_REFERENCE_UPLOAD_BYTES, resolveReferenceUrls } from '../references/reference-upload'
 import { shrinkImage } from '../references/shrink-image'
 import { imageGenerationMode } from '../request-values'
-import { downloadImageResult, MIN_RESULT_BYTES } from '../result-download'
+import { downloadImageResult } from '../result-download'
 import { configForKie, KIE_REQUEST_TIMEOUT_MS, KieApiClient } from './kie-api-client'
 import { KieProviderError } from './kie-errors'
 import { kieFileUpload } from './kie-file-upload'
@@ -75,7 +74,9 @@ export class KieImageProvider {
       const record = await runStage('pollTask', () => client.waitForTask(taskId, emit), { taskId })
       const url = await runStage('readResultUrl', () => client.readFirstResultUrl(record), { taskId })
       emit({ stage: 'downloading', taskId })
-      const image = await runStage('downloadImage', () => this.#downloadImage(client, url), { taskId, resultHost: new URL(url).host })
+      const renewUrl = async () => client.readFirstResultUrl(await client.waitForTask(taskId, () => {}))
+      const download = () => downloadImageResult(services, { url, renewUrl, timeoutMs: KIE_REQUEST_TIMEOUT_MS })
+      const image = await runStage('downloadImage', download, { taskId, resultHost: new URL(url).host })
       const sent = { submittedPrompt, submittedPromptLength: submittedPrompt.length, aspectRatio, resolution }
       const origin = describeResult(request, { provider: 'kie', ...facts, prompt, ...sent, taskId }, 'kie_image')
       emit({ stage: 'storing', taskId })
@@ -85,14 +86,5 @@ export class KieImageProvider {
       return asset
     }
     return { config, task, client, binding, emit, runStage, complete }
-  }
-
-  async #downloadImage(client: KieApiClient, url: string) {
-    const refused = (status: number, { code }: ProviderFailureFacts) => client.refusal(`KIE output download HTTP ${status}`, status, code)
-    const image = await downloadImageResult(this.#services, { url, timeoutMs: KIE_REQUEST_TIMEOUT_MS, refused })
-    const { data, mimeType } = image
-    if (mimeType && !mimeType.startsWith('image/')) throw new KieProviderError(`KIE output was not an image: ${mimeType}`)
-    if (data.length < MIN_RESULT_BYTES) throw new KieProviderError(`KIE output image was unexpectedly small: ${data.length} bytes.`)
-    return image
   }
 }

@@ -19,7 +19,7 @@ import { describeResult, videoCompletion } from '../generated-assets'
 import { chooseUploader } from '../references/choose-uploader'
 import { inferReferenceMediaKind, type KindedReference, ofKind } from '../references/reference-media'
 import { allVideoReferences, normalizeVideoResolution, requirePrompt, voiceBindingInstruction } from '../request-values'
-import { downloadVideoResult, MIN_RESULT_BYTES, type VideoResultDownload } from '../result-download'
+import { downloadVideoResult, type VideoResultDownload } from '../result-download'
 import { configForKie, KIE_REQUEST_TIMEOUT_MS, KieApiClient } from './kie-api-client'
 import { KieVideoProviderError } from './kie-errors'
 import { kieFileUpload } from './kie-file-upload'
@@ -116,14 +116,11 @@ export class KieVideoProvider {
       const fields = { ...values, aspectRatio: values.aspectRatio ?? 'auto', ...sent, taskId }
       const download: VideoResultDownload = {
         url,
+        renewUrl: async () => client.readFirstResultUrl(await client.waitForTask(taskId, () => {})),
         timeoutMs: KIE_REQUEST_TIMEOUT_MS,
         origin: describeResult(request, { provider: 'kie', ...fields }, 'kie_seedance_video'),
         name: `kie-seedance-${taskId}`,
         durationSeconds: values.durationSeconds,
-        refused: (status, { code }) => client.refusal(`KIE output download HTTP ${status}`, status, code),
-        check({ sizeBytes }) {
-          if (sizeBytes < MIN_RESULT_BYTES) throw new KieVideoProviderError(`KIE output video was unexpectedly small: ${sizeBytes} bytes.`)
-        },
         onStoring: () => emit({ ...counts, stage: 'storing', taskId }),
       }
       const asset = await runStage('downloadVideo', () => downloadVideoResult(services, download), {

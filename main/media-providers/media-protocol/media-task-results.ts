@@ -5,10 +5,10 @@ import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/r
 import { type ProgressEmitter, recordPaidTask } from '../../media-submission'
 import type { MediaTaskReceipt } from '../../provider-keys'
 import { truncateMessage } from '../../provider-keys/provider-messages'
-import { type AdapterServices, pause } from '../adapter-services'
+import { type AdapterServices, askForTask, pause } from '../adapter-services'
 import { describeResult, storeFetchableImage } from '../generated-assets'
 import { detectImageMimeType, imageExtension } from '../image-answer'
-import { isPassingFailure, MediaProviderError, type ProviderFailureFacts, ResultStorageError } from '../provider-errors'
+import { isPassingFailure, MediaProviderError, ResultStorageError } from '../provider-errors'
 import { type Fetch, MB } from '../provider-http'
 import { downloadImageResult, downloadVideoResult, MAX_IMAGE_BYTES } from '../result-download'
 import { type MediaApiConfig, mediaHttpError, mediaJson, resolveMediaUrl, toMediaApiError } from './media-api'
@@ -32,15 +32,17 @@ export async function finishImageTask(
   emit: ProgressEmitter,
 ): Promise<GeneratedImageAsset> {
   const { id, protocol, config, input, remoteId, resultPath } = receipt
+  // The last answer holds the image.
+  const ask = async (path: string, report: ProgressEmitter) =>
+    toRecord((await poll(services, config, path, report, { timeoutMs: 180_000, maxBytes: 96 * MB })).response)
   let payload = receipt.imagePayload
   if (!payload) {
     if (!remoteId || !resultPath) throw unconfirmedSubmission()
-    // The last answer holds the image.
-    payload = toRecord((await poll(services, config, resultPath, emit, { timeoutMs: 180_000, maxBytes: 96 * MB })).response)
+    payload = await ask(resultPath, emit)
     const answered = { ...receipt, imagePayload: payload }
     await recordPaidTask(() => services.keys.mediaTasks.write(answered))
   }
-  const data = await readImage(services, toList(payload.data)[0], emit)
+  const data = await readImage(services, payload, emit, resultPath && (() => ask(resultPath, () => {})))
   const mimeType = imageMime(data)
   const fields = { mediaProtocol: protocol, model: config.imageModel, providerTaskId: remoteId ?? id, prompt: input.prompt }
   const origin = describeResult(input, { provider: config.mediaProvider ?? 'kie', ...fields })
@@ -72,10 +74,6 @@ export async function finishVideoTask(
     mimeType: 'video/mp4',
     durationSeconds: input.durationSeconds ?? null,
     refused: (status) => mediaHttpError(status, { status }),
-    check({ head }) {
-      if (head.length < 12 || head.toString('latin1', 4, 8) !== 'ftyp')
-        throw new Error('[PROVIDER_UNAVAILABLE] Media content is not an MP4 video.')
-    },
     onStoring: () => emit({ stage: 'storing' }),
   }).catch((error: unknown) => Promise.reject(error instanceof ResultStorageError ? error : toMediaApiError(error)))
 }
@@ -93,7 +91,7 @@ async function poll(
     if (attempt > 1) await pause(services, POLL_INTERVAL_MS)
     let answer: JsonRecord
     try {
-      answer = await mediaJson(services.network.fetch, config, path, undefined, timeoutMs, maxBytes)
+      answer = await askForTask(services, () => mediaJson(services.network.fetch, config, path, undefined, timeoutMs, maxBytes))
     } catch (error) {
       // The service works on without a connection, and the paid result is lost with this run.
       if (!isPassingFailure(error)) failures += 1
@@ -120,18 +118,28 @@ function endedTask(status: string, error: unknown): Error {
   return new MediaProviderError(`[${code}] Media task ${status}: ${truncateMessage(reason)}`, { code })
 }
 
-async function readImage(services: AdapterServices, entry: unknown, emit: ProgressEmitter): Promise<Buffer> {
+async function readImage(
+  services: AdapterServices,
+  payload: JsonRecord,
+  emit: ProgressEmitter,
+  askAgain: (() => Promise<JsonRecord>) | undefined | '',
+): Promise<Buffer> {
+  const [entry] = toList(payload.data)
   const base64 = readString(entry, 'b64_json')
   if (base64) {
     if (base64.length > 1.4 * MAX_IMAGE_BYTES || /[^A-Za-z\d+/=\r\n]/.test(base64)) throw new Error('Invalid generated image encoding.')
     return Buffer.from(base64, 'base64')
   }
-  const url = readString(entry, 'url') ?? ''
-  if (!/^https?:\/\//.test(url)) throw new Error('[PROVIDER_UNAVAILABLE] Media result contains no image.')
+  const url = readImageUrl(payload)
   emit({ stage: 'downloading' })
-  const refused = (status: number, facts: ProviderFailureFacts) =>
-    new MediaProviderError(`[${facts.code ?? 'PROVIDER_UNAVAILABLE'}] Image download HTTP ${status}.`, facts)
-  return (await downloadImageResult(services, { url, timeoutMs: 60_000, refused })).data
+  const renewUrl = askAgain && (async () => readImageUrl(await askAgain()))
+  return (await downloadImageResult(services, { url, timeoutMs: 60_000, ...(renewUrl && { renewUrl }) })).data
+}
+
+function readImageUrl({ data }: JsonRecord): string {
+  const url = readString(toList(data)[0], 'url') ?? ''
+  if (!/^https?:\/\//.test(url)) throw new Error('[PROVIDER_UNAVAILABLE] Media result contains no image.')
+  return url
 }
 
 function imageMime(data: Buffer): string {

@@ -2,7 +2,7 @@ import type { ImageGenerationRequest, MediaGenerationRequest, VideoGenerationReq
 import type { MediaCapability, MediaProviderId } from '#schema/generation/own-key-providers'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generation/results'
-import { readString } from '#schema/record-reading'
+import { readString, toRecord } from '#schema/record-reading'
 import { createProgressEmitter, type ProgressEmitter, type ProgressUpdate, recordPaidTask } from '../../media-submission'
 import type { MediaTaskReceipt } from '../../provider-keys'
 import type { AdapterServices } from '../adapter-services'
@@ -10,6 +10,7 @@ import { imageCompletion, videoCompletion } from '../generated-assets'
 import { KieImageProvider } from '../kie/kie-image-provider'
 import { KieVideoProvider } from '../kie/kie-video-provider'
 import { fetchWithOrderedSettings } from '../ordered-settings'
+import { describeFailure, MediaProviderError } from '../provider-errors'
 import { submitMediaRequest } from './media-api'
 import { prepareImageSubmission } from './media-image-submission'
 import { finishImageTask, finishVideoTask, type ImageReceipt, unconfirmedSubmission, type VideoReceipt } from './media-task-results'
@@ -136,7 +137,10 @@ export class OtherMediaProvider {
       isKie && remoteId
         ? finisher.resumeKie(this.#services, { ...receipt, config, input }, remoteId, relay)
         : finisher.finishTask(this.#services, { ...receipt, config }, emit),
-    )
+    ).catch((error: unknown) => {
+      // No task can be asked for such a picture. Its address may only have been late when it was ordered.
+      throw !remoteId && request.resumeTaskId && hasExpired(error) ? lostResult(error) : error
+    })
     const config = { ...receipt.config, apiKey: '', videoApiKey: '' }
     await recordPaidTask(() => this.#services.keys.mediaTasks.write({ ...receipt, config, imagePayload: undefined, result }))
     // Kie's adapters have told it themselves.
@@ -154,6 +158,12 @@ function createReceiptEmitter(
   const modelId = isVideo ? config.videoModel : config.imageModel
   const emit = createProgressEmitter({ request, provider: config.mediaProvider ?? 'kie', modelId, listener })
   return (update) => emit({ ...update, taskId: id, ...(isVideo && { cancellationMode: 'stop_waiting' }) })
+}
+
+const hasExpired = (failure: unknown) => [401, 403, 404, 410].includes(Number(toRecord(failure).status))
+
+function lostResult(cause: unknown): MediaProviderError {
+  return new MediaProviderError(describeFailure(cause), { code: 'CLOUD_ASSET_DOWNLOAD_NOT_FOUND', retryable: false, cause })
 }
 
 function requireTaskId(answer: object, field: string): string {

@@ -10,7 +10,7 @@ import { truncateMessage } from '../../provider-keys/provider-messages'
 import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
 import { detectImageMimeType, imageExtension, readJsonResponse, requestIdForFileName, withRequestId } from '../image-answer'
-import { type ProviderFailureFacts, submissionFailure } from '../provider-errors'
+import { submissionFailure } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders, readRequestId } from '../provider-http'
 import {
   composeImagePrompt,
@@ -70,7 +70,7 @@ export class OpenAIImageProvider {
     const files = await this.#resolveFiles(edit ? [edit.source] : references, edit?.mask)
     const { image, revisedPrompt, requestId } = await this.#requestImage(config, files.length > 0 ? toImageForm(fields, files) : fields)
 
-    const data = typeof image === 'string' ? await this.#downloadImage(image) : image
+    const data = typeof image === 'string' ? (await downloadImageResult(this.#services, { url: image, timeoutMs: TIMEOUT_MS })).data : image
 
     const referenceImageCount = references.length
     const sent = {
@@ -100,15 +100,6 @@ export class OpenAIImageProvider {
     const stored = await resolveReferenceImage(mask, 0, this.#services)
     const data = await createOpenAIImageEditMask(stored.data, images[0]!.data)
     return [...parts, ['mask', { data, mimeType: 'image/png', fileName: 'image-edit-mask.png' }] as const]
-  }
-
-  /** It is paid for, and can't be asked for again. */
-  async #downloadImage(url: string): Promise<Buffer> {
-    const refused = (status: number, facts: ProviderFailureFacts) =>
-      new OpenAIImageProviderError(`OpenAI image download HTTP ${status}.`, { ...facts, retryable: false })
-    const { data } = await downloadImageResult(this.#services, { url, timeoutMs: TIMEOUT_MS, refused })
-    if (!detectImageMimeType(data)) throw new OpenAIImageProviderError('OpenAI output was not an image.', { retryable: false })
-    return data
   }
 
   async #requestImage({ apiKey, baseUrl }: ImageProviderConfig, body: FormData | object) {

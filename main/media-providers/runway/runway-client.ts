@@ -8,7 +8,7 @@ import { toRecord, toText } from '#schema/record-reading'
 import type { ProgressUpdate } from '../../media-submission'
 import { pauseBeforeRepeating } from '../../platform/rate-limits'
 import type { LocalStore } from '../../store'
-import { type AdapterServices, pause } from '../adapter-services'
+import { type AdapterServices, askForTask, pause } from '../adapter-services'
 import { isPassingFailure, submissionFailure, submissionUnknown } from '../provider-errors'
 import { type Fetch, MB, toWebAddress } from '../provider-http'
 import { type KindedReference, normalizeReferenceMimeType } from '../references/reference-media'
@@ -84,7 +84,7 @@ export async function waitForTask(
 ): Promise<string> {
   for (let pollAttempt = 1; pollAttempt <= MAX_POLL_ATTEMPTS; pollAttempt += 1) {
     if (pollAttempt > 1) await pause(services, POLL_INTERVAL_MS)
-    const task = await client.tasks.retrieve(taskId, { maxRetries: 0 }).catch((error: unknown) => {
+    const task = await askForTask(services, () => client.tasks.retrieve(taskId, { maxRetries: 0 })).catch((error: unknown) => {
       if (!isPassingFailure(error)) throw error
     })
     if (!task) continue

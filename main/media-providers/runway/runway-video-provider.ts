@@ -10,9 +10,9 @@ import { describeResult, videoCompletion } from '../generated-assets'
 import { fetchOrderedVideo } from '../ordered-settings'
 import { distinctReferences, inferReferenceMediaKind, ofKind, orderByKind } from '../references/reference-media'
 import { allVideoReferences } from '../request-values'
-import { downloadVideoResult, MIN_RESULT_BYTES } from '../result-download'
+import { downloadVideoResult } from '../result-download'
 import { createRunwayClient, createTask, RUNWAY_TIMEOUT_MS, resolveReference, waitForTask } from './runway-client'
-import { buildRunwayTask, RunwayVideoProviderError, readRunwayValues } from './runway-task'
+import { buildRunwayTask, readRunwayValues, RunwayVideoProviderError } from './runway-task'
 
 const LOG = { event: 'runway_video_generation_progress' }
 const MAX_REFERENCES = 50
@@ -96,6 +96,7 @@ export class RunwayVideoProvider {
     }
     const asset = await downloadVideoResult(this.#services, {
       url,
+      renewUrl: () => waitForTask(this.#services, client, taskId, () => {}),
       timeoutMs: RUNWAY_TIMEOUT_MS,
       origin: describeResult(request, {
         source: 'runway_video',
@@ -107,10 +108,6 @@ export class RunwayVideoProvider {
       }),
       name: `runway-seedance-${taskId}`,
       durationSeconds: values.durationSeconds,
-      refused: (status, facts) => new RunwayVideoProviderError(`Runway video download HTTP ${status}.`, facts),
-      check({ sizeBytes }) {
-        if (sizeBytes < MIN_RESULT_BYTES) throw new RunwayVideoProviderError('Runway output video has an invalid size.')
-      },
       onStoring: () => report({ stage: 'storing' }),
     })
     report({ ...videoCompletion(asset), referenceImageCount })

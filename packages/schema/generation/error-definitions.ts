@@ -54,6 +54,7 @@ export const ERROR_DEFINITIONS: Readonly<Record<string, ErrorDefinition>> = {
     GENERATION_TASK_TIMEOUT: 'The studio stopped waiting after 60 minutes. The task may still finish at the provider.',
     GENERATION_SUBMISSION_BUSY: 'The generation submission is still being confirmed. Recover the original task.',
     GENERATION_ARTIFACT_PERSIST_FAILED: 'The generated result could not be saved.',
+    PROVIDER_RESULT_UNREACHABLE: 'The provider has finished the result, but it could not be downloaded. Fetching it again costs nothing.',
     PROVIDER_TIMEOUT: 'The generation provider timed out. Please retry later.',
     PROVIDER_UNAVAILABLE: 'The generation provider is temporarily unavailable. Please retry later.',
   }),

@@ -67,6 +67,7 @@ const errorKeyByCode: Readonly<Record<string, MessageKey>> = {
   WORKSPACE_NOT_FOUND: 'common.errors.notFound',
   WORLD_LOCAL_NOT_FOUND: 'common.errors.notFound',
   KIE_OUTPUT_DOWNLOAD_FAILED: 'common.errors.outputDownloadFailed',
+  PROVIDER_RESULT_UNREACHABLE: 'common.errors.outputDownloadFailed',
   KIE_OUTPUT_DOWNLOAD_NETWORK_ERROR: 'common.errors.outputDownloadNetworkError',
   KIE_OUTPUT_DOWNLOAD_TIMEOUT: 'common.errors.outputDownloadTimeout',
   GENERATION_OUTPUT_IMAGE_CONTENT_SAFETY_REJECTED: 'common.errors.outputImageContentSafetyRejected',
