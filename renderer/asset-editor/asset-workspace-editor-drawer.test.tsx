@@ -51,7 +51,6 @@ async function openEditor(initial: Changes = {}) {
         isCreateMode={false}
         worldId="world"
         kind="character"
-        defaultVoiceMatch={{ name: 'Ann' }}
         onFormChange={setForm}
         hasUnsavedChanges={assetFormDirty(form, stored)}
         previewImageUrl={null}

@@ -90,8 +90,8 @@ interface Reference {
 
 interface Voice {
   showVoiceSelector?: boolean
-  /** Tells the voice that is shown while the character has none. */
-  defaultVoiceMatch: CharacterVoiceMatchInput
+  /** Tells the voice with which a new character will be stored. One that is stored has none but its own. */
+  defaultVoiceMatch?: CharacterVoiceMatchInput | undefined
   customVoiceProfiles?: readonly CharacterVoiceProfile[]
   customVoiceUploadLoading?: boolean
   /** Without it, a chosen voice only goes into the form. */

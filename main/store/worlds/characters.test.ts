@@ -31,9 +31,9 @@ test('an automatic voice follows its character, and only a change of the charact
   const changed = store.worlds.updateCharacter(lin.id, { gender: 'male' })
   expect(changed).toMatchObject({ gender: 'male', voiceProfile: { gender: 'male', bindingSource: 'automatic' } })
 
-  const dna = { voiceDirection: { ageGroup: 'young', language: 'other', traits: [] } }
+  const dna = { subjectForm: 'animal' }
   const unresolved = { bindingSource: 'automatic', matchRuleVersion: 'builtin-voice-v8', status: 'unresolved' }
-  expect(store.worlds.updateCharacter(lin.id, { dna }).voiceProfile).toEqual(unresolved)
+  expect(store.worlds.updateCharacter(lin.id, { gender: null, dna }).voiceProfile).toEqual(unresolved)
 })
 
 test('an automatic voice stays when the same person is described in other words', () => {

@@ -13,8 +13,8 @@ import { type UploadedVoices, VoicePicker } from './voice-picker'
 export interface CharacterVoiceSelectorProps extends UploadedVoices {
   /** As the character stores it. */
   value: JsonRecord
-  /** Picks the voice that is shown while the character has none. That one is never reported. */
-  defaultMatch: CharacterVoiceMatchInput
+  /** Picks the voice that is shown while a new character has none. That one is never reported. */
+  defaultMatch: CharacterVoiceMatchInput | undefined
   disabled?: boolean
   onChange: (profile: JsonRecord) => void
 }
@@ -25,11 +25,13 @@ export function CharacterVoiceSelector({ value, defaultMatch, disabled = false, 
   const [open, setOpen] = useState(false)
   const preview = useVoicePreview()
   const selection = useMemo(
-    () => readCharacterVoiceProfile(value) ?? readCharacterVoiceProfile(createAutomaticCharacterVoiceProfile(defaultMatch)),
+    () =>
+      readCharacterVoiceProfile(value) ??
+      (defaultMatch ? readCharacterVoiceProfile(createAutomaticCharacterVoiceProfile(defaultMatch)) : null),
     [value, defaultMatch],
   )
   const isUploaded = selection !== null && selection.source !== 'builtin'
-  const gender = selection?.gender ?? defaultMatch.gender
+  const gender = selection?.gender ?? defaultMatch?.gender
   return (
     <div>
       <span id={`${id}label`} className="field-label">

@@ -132,7 +132,7 @@ export function WorldAssetEditor({
       referenceUploadLoading={images.pendingAction === 'reference-upload' || images.pendingAction === 'reference-remove'}
       onUploadGenerationReference={images.uploadAssetGenerationReference}
       onRemoveGenerationReference={images.removeAssetGenerationReference}
-      defaultVoiceMatch={voiceMatch}
+      defaultVoiceMatch={session?.id === null ? voiceMatch : undefined}
       customVoiceProfiles={customVoices}
       customVoiceUploadLoading={voice.uploading}
       onVoiceProfileChange={voice.changeAssetVoice}

@@ -23,10 +23,13 @@ const AGE_WORDS: readonly (readonly [VoiceAgeTag, RegExp])[] = [
   [
     'child',
     // After a grown-up it is somebody else: "a mother who lost her boy".
-    /婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩|童年|幼年|(?<!\b(?:man|woman|mother|father|wife|husband)\b.*)\b(?:baby|toddler|child|kid|(?<!\bteen(?:age|aged)?[ -])boy|little girl)\b/is,
+    /婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩|童年|幼年|[女男](?:の子|児)|幼児|坊や|赤ん坊|子(?:供|ども)|(?<!\b(?:man|woman|mother|father|wife|husband)\b.*)\b(?:baby|toddler|child|kid|(?<!\bteen(?:age|aged)?[ -])boy|little girl)\b/is,
   ],
-  ['young', /少女|少年|青年|年轻|青春|\b(?:young|teen|teenage)\b/i],
-  ['mature', /中年|壮年|大叔|大婶|母亲|父亲|御姐|成熟|\b(?:middle-aged|mother|father|mature)\b/i],
+  ['young', /少女|少年|青年|年轻|青春|若者|若い|高校生|\b(?:young|teen|teenage)\b/i],
+  [
+    'mature',
+    /中年|壮年|大叔|大婶|母亲|父亲|御姐|成熟|お[母父](?:さん|様)|お(?:かあ|とう)さん|お[ばじ]さん|[母父]親|\b(?:middle-aged|mother|father|mature)\b/i,
+  ],
 ]
 
 const AGE_NUMBERS = [
@@ -40,8 +43,8 @@ const AGE_NUMBERS = [
   /^\s*(?:about |around )?([0-9]{2})\s*(?=[,;])/i,
 ]
 
-const NAME_ADULT = /(?:妇人|农妇|母亲|妈妈|父亲|爸爸|大叔|大婶)$/
-const NAME_CHILD = /(?:婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩)$/
+const NAME_ADULT = /(?:妇人|农妇|母亲|妈妈|父亲|爸爸|大叔|大婶|(?:[母父]|かあ|とう)(?:さん|ちゃん|様|上|親)|お[ばじ]さん)$/
+const NAME_CHILD = /(?:婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩|[女男]の子|坊や|赤ん坊)$/
 const NAME_ELDER =
   /(?:老人|老者|老翁|老汉|老妪|老妇|老太太?|[^老]婆|奶奶|爷爷|祖父|祖母|姥姥|姥爷|外公|阿公|嬷嬷)$|^(?:grann(?:y|ie)|grandm(?:a|other)|grandpa|grandad|grandfather|gran)\b/
 /** "Old Martha" may still be told to be forty. */
@@ -50,8 +53,8 @@ const NAME_OLD = /老年|年迈|高龄|老妇|老父|老母|elderly|aged|old/
 const NAME_YOUNG = /年轻|青年|少壮|young|teen/
 
 const GROWN_UP =
-  /\b(?:wom[ae]n|m[ae]n|lady|gentleman|mrs|mr|madame?|mother|father|wife|husband|widow|aunt|uncle)\b|[女男](?:子|人|士)|妇|太太|夫人|先生|[妻母父妈姨婶嫂叔伯]/iu
-const UNDERAGE = /\b(?:girl|boy|teen|teenage|child|kid)\b|少[女年]|[女男][孩童]|学生/iu
+  /\b(?:wom[ae]n|m[ae]n|lady|gentleman|mrs|mr|madame?|mother|father|wife|husband|widow|aunt|uncle)\b|[女男](?:子|人|士)|妇|太太|夫人|先生|[妻母父妈姨婶嫂叔伯]|お[ばじ]さん/iu
+const UNDERAGE = /\b(?:girl|boy|teen|teenage|child|kid)\b|少[女年]|[女男](?:[孩童児]|の子)|学生/iu
 
 /** "Young" voices are those of teenagers as well as of people under thirty. */
 export function isGrownUp({ name, dna }: { name: string; dna?: JsonRecord | null }): boolean {

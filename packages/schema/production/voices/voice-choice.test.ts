@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest'
 import { inferVoiceAgeTag } from './voice-age'
-import { type CharacterVoiceMatchInput, createAutomaticCharacterVoiceProfile, selectDefaultVoice } from './voice-choice'
+import {
+  type CharacterVoiceMatchInput,
+  createAutomaticCharacterVoiceProfile,
+  resolveCharacterGender,
+  selectDefaultVoice,
+} from './voice-choice'
 import { inferExplicitVoiceGender } from './voice-gender'
 
 const direction = (fields: object) => ({ voiceDirection: { ageGroup: 'unknown', language: 'unknown', traits: [], ...fields } })
@@ -35,7 +40,8 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
     'male-006',
   ],
   ['a female demon, for whom there is no monster voice', { name: '恶魔', gender: 'female' }, 'female-003'],
-  ['nobody whose language has no voice', { name: 'Juan', gender: 'male', dna: direction({ language: 'other' }) }, undefined],
+  ['a Japanese grandfather', { name: 'おじいさん', dna: direction({ ageGroup: 'elderly', language: 'other' }) }, 'male-006'],
+  ['a Japanese girl', { name: '小さな女の子', dna: direction({ language: 'other' }) }, 'female-001'],
   ['no animal of unknown gender', { name: '阿黄', dna: { subjectForm: 'animal', profile: '他很忠诚' } }, undefined],
   ['a woman with a dog', { name: 'Ada', dna: { subjectForm: 'human', profile: 'A young English woman and her dog' } }, 'female-005'],
 ]
@@ -133,6 +139,9 @@ const ages: [string, string | undefined][] = [
   ['二十歲上下', 'young'],
   ['七十代の女性', 'elderly'],
   ['三代の店を守る主人', undefined],
+  ['赤い着物の女の子', 'child'],
+  ['若い漁師', 'young'],
+  ['やさしいお母さん', 'mature'],
   ["a girl in her grandmother's shawl", undefined],
 ]
 for (const [text, tag] of ages) test(`reads the age of "${text}"`, () => expect(inferVoiceAgeTag(text)).toBe(tag))
@@ -143,7 +152,26 @@ const genders: [string, string | undefined][] = [
   ['少年女侠', undefined],
   ['a young Chinese scholar', 'male'],
   ['a retired scholar', undefined],
+  ['おじいさんと暮らす女の子', 'female'],
+  ['白いひげをたくわえた灯台守', 'male'],
+  ['彼女は網をつくろう', 'female'],
 ]
+const names: [string, string | undefined][] = [
+  ['小さな女の子', 'female'],
+  ['お母さん', 'female'],
+  ['おじいさん', 'male'],
+  ['源じい', 'male'],
+  ['すずのおかあさん', 'female'],
+  ['おじいさんの孫娘', 'female'],
+  ['平太の兄ちゃん', 'male'],
+  ['王子様', 'male'],
+  ['さとうさん', undefined],
+  ['源造', undefined],
+]
+for (const [name, gender] of names) {
+  test(`tells the gender of ${name}`, () => expect(resolveCharacterGender({ name })).toBe(gender ?? null))
+}
+
 for (const [text, gender] of genders) {
   test(`reads the gender of "${text}"`, () => expect(inferExplicitVoiceGender(text)).toBe(gender))
 }

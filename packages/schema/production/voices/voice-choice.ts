@@ -63,7 +63,7 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   const characterText = `${input.name} ${JSON.stringify(input.dna ?? {})}`.toLowerCase()
   const gender = resolveCharacterGender(input)
   const direction = readCharacterVoiceDirection(toRecord(input.dna).voiceDirection)
-  if (!gender || direction?.language === 'other') return undefined
+  if (!gender) return undefined
 
   const ageTag = inferVoiceAgeTagFromCharacter(input, characterText)
   const preferred = inferPreferredTags(characterText, ageTag, direction)
