@@ -41,7 +41,7 @@ export class LocalStore extends StoreCore {
   readonly blobs = new BlobStore(this)
   readonly assets = new AssetIntake(this, this.blobs)
   readonly cloudAssetBindings = new CloudAssetBindings(this)
-  readonly worlds = new Worlds(this, this.projects)
+  readonly worlds = new Worlds(this, this.projects, this.canvas)
   readonly characters = new Characters(this)
   readonly defaultVoices = new DefaultVoices(this, this.blobs, this.characters)
   readonly worldArchive = new WorldArchive(this, this.worlds)

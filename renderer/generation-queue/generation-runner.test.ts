@@ -98,43 +98,47 @@ test.for(KINDS)('the %s that arrives after the project was left is there on retu
   expect(calls).toHaveLength(1)
 })
 
-test('the pictures of a world reach it, or are told to have failed, also after their project was left', async () => {
-  const { call, localStore } = installTestBridge()
-  const [saved, states] = [
-    vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'lin' })),
-    vi.fn<(input: unknown) => Promise<unknown>>(async (input) => input),
-  ]
-  Object.assign(localStore, {
-    assembleShotReferences: async () => ({ references: [], warnings: [] }),
-    getWorld: async () => null,
-    materializeGeneratedWorldAsset: saved,
-    upsertWorldAssetGenerationState: states,
-  })
-  const nodes = ['lin', 'mo'].map((entityId) => ({
-    ...mediaNode('image', entityId),
-    type: 'world-asset',
-    data: {
-      ...{ worldId: 'world', entityType: 'character', entityId },
-      imageGeneration: queuedRun({
-        ...{ prompt: entityId, worldId: 'world', scriptAssetBinding: { scriptWindowId: 'script', assetId: entityId } },
-        targetAsset: { kind: 'character_sheet', entityId, name: entityId },
-      }),
-    },
-  }))
-  const { leave } = openTestQueue(nodes)
-  const [first, second] = [await call(0), await call(1)]
-  leave()
-  first.finish('result')
-  second.fail('Refused')
-  await expect.poll(() => saved.mock.calls[0]?.[0]).toMatchObject({ worldId: 'world', entityId: 'lin', blobHash: 'result' })
-  await expect.poll(() => states.mock.calls).toHaveLength(2)
-  expect(states.mock.calls.map(([input]) => input)).toEqual(
-    expect.arrayContaining([
-      expect.objectContaining({ entityId: 'mo', state: expect.objectContaining({ status: 'failed', generationError: 'Refused' }) }),
-      expect.objectContaining({ entityId: 'lin', state: expect.objectContaining({ status: 'complete', imageBlobHash: 'result' }) }),
-    ]),
-  )
-})
+test.for(['their project was left', 'their nodes were deleted'])(
+  'the pictures of a world reach it, or are told to have failed, also after %s',
+  async (after) => {
+    const { call, localStore } = installTestBridge()
+    const [saved, states] = [
+      vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'lin' })),
+      vi.fn<(input: unknown) => Promise<unknown>>(async (input) => input),
+    ]
+    Object.assign(localStore, {
+      assembleShotReferences: async () => ({ references: [], warnings: [] }),
+      getWorld: async () => null,
+      materializeGeneratedWorldAsset: saved,
+      upsertWorldAssetGenerationState: states,
+    })
+    const nodes = ['lin', 'mo'].map((entityId) => ({
+      ...mediaNode('image', entityId),
+      type: 'world-asset',
+      data: {
+        ...{ worldId: 'world', entityType: 'character', entityId },
+        imageGeneration: queuedRun({
+          ...{ prompt: entityId, worldId: 'world', scriptAssetBinding: { scriptWindowId: 'script', assetId: entityId } },
+          targetAsset: { kind: 'character_sheet', entityId, name: entityId },
+        }),
+      },
+    }))
+    const { leave, editor } = openTestQueue(nodes)
+    const [first, second] = [await call(0), await call(1)]
+    if (after === 'their project was left') leave()
+    else editor.saveDocument({ ...editor.documentRef.current, windows: [] })
+    first.finish('result')
+    second.fail('Refused')
+    await expect.poll(() => saved.mock.calls[0]?.[0]).toMatchObject({ worldId: 'world', entityId: 'lin', blobHash: 'result' })
+    await expect.poll(() => states.mock.calls).toHaveLength(2)
+    expect(states.mock.calls.map(([input]) => input)).toEqual(
+      expect.arrayContaining([
+        expect.objectContaining({ entityId: 'mo', state: expect.objectContaining({ status: 'failed', generationError: 'Refused' }) }),
+        expect.objectContaining({ entityId: 'lin', state: expect.objectContaining({ status: 'complete', imageBlobHash: 'result' }) }),
+      ]),
+    )
+  },
+)
 
 test.for(KINDS)('the %s that ended while the page was reloaded is taken from its receipt', async (kind) => {
   const { calls, capabilities, versions } = installTestBridge()

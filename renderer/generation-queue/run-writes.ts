@@ -35,6 +35,10 @@ export function findCurrentRun<Run extends MediaRun>(editor: CanvasEditor, run: 
   return now && awaitsOutcome(now) ? now : undefined
 }
 
+/** Deleted while the run went on. Of a project that was left, nobody can delete it. */
+export const isNodeGone = (editor: CanvasEditor, { node }: MediaRun): boolean =>
+  !editor.documentRef.current.windows.some(({ id }) => id === node.id)
+
 /** The run whose node shows the result. One that was stopped with nothing to show takes it too: it has been paid for all the same. */
 export function findRecipient<Run extends MediaRun>(editor: CanvasEditor, run: Run): Run | undefined {
   const now = findSameRun(editor.documentRef.current, run)

@@ -120,10 +120,12 @@ test('a generation state is stored when it tells something new, for projects of 
   )
 })
 
-test('the run of a deleted project keeps no asset busy, unless the project comes back', () => {
+test('the run of a deleted project or node keeps no asset busy, unless that comes back', () => {
   const { store, worldId } = openWorld()
   const entityIds = ['Rope', 'Lamp'].map((name) => store.worlds.createProp(worldId, { name }).id)
   const project = store.projects.createProject('Dawn')
+  const showNodes = (...ids: string[]) => store.canvas.saveCanvasDocument(project.id, { windows: ids.map((id) => ({ id })) })
+  showNodes('node')
   const states = entityIds.map((entityId, index) =>
     store.worlds.upsertWorldAssetGenerationState({
       ...{ worldId, entityType: 'prop' as const, entityId, sourceProjectId: project.id, sourceWindowId: 'node' },
@@ -131,6 +133,10 @@ test('the run of a deleted project keeps no asset busy, unless the project comes
     }),
   )
   const read = () => store.worlds.listWorldAssetGenerationStates(worldId).toSorted((a) => (a.entityId === entityIds[0] ? -1 : 1))
+  expect(read()).toEqual(states)
+  showNodes()
+  expect(read()).toEqual(states.slice(1))
+  showNodes('node')
   expect(read()).toEqual(states)
   store.projects.archiveProjectForRecycleBin(project.id)
   expect(read()).toEqual(states.slice(1))

@@ -13,7 +13,7 @@ import { bindGuideBoardToShot } from '../../workbench/editing/media-version-acti
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { imageEditResultSlot } from '../../workbench/features/image-edit-slot'
 import { findRecipient, patchRun, recordMediaVersion } from '../run-writes'
-import { saveImageToWorld } from './world-save'
+import { saveImageToWorld, tellWorldOfEnd } from './world-save'
 
 const MAX_DRAFT_LABEL_LENGTH = 80
 
@@ -39,8 +39,9 @@ export async function completeImageRun(editor: CanvasEditor, started: ImageRun, 
   const isForWorld = isWorldBound(started.state) && !isEdit
   if (!run || !editor.isOpen()) {
     await record()
-    // The other projects of the world wait for it, too.
-    if (run && isForWorld) await saveImageToWorld(editor, run, image)
+    // The other projects of the world wait for it, too, and so do the other looks of a person whose node was deleted meanwhile.
+    if (isShown && isForWorld) await saveImageToWorld(editor, run ?? started, image)
+    else if (!node) tellWorldOfEnd(editor, started, done)
     return
   }
   if (isForWorld) {

@@ -8,7 +8,7 @@ import { prepareImageRequest } from '#interface-rules/image-run/image-request'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { getPromptLocale, getRunMode } from '../queue-state'
-import { beginGenerationAnalytics, clearToSend, failRun, findCurrentRun, patchRun, refuseRun } from '../run-writes'
+import { beginGenerationAnalytics, clearToSend, failRun, findCurrentRun, isNodeGone, patchRun, refuseRun } from '../run-writes'
 import { finishImageRun } from './image-result'
 import { markBoundAssetFailed, runQueuedAssetMaterialization, tellWorldOfEnd } from './world-save'
 
@@ -29,16 +29,20 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
   try {
     const surroundings = { document: editor.documentRef.current, store, mode, worldId, locale: getPromptLocale(editor) }
     const { request, assembledReferences } = await prepareImageRequest(run, surroundings)
-    if (!(await clearToSend(editor, run))) return
+    if (!(await clearToSend(editor, run))) {
+      if (!isNodeGone(editor, run)) return
+      throw new Error('[GENERATION_CANCELED_BEFORE_SUBMISSION] The node was deleted before anything was ordered.')
+    }
     patchRun(editor, run, { assembledReferences: assembledReferences && { ...assembledReferences } })
     await finishImageRun(editor, run, await capabilities.generateImage({ ...request, workspaceId: project.workspaceId }))
     analytics.complete()
   } catch (error) {
-    const current = findCurrentRun(editor, run)
+    const isGone = isNodeGone(editor, run)
+    const current = isGone ? run : findCurrentRun(editor, run)
     if (!current) return
     const { message, code } = failRun(editor, current, error)
     if (editor.isOpen()) markBoundAssetFailed(editor, current, message)
-    else {
+    if (isGone || !editor.isOpen()) {
       const end = { status: 'failed' as const, generationStage: 'failed', failedAt: new Date().toISOString() }
       tellWorldOfEnd(editor, current, { ...end, generationError: message, generationErrorCode: code })
     }

@@ -11,7 +11,7 @@ import {
   reconcileWorldAssetGenerationWithCanonical,
 } from '../../library/worlds/world-asset-generation'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import { findCurrentRun, patchRun } from '../run-writes'
+import { findCurrentRun, isNodeGone, patchRun } from '../run-writes'
 
 /** The commit completes the node. When it keeps failing, the node shows the image, and only the save is left to repeat. */
 export async function saveImageToWorld(editor: CanvasEditor, run: ImageRun, image: GeneratedImageAsset): Promise<void> {
@@ -22,7 +22,7 @@ export async function saveImageToWorld(editor: CanvasEditor, run: ImageRun, imag
     assetStoreError = readTechnicalErrorMessage(error) || 'asset_materialization_failed'
   }
   const finish = (ended: ImageRun) => ({ ...withImageResult(ended, image), assetStoreError, generationProviderStatus: 'succeeded' })
-  if (!editor.isOpen()) return tellWorldOfEnd(editor, run, finish(run))
+  if (!editor.isOpen() || isNodeGone(editor, run)) return tellWorldOfEnd(editor, run, finish(run))
   const current = findCurrentRun(editor, run)
   if (current) editor.updateWindowWithoutHistory(run.node.id, (node) => showResult(node, finish(current)))
 }
@@ -52,7 +52,7 @@ export function markBoundAssetFailed(editor: CanvasEditor, { state }: ImageRun, 
   if (state.worldAssetBinding) textAssetMaterialization(editor).markTextWorldAssetGenerationFailed(state, message)
 }
 
-/** Of a project that was left, whose canvas can't tell it: in the other projects of its world the asset would look busy for good. */
+/** Of a run whose canvas can't tell it, since its project was left or its node deleted: the world's asset would look busy for good. */
 export function tellWorldOfEnd(editor: CanvasEditor, { node, state }: ImageRun, end: ImageGenerationData): void {
   const imageGeneration = { ...state, ...end, status: end.status ?? 'failed', prompt: state.prompt ?? '' }
   const input = createWorldAssetGenerationStateInput({
