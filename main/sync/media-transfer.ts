@@ -18,6 +18,11 @@ const DEFAULT_CONTENT_TYPES = { image: 'image/png', video: 'video/mp4', audio: '
 
 /** What the cloud says of a file that it will never take as it is. */
 const REFUSALS = [400, 413, 415, 422]
+/** What it says of the account, the line or its own state, which is no word on the file. */
+const OTHER_ANSWERS = [401, 408, 425, 429]
+const NO_ROOM = 507
+/** The user may have made room in the cloud meanwhile, or paid for more. */
+const REFUSAL_PAUSE_MS = 60 * 60_000
 
 /** Uploads the media that the cloud lacks. Answers those that it refuses, that are missing here too, or that go later. */
 export async function ensureRemoteAssets(run: SyncRun, blobHashes: readonly string[]): Promise<string[]> {
@@ -26,7 +31,11 @@ export async function ensureRemoteAssets(run: SyncRun, blobHashes: readonly stri
   for (const blobHash of blobHashes) {
     if (inCloud.has(blobHash)) continue
     const reason = unsendable.get(blobHash)
-    const isHopeless = largeToSend.has(blobHash) || reason === 'refused' || (reason === 'lost' && !run.store.blobs.getAssetFile(blobHash))
+    const isHopeless =
+      largeToSend.has(blobHash) ||
+      reason === 'refused' ||
+      reason === 'no-room' ||
+      (reason === 'lost' && !run.store.blobs.getAssetFile(blobHash))
     if (!isHopeless && ((await findCloudAsset(run, blobHash)) || (await upload(run, blobHash)))) inCloud.add(blobHash)
     else unsent.push(blobHash)
   }
@@ -152,12 +161,28 @@ async function upload(run: SyncRun, blobHash: string, mostBytes = LARGE_BYTES): 
     await send(run, blobHash, file, sizeBytes)
     return true
   } catch (error) {
-    if (!(error instanceof AuthRequestError) || !REFUSALS.includes(error.httpStatus)) throw error
+    if (!isRefusal(error)) throw error
     run.assertActiveOwner()
     console.warn(`[personal-sync] The cloud refuses ${blobHash}: ${failureMessage(error)}`)
-    run.media.unsendable.set(blobHash, 'refused')
+    const isFinal = REFUSALS.includes(error.httpStatus)
+    run.media.unsendable.set(blobHash, isFinal ? 'refused' : 'no-room')
+    if (!isFinal) run.media.noRoomEnd ??= performance.now() + REFUSAL_PAUSE_MS
     return false
   }
+}
+
+/** Whether only this file can't go. */
+function isRefusal(error: unknown): error is AuthRequestError {
+  if (!(error instanceof AuthRequestError)) return false
+  const { httpStatus } = error
+  return httpStatus === NO_ROOM || (httpStatus >= 400 && httpStatus < 500 && !OTHER_ANSWERS.includes(httpStatus))
+}
+
+/** After a while it is asked again for what it had no room for. */
+export function forgetOldRefusals({ media }: SyncRun): void {
+  if (media.noRoomEnd === undefined || performance.now() < media.noRoomEnd) return
+  media.noRoomEnd = undefined
+  for (const [blobHash, reason] of media.unsendable) if (reason === 'no-room') media.unsendable.delete(blobHash)
 }
 
 async function send(run: SyncRun, blobHash: string, file: AssetFile, sizeBytes: number): Promise<void> {

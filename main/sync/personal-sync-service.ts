@@ -100,6 +100,7 @@ export class PersonalSyncService {
       const known = this.#media.get(ownerId) ?? {
         inCloud: new Set(),
         unsendable: new Map(),
+        noRoomEnd: undefined,
         largeToSend: new Set(),
         largeToFetch: new Set(),
         awaiting: new Map(),

@@ -359,6 +359,40 @@ test('a project goes without a file that is lost or that the cloud refuses, show
   expect(countArrived()).toBe(3)
 })
 
+test.each([402, 403, 409, 507])(
+  'a file for which the cloud has no room (%i) keeps no text from the other device, and goes later',
+  async (status) => {
+    const { cloud, home, studio, write, read, status: statusOf } = await shareProject()
+    const clip = addTestBlob(home.store, 'clip')
+    cloud.faults.at('library-init', { kind: 'fail', status })
+    write(home, 'second', { clip })
+    await home.sync()
+    expect(statusOf(home)).toBe('incomplete')
+    home.store.projects.createProject('Another')
+    write(home, 'third', { clip })
+    await home.sync()
+    await studio.sync()
+    expect([read(studio), studio.store.projects.listProjects().length]).toEqual(['third', 2])
+
+    const later = performance.now() + 2 * 60 * 60_000
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(later)
+    await home.sync()
+    clock.mockRestore()
+    await studio.sync()
+    expect([statusOf(home), studio.store.blobs.getAssetFile(clip)?.sizeBytes]).toEqual(['synced', 4])
+  },
+)
+
+test('a project that is too large for the cloud keeps no other from it', async () => {
+  const { cloud, home, id, write, status } = await shareProject()
+  write(home, 'a whole serial')
+  const other = home.store.projects.createProject('Another').id
+  cloud.faults.at('sync-push', { kind: 'fail', status: 413 })
+  await home.sync()
+  expect([status(home), cloud.synced.latest(id)?.payload.canvas]).toEqual(['failed', { text: 'first' }])
+  expect(home.store.sync.getPersonalSyncStatus('project', other)).toBe('synced')
+})
+
 test('a large file goes and comes after all else, and its project follows with it, though the line breaks', async () => {
   const { cloud, count, home, studio, id, worldId, write, read, status } = await shareProject()
   const film = addTestBlob(home.store, 'a film '.repeat(5_000_000))

@@ -3,7 +3,7 @@ import { isOneOf, isRecord, type JsonRecord, toList, toRecord } from '#schema/re
 import { SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
 import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
-import { awaitsLargeFiles, ensureRemoteAssets, noteAwaitedFiles } from './media-transfer'
+import { awaitsLargeFiles, ensureRemoteAssets, forgetOldRefusals, noteAwaitedFiles } from './media-transfer'
 import { changeLeftOut, readLeftOut, readSyncAssetBlobHashes } from '../store'
 import { entityKey, type PushAnswer, readEntityKey, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
@@ -11,6 +11,8 @@ import { queueEntity, type SyncRun } from './sync-run'
 
 export type ReportActivity = (activity: { entityType: string; entityId: string; active: boolean }) => void
 
+/** The cloud has no room for the one, or takes none that is as large. Smaller ones may still go. */
+const ENTITY_SCOPED_STATUSES = [402, 413, 507]
 const ENTITY_SCOPED_CODES = ['WORLD_SYNC_MEDIA_UNAVAILABLE', 'WORLD_SYNC_SNAPSHOT_INVALID', 'USER_ASSET_TOO_LARGE']
 
 /** Tries each queued change once, also those that are queued meanwhile. */
@@ -103,6 +105,7 @@ function noteUnsentFiles(run: SyncRun, operation: Pick<SyncOperation, 'entityTyp
 
 /** Files that have come back, or that the cloud takes by now, go with their project or world after all. */
 export async function sendLeftOutFiles(run: SyncRun): Promise<void> {
+  forgetOldRefusals(run)
   for (const [key, blobHashes] of Object.entries(readLeftOut(run.store, run.workspace.id).unsentFiles)) {
     const unsent = await ensureRemoteAssets(run, blobHashes)
     if (unsent.length === blobHashes.length) continue
@@ -131,5 +134,6 @@ function isPushDeliveryUncertain(error: unknown): boolean {
 
 function isEntityScopedSyncError(error: unknown): boolean {
   if (error instanceof SyncError) return error.code === 'entity-skipped'
-  return error instanceof AuthRequestError && isOneOf(ENTITY_SCOPED_CODES, error.code)
+  if (!(error instanceof AuthRequestError)) return false
+  return ENTITY_SCOPED_STATUSES.includes(error.httpStatus) || isOneOf(ENTITY_SCOPED_CODES, error.code)
 }

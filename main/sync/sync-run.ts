@@ -12,7 +12,9 @@ export interface SyncDeps {
 /** What the cloud has said about an account's files since the program started, so that not every edit asks for each again. */
 export interface KnownMedia {
   inCloud: Set<string>
-  unsendable: Map<string, 'refused' | 'lost'>
+  unsendable: Map<string, 'refused' | 'no-room' | 'lost'>
+  /** On the clock of `performance`. Until then it isn't asked again for what it had no room for. */
+  noRoomEnd: number | undefined
   /** The files that go and come after all else. */
   largeToSend: Set<string>
   largeToFetch: Set<string>
