@@ -4,7 +4,7 @@ import { useAuth } from '../library/account/account-context'
 import { syncAnalyticsIdentity } from '../library/analytics/analytics'
 import { AppearLate } from '../library/appear-late'
 import { useInterfaceParts } from '../library/interface-parts'
-import { ANONYMOUS, carryWorkspaceView } from './navigation/active-workspace-view'
+import { accountKeyOf, carryWorkspaceView } from './navigation/active-workspace-view'
 import { WorkspaceApp } from './navigation/workspace-app'
 
 /** Waits until it is known who is signed in. */
@@ -15,7 +15,7 @@ export function AppContent() {
   const user = state.status === 'authenticated' ? state.user : null
   const userId = user?.id ?? null
   const { status } = state
-  const accountKey = status === 'bootstrapping' ? null : (userId ?? ANONYMOUS)
+  const accountKey = status === 'bootstrapping' ? null : accountKeyOf(state)
   const [lastAccountKey, setLastAccountKey] = useState(accountKey)
   if (accountKey !== lastAccountKey) {
     if (accountKey && lastAccountKey) carryWorkspaceView(lastAccountKey, accountKey)

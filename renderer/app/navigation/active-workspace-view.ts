@@ -1,3 +1,4 @@
+import type { AuthState } from '../../library/account/account-service'
 import { isRecord } from '#schema/record-reading'
 import type { WorldReturnSection } from './workspace-location'
 
@@ -14,6 +15,8 @@ const activeWorkspaceViewKeyPrefix = 'tovan-studio-active-workspace-view:v2'
 
 /** The account's key while nobody is signed in. */
 export const ANONYMOUS = 'anonymous'
+
+export const accountKeyOf = (state: AuthState): string => (state.status === 'authenticated' ? state.user.id : ANONYMOUS)
 
 /** Each account has its own view. It outlives a reload of the window, not the session. */
 export const accountWorkspaceViewKey = (accountKey: string) => `${activeWorkspaceViewKeyPrefix}:${accountKey}`

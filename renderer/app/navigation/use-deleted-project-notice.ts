@@ -3,20 +3,29 @@ import type { LocalProject } from '#schema/records/project'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
+import { accountService } from '../../library/account/account-service'
 import { wasDeletedHere } from '../../library/projects/stored-projects'
-import type { ActiveWorkspaceView } from './active-workspace-view'
+import { accountKeyOf, type ActiveWorkspaceView } from './active-workspace-view'
 
-/** The open project may go while somebody works in it: with its folder, or by an agent or another device. */
-export function useDeletedProjectNotice(view: ActiveWorkspaceView, project: LocalProject | undefined): void {
+/**
+ * The open project may go while somebody works in it: with its folder, or by an agent or another device. Those of an account whose session
+ * has ended are only out of reach.
+ */
+export function useDeletedProjectNotice(view: ActiveWorkspaceView, project: LocalProject | undefined, accountKey: string): void {
   const { t } = useI18n()
   const shown = useRef<LocalProject>(undefined)
-  const tell = useEffectEvent(({ name }: LocalProject) =>
-    appToast.info(interpolateMessage(t('projects.deletedElsewhere'), { name }), { duration: Number.POSITIVE_INFINITY }),
-  )
+  const tell = useEffectEvent(async ({ name }: LocalProject) => {
+    // The page hears of another account later than of its projects.
+    const account = await accountService()
+      ?.getState()
+      .catch(() => undefined)
+    if (account && accountKeyOf(account) !== accountKey) return
+    appToast.info(interpolateMessage(t('projects.deletedElsewhere'), { name }), { duration: Number.POSITIVE_INFINITY })
+  })
   const openId = view.kind === 'project' ? view.projectId : undefined
   useEffect(() => {
     const gone = project ? undefined : shown.current
     shown.current = project
-    if (gone && gone.id === openId && !wasDeletedHere(gone.id)) tell(gone)
+    if (gone && gone.id === openId && !wasDeletedHere(gone.id)) void tell(gone)
   }, [project, openId])
 }

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { LocalProject } from '#schema/records/project'
 import { useSetActiveProjectMutation } from '../../library/projects/project-mutations'
 import { projectQueryKeys } from '../../library/projects/project-query-keys'
@@ -40,6 +40,10 @@ export function useWorkspaceNavigation({ accountKey, signedIn, projectState }: O
     setView(active ? { kind: 'project', projectId: active.id } : { kind: 'home' })
   }
   const projectId = view.kind === 'project' ? view.projectId : undefined
+  // Also one that has opened by itself: whoever signs in there stays there.
+  useEffect(() => {
+    if (projectId !== undefined) storeActiveWorkspaceView(accountKey, { kind: 'project', projectId })
+  }, [accountKey, projectId])
   const project = projectState?.projects.find(({ id }) => id === projectId)
   const current = locationOf(view, homeSection, project)
 

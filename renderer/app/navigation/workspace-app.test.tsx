@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { AccountUser, AuthState } from '#bridge/auth'
 import { projectQueryKeys } from '../../library/projects/project-query-keys'
@@ -93,6 +93,25 @@ test('who works in a project is told when it is deleted elsewhere, but not when 
   await expect.element(page.getByText('“Dawn” was deleted outside this window.')).toBeVisible()
 })
 
+test('a session that ends takes its projects out of reach, which is no deletion', async () => {
+  const user = { id: 'mei', username: 'mei', displayName: 'Mei' } as AccountUser
+  let state: AuthState = { status: 'authenticated', source: 'account_session', user }
+  const getState = vi.fn(async () => state)
+  const auth: Partial<AccountService> = { getState, onStateChanged: () => () => {}, onRequired: () => () => {} }
+  const { stored } = await renderApp({ projects: ['Rain', 'Dusk'], parts, auth })
+  await button('Dusk').click()
+  await expect.element(heading('Canvas of Dusk')).toBeVisible()
+  state = { status: 'anonymous' }
+  getState.mockClear()
+  stored.pop()
+  await queryClient.invalidateQueries()
+  await expect.element(heading('Canvas of Dusk')).not.toBeInTheDocument()
+  await expect.poll(() => getState.mock.calls.length).toBeGreaterThan(0)
+  await button('Rain').click()
+  await expect.element(heading('Canvas of Rain')).toBeVisible()
+  expect(page.getByText('“Dusk” was deleted').query()).toBeNull()
+})
+
 test('a project that becomes the active one in the library, such as an imported one, waits there', async () => {
   await renderApp({ projects: ['Rain'], parts })
   await expect.element(button('Rain')).toBeVisible()
@@ -117,9 +136,15 @@ test('whoever signs in stays where they were, wherever their account was last', 
     onRequired: () => () => {},
   }
   const Project: InterfaceParts['Project'] = ({ project, accountKey }) => <h1>{`${project.name} of ${accountKey}`}</h1>
-  await renderApp({ projects: ['Rain', 'Dawn'], parts: { ...parts, Project }, auth })
+  await renderApp({ projects: ['Rain', 'Dawn'], activeProject: 'Rain', parts: { ...parts, Project }, auth })
   const user = { id: 'mei', username: 'mei', displayName: 'Mei' } as AccountUser
   const signIn = () => change({ status: 'authenticated', source: 'account_session', user })
+  // It has opened by itself, and what another account had open last is another one.
+  await expect.element(heading('Rain of anonymous')).toBeVisible()
+  await window.tovan!.localStore.setActiveProjectId(null)
+  signIn()
+  await expect.element(heading('Rain of mei')).toBeVisible()
+  change({ status: 'anonymous' })
   await button('Dawn').click()
   await expect.element(heading('Dawn of anonymous')).toBeVisible()
   signIn()

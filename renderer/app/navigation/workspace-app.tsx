@@ -38,7 +38,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
   const projects = projectState?.projects ?? NO_PROJECTS
   const navigation = useWorkspaceNavigation({ accountKey, signedIn: user !== null, projectState })
   const { view, homeSection, project, navigate, navigateBack } = navigation
-  useDeletedProjectNotice(view, project)
+  useDeletedProjectNotice(view, project, accountKey)
   const { visit: providerVisit, open: openProviderSettings } = useProviderSettingsVisit(navigation)
 
   const { mutateAsync: createProject } = useCreateProjectMutation()
