@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
+import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { asNode } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { deleteShot, planShotMerge } from '#schema/scripts/shots/shot-arrangement'
+import { createDurationPatch } from '#schema/scripts/shots/shot-patches'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { attachSingleShotTimeline } from '#schema/scripts/shots/timeline-segment'
 import {
@@ -131,4 +133,47 @@ test('nothing of an edit is undone once the shots have been grouped anew', () =>
   editor.undo()
   expect(read()).toEqual(regrouped)
   expect(readVideo()).toMatchObject({ sourceScriptShotId: 'shot-1', sourceScriptShotMissing: true })
+})
+
+test('the film follows its storyboard: deleted shots leave it, merged ones stay until they are made, and longer ones play longer', () => {
+  const rows = [1, 2, 3].map((index) => createSampleShot({ index, durationSeconds: 4, editorialDurationSeconds: 2.5 }))
+  const shots = rows.map((row) => attachSingleShotTimeline(row))
+  const clip = ({ id, index }: GeneratedScript['shots'][number]) =>
+    createSampleWindow({
+      ...{ id: `clip-${index}`, type: 'video-generation' },
+      data: {
+        ...{ sourceScriptWindowId: 'script', sourceScriptShotId: id, sourceScriptShotIndex: index, status: 'complete' },
+        ...{ videoBlobHash: `sha256:${id}`, videoResultDurationSeconds: 4, editorialDurationSeconds: 2.5 },
+      },
+    })
+  const editor = createTestEditor({
+    windows: [
+      createSampleWindow({ id: 'script', type: 'script', data: { script: createSampleScript(shots, { editorialShots: rows }) } }),
+      ...rows.map(clip),
+      createSampleWindow({ id: 'film', type: 'composition' }),
+    ],
+    connections: rows.map(({ id, index }) => ({ id, fromWindowId: `clip-${index}`, toWindowId: 'film', createdAt: `${index}` })),
+  })
+  editor.updateWindowDataWithoutHistory('film', { aspectRatioId: '16:9' })
+  const film = () =>
+    readCompositionClips(editor.documentRef.current.windows.at(-1)!.data.clips).map(({ sourceWindowId, trimEnd }) => [
+      sourceWindowId,
+      trimEnd,
+    ])
+  const whole = [1, 2, 3].map((at) => [`clip-${at}`, 2.5])
+  expect(film()).toEqual(whole)
+
+  updateScript(editor, 'script', (script) => deleteShot(script, 'shot-2'))
+  expect(film()).toEqual([whole[0], whole[2]])
+  expect(editor.documentRef.current.windows).toHaveLength(5)
+  editor.undo()
+  expect(film()).toEqual(whole)
+
+  updateScript(editor, 'script', mergeShots('shot-1', 'shot-2'))
+  expect(film()).toEqual(whole)
+  editor.undo()
+  updateScript(editor, 'script', (script) => updateShot(script, 'shot-3', (unit) => createDurationPatch(unit, 7)))
+  expect(film()).toEqual([whole[0], whole[1], ['clip-3', 4]])
+  editor.updateWindowDataWithoutHistory('clip-3', { videoBlobHash: 'sha256:longer', videoResultDurationSeconds: 7 })
+  expect(film().at(-1)).toEqual(['clip-3', 7])
 })

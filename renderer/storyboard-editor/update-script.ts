@@ -1,6 +1,6 @@
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
-import { markNodesOfRemovedShots } from '#interface-rules/canvas/removed-shots'
+import { followStoryboardEdit } from '#interface-rules/canvas/removed-shots'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { discardStaleScriptPromptResults, withScriptPromptTasks } from '#interface-rules/script-prompts/index'
@@ -24,8 +24,7 @@ export function updateScript(editor: CanvasEditor, windowId: string, edit: Scrip
   const edited = discardStaleScriptPromptResults({ ...stored, ...patch, script })
   const data = withScriptPromptTasks(edited, edited.promptCompositionTasks ?? {})
   const updatedAt = new Date().toISOString()
-  const windows = markNodesOfRemovedShots(document.windows, windowId, stored.script, script).map((known) =>
-    known === window ? { ...known, data, updatedAt } : known,
-  )
-  return editor.saveDocument({ ...document, windows, updatedAt }, recordedCanvasHistoryCommit('script.update'))
+  const followed = followStoryboardEdit(document, windowId, stored.script, script)
+  const windows = followed.windows.map((known) => (known === window ? { ...known, data, updatedAt } : known))
+  return editor.saveDocument({ ...followed, windows, updatedAt }, recordedCanvasHistoryCommit('script.update'))
 }

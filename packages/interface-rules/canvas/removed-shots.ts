@@ -1,6 +1,61 @@
-import type { GeneratedScript } from '#schema/production/generated-script'
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexInputs } from '#schema/canvas/canvas-index'
+import { isEqual } from '#schema/is-equal'
+import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
+import { toTexts } from '#schema/record-reading'
 import { findScriptShot, isStoryboardGuideBoard, readGuideBoardBinding } from '#schema/canvas/script-shots'
+
+/**
+ * The canvas after an edit of a storyboard. A clip plays as long in its film as the edited shot. That of a shot that was deleted stays
+ * on the canvas and leaves the film, unless the shot's cuts have joined another clip, which may still have to be made.
+ */
+export function followStoryboardEdit(
+  document: CanvasDocument,
+  scriptWindowId: string,
+  before: GeneratedScript,
+  after: GeneratedScript,
+): CanvasDocument {
+  const marked = markNodesOfRemovedShots(document.windows, scriptWindowId, before, after)
+  const shots = new Map(after.shots.map((shot) => [shot.id, shot]))
+  const isPlayed = createRowTest(after)
+  const deleted = new Set<string>()
+  const windows = marked.map((window, position) => {
+    const { type, data } = window
+    if (type !== 'video-generation' || data.sourceScriptWindowId !== scriptWindowId) return window
+    const known = findScriptShot(before, data.sourceScriptShotId, data.sourceScriptShotIndex)
+    if (known && data.sourceScriptShotMissing && window !== document.windows[position] && !isPlayed(known.id)) deleted.add(window.id)
+    const shot = !data.sourceScriptShotMissing && shots.get(known?.id ?? '')
+    if (!known || !shot || shot.editorialDurationSeconds === known.editorialDurationSeconds || !playSameRows(known, shot)) return window
+    return { ...window, data: { ...data, editorialDurationSeconds: shot.editorialDurationSeconds } }
+  })
+  return leaveFilms({ ...document, windows }, deleted)
+}
+
+/** Whether the storyboard still has the shot, if only as one of a clip's cuts. */
+export function createRowTest(script: GeneratedScript): (shotId: unknown) => boolean {
+  const rowIds = new Set<unknown>(resolveGeneratedScriptEditorialShots(script).map(({ id }) => id))
+  return (shotId) => rowIds.has(shotId)
+}
+
+function playSameRows(...[before, after]: [GeneratedScriptShot, GeneratedScriptShot]): boolean {
+  const listRows = ({ id, timelineSegments }: GeneratedScriptShot) => timelineSegments?.map(({ sourceShotId }) => sourceShotId) ?? [id]
+  return isEqual(listRows(before), listRows(after))
+}
+
+/** As when the user takes the clips out of each film: connecting or adding them there brings them back. */
+export function leaveFilms(document: CanvasDocument, clipIds: ReadonlySet<string>): CanvasDocument {
+  if (clipIds.size === 0) return document
+  const inputs = indexInputs(document.connections)
+  const windows = document.windows.map((window) => {
+    if (window.type !== 'composition') return window
+    const excluded = toTexts(window.data.excludedSourceWindowIds)
+    const leaving = (inputs.get(window.id) ?? []).flatMap(({ fromWindowId: id }) => (clipIds.has(id) && !excluded.includes(id) ? id : []))
+    if (leaving.length === 0) return window
+    return { ...window, data: { ...window.data, excludedSourceWindowIds: [...excluded, ...leaving] } }
+  })
+  return { ...document, windows }
+}
 
 /**
  * Tells the videos and guide boards of shots that an edit has removed. They would take up the next shot of their number. So would

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { groupFramePadding } from '#schema/canvas/canvas-group-rules'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { rectsIntersect } from './canvas-selection'
 import { columnGap, DEFAULT_GROUP_LAYOUT_GAP, derivedModuleGap, rowGap, scriptBatchGroupEdgeGap } from './layout-gaps'
@@ -23,6 +25,40 @@ test('shot videos begin beside their script, and later ones continue below', () 
   expect(find(first, 'v1')).toMatchObject({ x: 1569 + columnGap + 569 + columnGap, y: 1000 })
   expect(find(arrange(first, ['v3'], ['v1', 'v2']), 'v3')).toMatchObject({ x: 1569 + columnGap, y: 1320 + rowGap })
   expect(arrange(first, [], ['v1'])).toBe(first)
+})
+
+test("an episode's shot videos cover neither those of another one nor what stands beside them", () => {
+  const videos = (script: string, count: number) =>
+    Array.from({ length: count }, (_, at) =>
+      createSampleWindow({
+        id: `${script}-${at}`,
+        type: 'video-generation',
+        width: 569,
+        height: 320,
+        data: { sourceScriptWindowId: script },
+      }),
+    )
+  const idsOf = (nodes: readonly CanvasWindow[]) => nodes.map(({ id }) => id)
+  const [first, second, third, later] = [videos('script', 9), videos('next', 5), videos('last', 1), videos('script', 12).slice(9)]
+  const [next, last] = ['next', 'last'].map((id, at) => ({ ...script, id, y: 1700 + at * 700 }))
+  let windows: readonly CanvasWindow[] = [script, next!, last!]
+  const add = (scriptWindow: CanvasWindow, added: CanvasWindow[], existing: CanvasWindow[] = []) => {
+    const given = { windows: [...windows, ...added], newWindowIds: idsOf(added), existingWindowIds: idsOf(existing) }
+    windows = arrangeNewScriptVideoWindows({ ...given, scriptWindow })
+  }
+  add(script, first)
+  add(next!, second)
+  add(last!, third)
+  add(script, later, first)
+  const frames = [[...first, ...later], second, third].map(
+    (nodes) =>
+      getBoundsForItems(
+        nodes.map(({ id }) => find(windows, id)),
+        groupFramePadding,
+      )!,
+  )
+  const boxes = [script, next!, last!, ...frames]
+  expect(boxes.flatMap((box, at) => boxes.slice(at + 1).filter((other) => rectsIntersect(box, other)))).toEqual([])
 })
 
 test('assets stand below and to the left of their script, one kind below the other', () => {

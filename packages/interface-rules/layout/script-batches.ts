@@ -6,6 +6,7 @@ import { groupFramePadding } from '#schema/canvas/canvas-group-rules'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { type ArrangementMode, type CanvasPosition, getArrangedPositions, getSquareGridLayoutSize } from './arrange-boxes'
 import { rectsIntersect } from './canvas-selection'
+import { findScriptComposition } from './script-composition'
 import { columnGap, DEFAULT_GROUP_LAYOUT_GAP, derivedModuleGap, rowGap, scriptBatchGroupEdgeGap } from './layout-gaps'
 
 /** The kinds of a script's assets, in the order in which their grids stand below each other. */
@@ -20,26 +21,32 @@ export interface NewWindows {
   existingWindowIds: readonly string[]
 }
 
-/** Lays new nodes out in a grid below the existing ones, or from the origin when there are none. */
-function arrangeNewCanvasWindows({
+/**
+ * New shot videos continue the grid of the script's videos, which begins to the right of the script node: in the next place where
+ * their group's frame covers nothing else. The script's own composition moves aside.
+ */
+export function arrangeNewScriptVideoWindows({
   windows,
   newWindowIds,
   existingWindowIds,
-  initialOrigin,
-  ...gaps
-}: NewWindows & { initialOrigin: CanvasPosition; columnGap: number; rowGap: number }): readonly CanvasWindow[] {
-  const block = getBoundsForItems(pick(windows, existingWindowIds))
-  const origin = block ? { x: block.x, y: block.y + block.height + gaps.rowGap } : initialOrigin
-  return arrangeAt(windows, newWindowIds, origin, gaps)
-}
-
-/** New shot videos continue the grid of the script's videos, which begins to the right of the script node. */
-export function arrangeNewScriptVideoWindows({
   scriptWindow,
-  ...added
-}: NewWindows & { scriptWindow: CanvasBox }): readonly CanvasWindow[] {
-  const initialOrigin = { x: scriptWindow.x + scriptWindow.width + columnGap, y: scriptWindow.y }
-  return arrangeNewCanvasWindows({ ...added, initialOrigin, columnGap, rowGap })
+  otherGroups = [],
+}: NewWindows & { scriptWindow: CanvasWindow; otherGroups?: readonly CanvasBox[] }): readonly CanvasWindow[] {
+  const own = new Set([...newWindowIds, ...existingWindowIds, findScriptComposition(windows, scriptWindow)?.id])
+  const obstacles = [...windows.filter(({ id }) => !own.has(id)), ...otherGroups]
+  const size = getSquareGridLayoutSize(pick(windows, newWindowIds), columnGap, rowGap)
+  const block = getBoundsForItems(pick(windows, existingWindowIds))
+  const places = block
+    ? [
+        { x: block.x, y: block.y + block.height + rowGap },
+        { x: block.x + block.width + columnGap, y: block.y },
+      ]
+    : [{ x: scriptWindow.x + scriptWindow.width + columnGap, y: scriptWindow.y }]
+  const place =
+    places.find(({ x, y }) => isFree(getBoundsForItems([{ x, y, ...size }, ...(block ? [block] : [])])!, obstacles)) ??
+    places.find(({ x, y }) => isFree({ x, y, ...size }, obstacles)) ??
+    findRoomBelow(places[0]!, size, obstacles)
+  return arrangeAt(windows, newWindowIds, place, { columnGap, rowGap })
 }
 
 /** Where a batch begins that stands to the right of its script node, or below it on the left with room for a group's frame. */
@@ -113,20 +120,20 @@ export function arrangeNewScriptAssetWindowsByKind({
 function extendBlock(block: CanvasBox, size: CanvasSize, obstacles: readonly CanvasBox[]): CanvasPosition {
   const below = { x: block.x, y: block.y + block.height + DEFAULT_GROUP_LAYOUT_GAP }
   const left = { x: block.x - DEFAULT_GROUP_LAYOUT_GAP - size.width, y: block.y }
-  return isFree(below, size, obstacles) || !isFree(left, size, obstacles) ? below : left
+  return isFree({ ...below, ...size }, obstacles) || !isFree({ ...left, ...size }, obstacles) ? below : left
 }
 
 function findRoomBelow({ x, y }: CanvasPosition, size: CanvasSize, obstacles: readonly CanvasBox[]): CanvasPosition {
   for (const obstacle of obstacles.toSorted((first, second) => first.y - second.y)) {
-    if (isFree({ x, y }, size, [obstacle])) continue
+    if (isFree({ x, y, ...size }, [obstacle])) continue
     y = obstacle.y + obstacle.height + groupFramePadding * 2 + scriptBatchGroupEdgeGap
   }
   return { x, y }
 }
 
 /** Whether the frame of a group around the nodes would touch nothing. */
-function isFree({ x, y }: CanvasPosition, size: CanvasSize, obstacles: readonly CanvasBox[]): boolean {
-  const frame = getBoundsForItems([{ x, y, ...size }], groupFramePadding)!
+function isFree(nodes: CanvasBox, obstacles: readonly CanvasBox[]): boolean {
+  const frame = getBoundsForItems([nodes], groupFramePadding)!
   return !obstacles.some((obstacle) => rectsIntersect(frame, obstacle))
 }
 

@@ -40,6 +40,15 @@ test('a composition stands clear of other nodes', () => {
   expect(windows.at(-1)).toMatchObject({ x: 1520 + derivedModuleGap })
 })
 
+test('a composition moves out of the way of the videos that have joined the others', () => {
+  const first = ensure()
+  const more = createSampleWindow({ id: 'more', type: 'video-generation', x: 1400, y: 500 })
+  const group = createSampleGroup(videos.id, [video, more])
+  const options = { groups: [group], scriptWindow, compositionDefinition, now, expectedShotCount: 3, aspectRatioId: '16:9' }
+  const { windows } = ensureAutomaticScriptComposition({ ...options, windows: [...first.windows, more] })
+  expect(windows[2]).toMatchObject({ x: group.x + group.width + derivedModuleGap, y: 100 })
+})
+
 test('compositions get the next free number', () => {
   const cut = (title: string) => createSampleWindow({ id: title, type: 'composition', title })
   expect(createUniqueCompositionTitle('Cut ', [cut('Cut 1'), cut('Cut 2')])).toBe('Cut 3')

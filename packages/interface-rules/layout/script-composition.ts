@@ -1,7 +1,8 @@
+import { isEqual } from '#schema/is-equal'
 import { toList, toText } from '#schema/record-reading'
 import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
-import { getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
+import { getScriptBatchGroupId, groupFramePadding } from '#schema/canvas/canvas-group-rules'
 import { createWindowFromModule, type WindowModule } from '../canvas/create-window-from-module'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
@@ -38,20 +39,24 @@ export function ensureAutomaticScriptComposition({
   const videoGroup = groups.find(({ id }) => id === videoGroupId)
   if (!videoGroup) return { windows, created: false }
 
-  const following = windows.find(({ type, data }) => type === 'composition' && toList(data.sourceGroupIds).includes(videoGroupId))
-  // An episode that an agent laid out has its cut already.
-  const laidOut = episodeIds(toText(scriptWindow.data.episodeId))
-  const existing = following ?? windows.find(({ id }) => id === laidOut.composition && scriptWindow.id === laidOut.script)
+  const existing = findScriptComposition(windows, scriptWindow)
   if (existing) {
-    const groups = following ? undefined : { sourceGroupIds: [...toList(existing.data.sourceGroupIds), videoGroupId] }
-    const data = { ...existing.data, ...groups, aspectRatioId: toText(existing.data.aspectRatioId) || aspectRatioId, expectedShotCount }
-    const isCurrent =
-      following && data.aspectRatioId === existing.data.aspectRatioId && expectedShotCount === existing.data.expectedShotCount
-    const updated = windows.map((window) => (window === existing ? { ...window, data, updatedAt: now } : window))
+    const sourceGroupIds = [...new Set([...toList(existing.data.sourceGroupIds), videoGroupId])]
+    const data = {
+      ...existing.data,
+      sourceGroupIds,
+      aspectRatioId: toText(existing.data.aspectRatioId) || aspectRatioId,
+      expectedShotCount,
+    }
+    const others = windows.filter((window) => window !== existing)
+    // New videos may have extended their group to where it stands.
+    const position = rectsIntersect(existing, videoGroup) ? findCompositionPosition(videoGroup, existing, others) : undefined
+    const isCurrent = !position && isEqual(data, existing.data)
+    const updated = windows.map((window) => (window === existing ? { ...window, ...position, data, updatedAt: now } : window))
     return { windows: isCurrent ? windows : updated, compositionWindowId: existing.id, created: false }
   }
 
-  const position = findAutomaticScriptCompositionPosition(videoGroup, scriptWindow, compositionDefinition.defaultSize, windows)
+  const position = findCompositionPosition(videoGroup, compositionDefinition.defaultSize, windows)
   const zIndex = windows.reduce((highest, window) => Math.max(highest, window.zIndex), 0) + 1
   const created = createWindowFromModule(compositionDefinition, position, zIndex)
   const composition = normalizeWorkbenchWindow({
@@ -63,14 +68,19 @@ export function ensureAutomaticScriptComposition({
   return { windows: [...windows, composition], compositionWindowId: composition.id, created: true }
 }
 
-/** To the right of the videos, level with the script, past whatever stands there. */
-function findAutomaticScriptCompositionPosition(
-  videoGroup: CanvasBox,
-  scriptWindow: CanvasBox,
-  size: CanvasSize,
-  windows: readonly CanvasBox[],
-): CanvasPosition {
-  return moveRightPastWindows({ x: videoGroup.x + videoGroup.width + derivedModuleGap, y: scriptWindow.y, ...size }, windows)
+/** The one that follows the group of the script's videos. */
+export function findScriptComposition(windows: readonly CanvasWindow[], scriptWindow: CanvasWindow): CanvasWindow | undefined {
+  const videoGroupId = getScriptBatchGroupId(scriptWindow.id, 'videos')
+  const following = windows.find(({ type, data }) => type === 'composition' && toList(data.sourceGroupIds).includes(videoGroupId))
+  // An episode that an agent laid out has its cut already.
+  const laidOut = episodeIds(toText(scriptWindow.data.episodeId))
+  return following ?? windows.find(({ id }) => id === laidOut.composition && scriptWindow.id === laidOut.script)
+}
+
+/** To the right of the videos and level with them, past whatever stands there. */
+function findCompositionPosition(videoGroup: CanvasBox, { width, height }: CanvasSize, windows: readonly CanvasBox[]): CanvasPosition {
+  const [x, y] = [videoGroup.x + videoGroup.width + derivedModuleGap, videoGroup.y + groupFramePadding]
+  return moveRightPastWindows({ x, y, width, height }, windows)
 }
 
 /** Where the box is, or else the next place to its right at which it covers nothing. */

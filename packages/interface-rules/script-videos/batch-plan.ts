@@ -1,6 +1,6 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import type { WindowModule } from '../canvas/create-window-from-module'
-import { markNodesOfRemovedShots } from '../canvas/removed-shots'
+import { createRowTest, leaveFilms, markNodesOfRemovedShots } from '../canvas/removed-shots'
 import { awaitsResult } from '#schema/canvas/generation-state/index'
 import { upsertAutomaticScriptVideoGroup } from '../layout/automatic-groups'
 import { arrangeNewScriptVideoWindows } from '../layout/script-batches'
@@ -48,11 +48,13 @@ export function planScriptVideoNodes(given: ShotVideoBatch, surroundings: Surrou
   const document = settleCanvasDocument(drafted)
   const dueWindowIds = findDueVideos(document, videos, batch)
 
+  const existingWindowIds = cleared.windows.filter((window) => isVideoOf(scriptWindow.id, window)).map(({ id }) => id)
   let windows = arrangeNewScriptVideoWindows({
     scriptWindow,
     windows: document.windows,
     newWindowIds: videos.filter(({ existing }) => !existing).map(({ windowId }) => windowId),
-    existingWindowIds: cleared.windows.filter((window) => isVideoOf(scriptWindow.id, window)).map(({ id }) => id),
+    existingWindowIds,
+    otherGroups: document.groups.filter(({ windowIds }) => !windowIds.some((id) => existingWindowIds.includes(id))),
   })
   const connections = syncScriptVideoOwnershipConnections({ connections: document.connections, windows, now })
   const groups = upsertAutomaticScriptVideoGroup({
@@ -81,7 +83,7 @@ export function planScriptVideoNodes(given: ShotVideoBatch, surroundings: Surrou
 const isVideoOf = (scriptWindowId: string, { type, data }: CanvasWindow) =>
   type === 'video-generation' && data.sourceScriptWindowId === scriptWindowId
 
-/** The videos of shots that are gone. One that is being generated or fetched is only marked, or what was paid for would have no node. */
+/** Shots that are gone take their nodes with them. A node that has a video, or is still being sent one, only leaves the film. */
 function removeOrphans({ document, scriptWindow, script }: ShotVideoBatch, archivedShotIds: readonly string[]): CanvasDocument {
   const shotIds = new Set(script.shots.map(({ id }) => id))
   // Production may have put away shots that the script still had, and the next ones have their numbers now.
@@ -90,12 +92,14 @@ function removeOrphans({ document, scriptWindow, script }: ShotVideoBatch, archi
     isVideoOf(scriptWindow.id, window) &&
     !shotIds.has(readVideoShotId(window.data, script)) &&
     (toText(window.data.sourceScriptShotId) !== '' || archivedShotIds.includes(toText(window.data.shotId)))
-  const gone = new Set(windows.filter((window) => isOrphan(window) && !awaitsResult(window.data)).map(({ id }) => id))
-  return {
+  const orphans = windows.filter(isOrphan)
+  const kept = new Set(orphans.flatMap(({ id, data }) => (toText(data.videoBlobHash) !== '' || awaitsResult(data) ? id : [])))
+  const gone = new Set(orphans.flatMap(({ id }) => (kept.has(id) ? [] : id)))
+  const cleared = {
     ...document,
     windows: windows
       .filter(({ id }) => !gone.has(id))
-      .map((window) => (isOrphan(window) ? { ...window, data: { ...window.data, sourceScriptShotMissing: true } } : window)),
+      .map((window) => (kept.has(window.id) ? { ...window, data: { ...window.data, sourceScriptShotMissing: true } } : window)),
     connections: document.connections.filter(({ fromWindowId, toWindowId }) => !gone.has(fromWindowId) && !gone.has(toWindowId)),
     groups: document.groups.flatMap((group) => {
       const windowIds = group.windowIds.filter((id) => !gone.has(id))
@@ -103,4 +107,10 @@ function removeOrphans({ document, scriptWindow, script }: ShotVideoBatch, archi
       return windowIds.length > 1 ? { ...group, windowIds } : []
     }),
   }
+  // The clip of a deleted shot has left already, and the user may have put it back. Another one's cuts are in a new clip now.
+  const isPlayed = createRowTest(script)
+  const leaving = document.windows.filter(
+    ({ id, data }) => kept.has(id) && (!data.sourceScriptShotMissing || isPlayed(data.sourceScriptShotId)),
+  )
+  return leaveFilms(cleared, new Set(leaving.map(({ id }) => id)))
 }

@@ -1,6 +1,6 @@
 import { createId } from '#schema/canvas/create-id'
 import type { ScriptData } from '#schema/canvas/node-data'
-import { markNodesOfRemovedShots } from '#interface-rules/canvas/removed-shots'
+import { followStoryboardEdit } from '#interface-rules/canvas/removed-shots'
 import type { ScriptGenerationResult } from '#schema/generation/results'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import type { GeneratedScript } from '#schema/production/generated-script'
@@ -130,8 +130,9 @@ function showUngroupedScript(
     assetPreparationStatus: 'processing',
     scriptOpenedAt: undefined,
   }
-  const windows = previousScript ? markNodesOfRemovedShots(document.windows, scriptWindowId, previousScript, nextScript) : document.windows
-  saveReplacedScript(editor, scriptWindowId, { ...document, windows: patchScriptNode(windows, scriptWindowId, patch) }, undoStepId)
+  const followed = previousScript ? followStoryboardEdit(document, scriptWindowId, previousScript, nextScript) : document
+  const windows = patchScriptNode(followed.windows, scriptWindowId, patch)
+  saveReplacedScript(editor, scriptWindowId, { ...followed, windows }, undoStepId)
   savePaidWork(editor)
 }
 

@@ -6,6 +6,7 @@ import type {
   GeneratedScriptMentionRef,
   GeneratedScriptShot,
   GeneratedScriptTimelineSegment,
+  IntendedCut,
   ShotTextField,
 } from '../../production/generated-script'
 import { createDefaultShotGenerationContract } from '../../production/shots/shot-generation-contract'
@@ -28,13 +29,31 @@ export interface ShotTextEdit {
 
 type Described = Pick<GeneratedScriptTimelineSegment, 'visualDescription' | 'requiredAssetNames'>
 
-export function createDurationPatch({ editorialDurationSeconds }: GeneratedScriptShot, durationSeconds: number): ShotPatch {
-  const isCutLonger = editorialDurationSeconds !== undefined && editorialDurationSeconds > durationSeconds
-  return isCutLonger ? { durationSeconds, editorialDurationSeconds: durationSeconds } : { durationSeconds }
+/** A shot that is made longer plays longer in the film, too, unless the user has set how long it plays there. */
+export function createDurationPatch(unit: GeneratedScriptShot, durationSeconds: number): ShotPatch {
+  if (unit.editorialDurationSeconds === undefined || durationSeconds === unit.durationSeconds) return { durationSeconds }
+  const intendedCut = readIntendedCut(unit, unit.editorialDurationSeconds)
+  const isAsPlanned = durationSeconds === intendedCut.clipSeconds
+  return {
+    durationSeconds,
+    editorialDurationSeconds: fitCut(intendedCut, durationSeconds),
+    intendedCut: isAsPlanned ? undefined : intendedCut,
+  }
 }
 
-export function createEditorialDurationPatch(unit: GeneratedScriptShot, seconds: number): ShotPatch {
-  return { editorialDurationSeconds: Math.max(1, Math.min(seconds, unit.durationSeconds)) }
+export function createEditorialDurationPatch({ durationSeconds }: GeneratedScriptShot, wanted: number): ShotPatch {
+  const seconds = Math.max(1, Math.min(wanted, durationSeconds))
+  // A cut that plays the whole clip goes on doing so.
+  return { editorialDurationSeconds: seconds, intendedCut: seconds < durationSeconds ? { seconds } : undefined }
+}
+
+/** Other edits give a shot another cut and know nothing of what was intended before. */
+function readIntendedCut({ durationSeconds, intendedCut }: GeneratedScriptShot, seconds: number): IntendedCut {
+  return intendedCut && fitCut(intendedCut, durationSeconds) === seconds ? intendedCut : { seconds, clipSeconds: durationSeconds }
+}
+
+function fitCut({ seconds, clipSeconds = Infinity }: IntendedCut, durationSeconds: number): number {
+  return durationSeconds > clipSeconds ? durationSeconds : Math.min(seconds, durationSeconds)
 }
 
 export function createSegmentDurationPatch(unit: GeneratedScriptShot, segmentIndex: number, seconds: number): ShotPatch {

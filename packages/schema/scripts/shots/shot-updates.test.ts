@@ -51,11 +51,19 @@ test('a reviewed link gives its transition to both shots', () => {
   expect(reconcileGeneratedScriptShotLinks(edited).shotLinks[1]).toMatchObject({ status: 'ready', transition: { type: 'dissolve' } })
 })
 
-test('the cut is never longer than its clip', () => {
-  const unit = createSampleShot({ index: 1, durationSeconds: 10, editorialDurationSeconds: 8 })
-  expect(createDurationPatch(unit, 6)).toEqual({ durationSeconds: 6, editorialDurationSeconds: 6 })
-  expect(createDurationPatch(unit, 12)).toEqual({ durationSeconds: 12 })
-  expect([20, 0.5].map((seconds) => createEditorialDurationPatch(unit, seconds).editorialDurationSeconds)).toEqual([10, 1])
+test('a shot that is made longer plays longer, unless the user has set its cut, and typing the length back restores the cut', () => {
+  const cuts = (unit: GeneratedScriptShot, lengths: number[]) =>
+    lengths.map((seconds) => (unit = { ...unit, ...createDurationPatch(unit, seconds) }).editorialDurationSeconds)
+  const planned = createSampleShot({ index: 1, durationSeconds: 4, editorialDurationSeconds: 2.5 })
+  expect(cuts(planned, [7, 4, 2, 4])).toEqual([7, 2.5, 2, 2.5])
+  expect(cuts({ ...planned, editorialDurationSeconds: undefined }, [7])).toEqual([undefined])
+
+  const set = (seconds: number) => ({ ...planned, ...createEditorialDurationPatch(planned, seconds) })
+  expect([20, 0.5].map((seconds) => set(seconds).editorialDurationSeconds)).toEqual([4, 1])
+  expect(cuts(set(3), [7, 2, 4])).toEqual([3, 2, 3])
+  expect(cuts(set(4), [7])).toEqual([7])
+  // What an import or a merge has planned since counts from then on.
+  expect(cuts({ ...set(3), durationSeconds: 9, editorialDurationSeconds: 8 }, [10])).toEqual([10])
 })
 
 test("a plan's frames become the continuity of a contract that keeps the shot's speech", () => {

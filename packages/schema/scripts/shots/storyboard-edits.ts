@@ -30,7 +30,7 @@ const SHARED_FIELDS = [
 
 const ROW_FIELDS = [...SHARED_FIELDS, 'emotionChange', 'editorialDurationSeconds'] as const
 /** A unit of several rows has these in common for all of them. */
-const UNIT_FIELDS = ['durationSeconds', 'generationContract', 'mentionRefs'] as const
+const UNIT_FIELDS = ['durationSeconds', 'intendedCut', 'generationContract', 'mentionRefs'] as const
 
 /**
  * What is stored after any edit of a script's shots or assets: the edit reaches segments and rows, and the shots' references
