@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { firstLocationClause, isSceneAssetCompatibleWithLocation } from './scene-location'
+import { isSceneAssetCompatibleWithLocation, readPlace } from './scene-location'
 
 test.each([
   ['Interior, furnished flat, morning', 'furnished flat', true],
@@ -12,6 +12,20 @@ test.each([
   ['室内，外婆家的老屋厨房，雨夜', '老屋的厨房', true],
   ['Interior, lighthouse kitchen, night', 'kitchen', true],
   ['室外，老屋的厨房门口，雨夜', '老屋', true],
+  ["Interior, The Cedars, Mara's bedroom, night", 'The Cedars', false],
+  ["Interior, The Cedars, Mara's bedroom, night", "The Cedars Mara's bedroom", true],
+  ['INT. KITCHEN - HILL HOUSE - NIGHT', 'Hill House kitchen', true],
+  ['内景，济和堂，后院，夜', '济和堂', false],
+  ['内景，济和堂，后院，夜', '济和堂后院', true],
+  ['室内、灯台の台所、夜', '灯台', false],
+  ['室内、灯台の台所、夜', '台所', true],
+  ['Exterior, street in front of the inn, night', 'inn', false],
+  ['Exterior, in front of the inn, night', 'inn', true],
+  ['Inn by the coast road, night', 'inn', true],
+  ['Inn entrance, night', 'inn', true],
+  ['Lighthouse, night', 'house', false],
+  ['Room above the Bar of Gold, day', 'Bar of Gold', false],
+  ['室外，客栈门前的街道，夜', '客栈', false],
   ['Interior, shop, day', 'furnished flat', false],
   ['Exterior, furnished flat courtyard, day', 'furnished flat', false],
 ])('a clip at "%s" can show the picture of "%s": %s', (location, scene, fits) => {
@@ -19,8 +33,9 @@ test.each([
 })
 
 test('a scene is headed with its place, not with being inside', () => {
-  expect(['Interior, hair shop, day', 'Interior', '室内装修店，白天', '室内'].map(firstLocationClause)).toEqual([
+  expect(['Interior, hair shop, day', 'INT. SHOP - CELLAR - DAY', 'Interior', '室内装修店，白天', '室内'].map(readPlace)).toEqual([
     'hair shop',
+    'SHOP CELLAR',
     'Interior',
     '室内装修店',
     '室内',
