@@ -26,6 +26,22 @@ const CUT_WORDS = {
   en: { opening: 'Opening', cut: 'Hard cut', separator: '; ', focus: 'the subject', delivery: ' (natural)', goesOn: 'The action goes on' },
 }
 
+const MANNERS = {
+  zh: ['从容', '安静', '克制', '专注', '平稳', '轻柔'],
+  en: ['unhurried', 'quiet', 'restrained', 'intent', 'steady', 'gentle'],
+}
+
+let answers = 0
+
+/** Models never choose the same words twice, however often they are told the same. */
+function chooseManner(language: TextLanguage): string {
+  answers += 1
+  const manners = MANNERS[language]
+  const chosen: (string | undefined)[] = []
+  for (let rest = answers; rest > 0; rest = Math.floor(rest / manners.length)) chosen.push(manners[rest % manners.length])
+  return chosen.join(STORYBOARD_WORDING[language].list)
+}
+
 export function answerPromptOptimization(user: string) {
   const {
     currentUserPrompt = '',
@@ -33,12 +49,15 @@ export function answerPromptOptimization(user: string) {
     currentShot: shot,
     timelineContract,
   } = readPayload(user) as unknown as ProductionContext
-  if (shot?.timelineSegments?.length) return { prompt: shot.timelineSegments.map((segment) => writeCut(segment, language)).join('\n') }
+  const manner = chooseManner(language)
+  if (shot?.timelineSegments?.length) {
+    return { prompt: shot.timelineSegments.map((segment) => writeCut(segment, language, manner)).join('\n') }
+  }
 
   const told = shot
     ? [nameShotSize(shot.shotSize, language), shot.cameraMotion, shot.visualDescription, shot.dialogueOrNarration, shot.lightingMood]
     : [currentUserPrompt]
-  const action = joinDistinctClauses(told, language)
+  const action = joinDistinctClauses([...told, manner], language)
   const phases = timelineContract.ranges.map((range, position, { length }) => {
     const later = position === length - 1 ? STORYBOARD_WORDING[language].hold : CUT_WORDS[language].goesOn
     return `${formatVideoPromptTimelineRange(range, language)} ${position === 0 ? action : later}`
@@ -56,7 +75,7 @@ export function answerPromptPolish(user: string) {
 /** Scripts keep it in Chinese. */
 const nameShotSize = (size = '', language: TextLanguage) => (language === 'en' && size ? (findShotSizeOption(size)?.en ?? size) : size)
 
-function writeCut(segment: GeneratedScriptTimelineSegment, language: TextLanguage): string {
+function writeCut(segment: GeneratedScriptTimelineSegment, language: TextLanguage, manner: string): string {
   const [words, usual] = [CUT_WORDS[language], STORYBOARD_WORDING[language]]
   const framing = nameShotSize(segment.shotSize, language) || usual.sizes.medium
   const path = (segment.cameraMotion || usual.locked).replace(/[;；]/gu, usual.comma)
@@ -67,7 +86,7 @@ function writeCut(segment: GeneratedScriptTimelineSegment, language: TextLanguag
     framing,
     camera: segment.cameraAngle || usual.angle,
     motion: VIDEO_TIMELINE_MOTION_PARTS.map((part) => `${part[language]}: ${motion[part.key]}`).join(words.separator),
-    action: segment.visualDescription,
+    action: joinDistinctClauses([segment.visualDescription, manner], language),
     speech: speech ? speech.replace(/[:：]/u, `${words.delivery}$&`) : VIDEO_TIMELINE_SILENCE[language],
     sound: segment.soundEffect || usual.unchanged,
     lighting: segment.lightingMood || usual.light,
