@@ -27,6 +27,7 @@ import { type ErrorContext, withGenerationDeadline, withNormalizedGenerationErro
 import { createGenerationProgressForwarder, GenerationRunRegistry } from './generation-run-registry'
 import { admitImageRequest, executeImageGeneration } from './image-route'
 import { tellingOfLostAnswer } from './lost-answer'
+import { OwnKeySubmissions } from './own-key-submissions'
 import { PromptGenerationRuns } from './prompt-generation-runs'
 import { isCatalogueProtocol, type RouteServices } from './route-services'
 import { admitVideoRequest, executeVideoGeneration } from './video-route'
@@ -48,6 +49,7 @@ export class CapabilityService {
   readonly #videoRuns = new GenerationRunRegistry<GeneratedVideoAsset>()
   readonly #scriptRuns = new GenerationRunRegistry<ScriptGenerationResult>()
   readonly #promptRuns: PromptGenerationRuns
+  readonly #ownKeySubmissions = new OwnKeySubmissions()
 
   constructor(services: CapabilityServices) {
     this.#services = services
@@ -58,7 +60,9 @@ export class CapabilityService {
     const request = this.#withCloudModel('image', admitImageRequest(this.#admit(given)))
     const context = errorContext('image', request, { taskId: request.resumeTaskId ?? request.cloudTaskId, modelId: request.cloudModelId })
     return runOnce(this.#imageRuns, context, onProgress, (emit) =>
-      tellingOfGoneTask(request, emit, (listener) => executeImageGeneration(this.#services, request, listener)),
+      tellingOfGoneTask(request, emit, (told) =>
+        this.#ownKeySubmissions.run(request, told, (listener) => executeImageGeneration(this.#services, request, listener)),
+      ),
     )
   }
 
@@ -71,7 +75,9 @@ export class CapabilityService {
       modelId: cloudModelId ?? model,
     })
     return runOnce(this.#videoRuns, context, onProgress, (emit) =>
-      tellingOfGoneTask(request, emit, (listener) => executeVideoGeneration(this.#services, request, listener)),
+      tellingOfGoneTask(request, emit, (told) =>
+        this.#ownKeySubmissions.run(request, told, (listener) => executeVideoGeneration(this.#services, request, listener)),
+      ),
     )
   }
 
@@ -166,8 +172,9 @@ export class CapabilityService {
     return this.#services.cloud.cancelTask(taskId)
   }
 
+  /** Also an image of the user's own provider. */
   cancelVideoBeforeSubmission(runId: string): boolean {
-    return this.#services.cloud.cancelVideoBeforeSubmission(runId)
+    return this.#ownKeySubmissions.cancel(runId) || this.#services.cloud.cancelVideoBeforeSubmission(runId)
   }
 
   cancelPromptGenerationRuns(runIds: readonly string[]) {

@@ -118,8 +118,7 @@ const PROVIDERS: Provider[] = [
   throughProtocol('video', 'aipai'),
 ]
 
-test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or the user is asked', async (provider) => {
-  const { kind, service, choose, order = 'submit', losesDownloads = false } = provider
+async function openProvider({ choose }: Provider) {
   const t = await startTestProviders()
   await choose(t)
   const { store, keys } = t
@@ -131,9 +130,30 @@ test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or
       readDuration: async () => 4,
       prepareReferenceAudio: async (request) => request,
     },
-    cloud: {} as never,
+    cloud: { cancelVideoBeforeSubmission: () => false } as never,
     textModel: {} as never,
   })
+  return { t, capabilities }
+}
+
+test.each(PROVIDERS)('a $kind of $name that is cancelled before its order has gone out is not ordered', async (provider) => {
+  const { t, capabilities } = await openProvider(provider)
+  const request = { ...ORDER, resolution: undefined, runId: 'run', generationMode: 'local_byok' } as const
+  const run = provider.kind === 'image' ? capabilities.generateImage(request) : capabilities.generateVideo(request)
+  const outcome = run.catch(String)
+  let isCanceled = false
+  // Nobody reads a key without a pause that is longer.
+  for (let turn = 0; turn < 50 && !isCanceled; turn++) {
+    await Promise.resolve()
+    isCanceled = capabilities.cancelVideoBeforeSubmission('run')
+  }
+  expect(await outcome).toContain('[GENERATION_CANCELED_BEFORE_SUBMISSION]')
+  expect(t.ledger.charges).toEqual([])
+})
+
+test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or the user is asked', async (provider) => {
+  const { kind, service, order = 'submit', losesDownloads = false } = provider
+  const { t, capabilities } = await openProvider(provider)
   const generate: Generate = (_kind, request, listener) =>
     kind === 'image'
       ? capabilities.generateImage({ ...request, resolution: '2K' }, listener)

@@ -66,8 +66,8 @@ export class OpenAIImageProvider {
     const fields = buildOpenAIImageRequestBody(model, edit ? prompt : composeImagePrompt(prompt, targetKind), resolution, aspectRatio)
     const emit = createProgressEmitter({ request, provider, modelId: model, listener, log: LOG })
 
-    emit({ stage: 'submitting' })
     const files = await this.#resolveFiles(edit ? [edit.source] : references, edit?.mask)
+    emit({ stage: 'submitting' })
     const { image, revisedPrompt, requestId } = await this.#requestImage(config, files.length > 0 ? toImageForm(fields, files) : fields)
 
     const data = typeof image === 'string' ? (await downloadImageResult(this.#services, { url: image, timeoutMs: TIMEOUT_MS })).data : image

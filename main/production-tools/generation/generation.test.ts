@@ -58,6 +58,16 @@ test('a batch is bought once however often it is sent, and every take of a shot 
   }
 })
 
+test('a clip that is cancelled before its order has gone out is not ordered', async () => {
+  const { call, calls, createFilm } = await openTestTools()
+  const { shotIds } = await createFilm()
+  const task = await call('submit_video_generation', { shotId: shotIds[0], prompt: '@Ann waits' })
+  await settle()
+  calls[0]!.emit({ stage: 'uploading_references' })
+  await call('cancel_generation_task', { taskId: task.id })
+  expect(() => calls[0]!.emit({ stage: 'submitting' })).toThrow('[GENERATION_CANCELED_BEFORE_SUBMISSION]')
+})
+
 test('an asset goes back to an earlier picture and what was written beside it, and the list of both is short', async () => {
   const { store, call, calls, createFilm } = await openTestTools()
   const { worldId, characterId } = await createFilm()

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { toText } from '#schema/record-reading'
 import { showCancellation } from '../canvas/task-node'
 import { outcomeOf, summarizeTask, waitForTasks } from '../generation/awaited-tasks'
 import { findTaskNode } from '../generation/interrupted-runs'
@@ -12,13 +13,14 @@ const statusOnly = z.boolean().default(true).describe('false answers whole recor
 export const taskTools = {
   cancel_generation_task: defineTool({
     description:
-      "Cancel an agent's task and free its canvas node. A queued task costs nothing. One that has started runs on at its provider and is still charged.",
+      "Cancel an agent's task and free its canvas node. It costs nothing while the provider doesn't have it yet. Afterwards it runs on there and is still charged.",
     input: { taskId: id },
-    run({ taskId }, { localStore, generationTasks }) {
+    run({ taskId }, { localStore, generationTasks, capabilityService }) {
       const { input } = found(generationTasks.get(taskId), 'Generation task', taskId)
       // Cancelled, its receipt would end without the result of a run that goes on.
       if (input.surface === 'desktop_ui') throw new Error('The user has started this task in the studio, and only they can stop it.')
       const task = generationTasks.cancel(taskId)
+      capabilityService.cancelVideoBeforeSubmission(toText(input.runId) || taskId)
       const run = findTaskNode(localStore, task)
       if (run) showCancellation(localStore, run)
       return summarizeTask(task)
