@@ -17,7 +17,7 @@ test('an engine stays connected between turns; another mode gets a new one, whic
   expect(run?.status).toBe('needs_attention')
 
   const second = await send({ prompt: 'Go on' })
-  expect(second).toMatchObject({ prompt: expect.stringMatching(/^<studio-film>[^]*climbs the stairs[^]*\nGo on$/), tools: first.tools })
+  expect(second).toMatchObject({ prompt: expect.stringMatching(/<studio-film>[^]*climbs the stairs[^]*\nGo on$/), tools: first.tools })
   second.answer()
   await ended()
 

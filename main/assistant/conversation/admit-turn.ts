@@ -17,7 +17,7 @@ import { followOwnGenerations } from '../harness/own-generations'
 import { selectedShotIds } from '../harness/repair-scope'
 import { captureAssistantInput, recoverAssistantInputs } from '../inputs'
 import { assertTargetsUnchanged, captureRequestContext, requestContextPrompt } from '../request-context'
-import { FOLLOW_UP_NOTE } from '../skills/instructions'
+import { FOLLOW_UP_NOTE, generationsNote } from '../skills/instructions'
 import type { Conversations } from './conversations'
 import type { LiveAssistantConversation } from './live-conversation'
 import { activeUser, assertProject } from './project-access'
@@ -88,7 +88,7 @@ export async function prepareTurn(deps: Deps, input: AssistantTurnInput, prepara
     }
     const state = isReusable ? live.state : earlier ? restoredState(earlier) : fresh
     const request = input.retryMessageId ? retriedRequest(store, state, input) : newRequest(store, input)
-    const told = tellEngine(store, state, request)
+    const told = tellEngine(store, state, request, input)
     const entry = isReusable ? live : conversations.open(state)
     begin(conversations, entry, route, request)
     return { entry, ...told }
@@ -146,9 +146,12 @@ function tellEngine(
   store: LocalStore,
   state: AssistantConversation,
   { message: { text, context, input }, run }: Request,
+  { editable }: AssistantTurnInput,
 ): Omit<AdmittedTurn, 'entry'> {
   const own = requestContextPrompt(context, text, describeFilm(store, state.projectId))
-  const request = run.goal ? `${FOLLOW_UP_NOTE}\n\n${own}` : own
+  const left = Math.max(0, run.limits.mediaGenerations - run.usage.mediaGenerations)
+  const notes = [...(run.goal ? [FOLLOW_UP_NOTE] : []), ...(editable ? [generationsNote(left)] : [])]
+  const request = [...notes, own].join('\n\n')
   if (!state.restored) return { prompt: request, input }
   const prompt = resumePrompt(state.messages, request, store.assistant.assistantJournal(state.projectId, state.conversationId))
   const earlierInputs = state.messages.filter(({ role }) => role === 'user').map((message) => message.input)

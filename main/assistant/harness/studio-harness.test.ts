@@ -18,6 +18,7 @@ test('a submission that is repeated, also after a restart and then under any id,
   expect(restarted.state()).toMatchObject({ status: 'ready', restored: true, interrupted: true })
   const again = await restarted.retry()
   expect(again.prompt).toContain('<saved-conversation>')
+  expect(again.prompt).toContain(`Generations left for this request: ${DEFAULT_ASSISTANT_BUDGET.mediaGenerations - 1}.`)
   for (const operationId of ['two', 'two', 'one', undefined])
     expect(await again.call('submit_video_generation', { ...video, operationId })).toMatchObject({ id: task.id })
   expect(calls).toHaveLength(1)
@@ -38,6 +39,7 @@ test('another take is ordered under a new id, and each id keeps its own', async 
 test('a refused order costs nothing of the budget, and is made by the same call once its cause is mended', async () => {
   const { send, state, projectId, characterId, shotIds, ordered } = await openTestRuntime()
   const turn = await send({ budget: budget({ mediaGenerations: 2 }) })
+  expect(turn.prompt).toContain('Generations left for this request: 2.')
   const cut = { type: 'cut' }
   const setDependency = (dependency: string) =>
     turn.call('update_shot', {

@@ -21,6 +21,10 @@ export const productionBoundary = [
 export const STYLE_RULES =
   "The primary style shapes narrative, camera, light, performance, sound and rhythm across the film. A skill's cover art belongs to the interface: it is never a generation reference, content source or style anchor."
 
+/** Goes before a request that may order some. */
+export const generationsNote = (left: number) =>
+  `Generations left for this request: ${left}. When it needs more, say so before you order any; the user sets the number under "Budget" (预算, 予算).`
+
 /** Goes before a request whose generations the host waits for. */
 export const FOLLOW_UP_NOTE =
   'Follow-up is on for this request: when your reply has ended, the host waits for the tasks that are still running, and calls you only for a repair.'

@@ -65,6 +65,18 @@ test('finished clips and other projects are changed only with permission, and a 
 
   expect(await answer('replace_episode_shots', { episodeId: otherEpisode, shots }, true)).toEqual({ subjects: 'Another film\nWinter' })
   await turn.call('upsert_episode', { projectId: other.id, title: 'Spring' })
+  const { id: foreignWorld } = store.worlds.createWorld({ name: 'Harbour' })
+  const { id: characterId } = store.worlds.createCharacter(foreignWorld, { name: 'Ann' })
+  await turn.call('create_prop', { worldId: foreignWorld, name: 'Key' })
+  const third = store.projects.createProjectFromWorld('A third film', foreignWorld)
+  expect(await answer('update_character', { characterId, name: 'Eve' }, false)).toEqual({ subjects: 'A third film' })
+  const picture = { worldId: foreignWorld, prompt: 'Ann', targetAsset: { kind: 'character_sheet', entityId: characterId } }
+  expect(await answer('submit_image_generation', picture, false)).toEqual({ subjects: 'A third film\nHarbour' })
+  // Once this project uses it as well, it is its own.
+  await turn.call('set_project_active_world', { projectId, worldId: foreignWorld })
+  await turn.call('update_character', { characterId, name: 'Eva' })
+  expect(store.projects.listProjects().find(({ id }) => id === third.id)?.activeWorldId).toBe(foreignWorld)
+
   const made = await turn.call('create_project', { name: 'Made here' })
   await turn.call('upsert_episode', { projectId: made.id, title: 'Summer' })
 })
@@ -104,6 +116,8 @@ test('the model is shown few tools until it asks for more, or reads a module tha
   expect(await added('discover_studio_tools', { query: ' get_shot ' })).toEqual(['get_shot'])
   expect(await added('discover_studio_tools', { query: 'voiceDirection' })).toContain('update_character')
   expect(await added('discover_studio_tools', { names: ['update_shot', 'create_prop'] })).toEqual(['create_prop', 'update_shot'])
+  expect(await added('discover_studio_tools', { query: 'delete remove' })).toEqual(['delete_world_assets'])
+  expect(await added('discover_studio_tools', { query: 'cancel running generations' })).toEqual(['cancel_generation_task'])
   const missed = await turn.call('discover_studio_tools', { names: ['undo_last_edit'] })
   expect(missed).toMatchObject({ tools: [], unknown: ['undo_last_edit'], instructions: expect.stringMatching(/^No tool matches/) })
   expect(JSON.stringify(missed.groups)).toContain('activate_canvas_media_version')

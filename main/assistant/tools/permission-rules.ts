@@ -1,4 +1,5 @@
 import { type JsonRecord, readString } from '#schema/record-reading'
+import { WORLD_ASSET_KINDS } from '#schema/records/world'
 import { productionToolKind } from '#schema/records/production-tools'
 import { listShotClips } from '../../production-tools'
 import type { LocalStore } from '../../store'
@@ -26,7 +27,7 @@ export class PermissionRules {
   /** Those that the call would change and that nobody has allowed yet. */
   otherProjects(tool: string, args: JsonRecord): string[] {
     if (productionToolKind(tool) === 'read') return []
-    const named = [args, ...requestedItems(tool, args)].flatMap((item) => this.#projectsOf(item))
+    const named = [args, ...requestedItems(tool, args)].flatMap((item) => [...this.#projectsOf(item), ...this.#projectsOfWorld(tool, item)])
     return [...new Set(named)].filter((id) => !this.#projects.has(id))
   }
 
@@ -39,6 +40,28 @@ export class PermissionRules {
     const shot = production.getShot(readString(item, 'shotId') ?? '')
     const episodes = [readString(item, 'episodeId'), shot?.episodeId].map((id) => id && production.getEpisode(id)?.episode.projectId)
     return [readString(item, 'projectId'), ...episodes].flatMap((id) => id || [])
+  }
+
+  /** A World that several projects use belongs to each of them. */
+  #projectsOfWorld(tool: string, item: JsonRecord): string[] {
+    const worldId = this.#findChangedWorld(tool, item)
+    const users = this.#store.projects.listProjects().filter(({ activeWorldId }) => worldId && activeWorldId === worldId)
+    return users.some(({ id }) => this.#projects.has(id)) ? [] : users.map(({ id }) => id)
+  }
+
+  #findChangedWorld(tool: string, item: JsonRecord): string | undefined {
+    const worldId = readString(item, 'worldId')
+    if (productionToolKind(tool) === 'generation') return item.targetAsset ? worldId : undefined
+    // What changes a project or a shot only refers to the World.
+    if (readString(item, 'projectId', 'episodeId', 'shotId')) return undefined
+    const kind = WORLD_ASSET_KINDS.find((candidate) => readString(item, `${candidate}Id`))
+    if (worldId || !kind) return worldId
+    try {
+      return this.#store.repositories.worlds.worldIdForEntity(kind, readString(item, `${kind}Id`) ?? '')
+    } catch {
+      // The call itself says that there is no such asset.
+      return undefined
+    }
   }
 
   /** Finished ones leave the film with their shots. */

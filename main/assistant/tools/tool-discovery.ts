@@ -139,9 +139,24 @@ export class StudioToolDiscovery {
 
   #search(query: string): ToolDefinition[] {
     if (!query) return []
-    const words = query.toLowerCase()
-    const found = this.#definitions.filter(({ name, description = '' }) => `${name} ${description}`.toLowerCase().includes(words))
+    const phrase = query.toLowerCase()
+    const found = this.#definitions.filter(({ name, description = '' }) => `${name} ${description}`.toLowerCase().includes(phrase))
+    if (found.length > 0) return found
+    const closest = findClosest(this.#definitions, phrase)
     // Some things are only a part of what a tool does, such as the voice of a character.
-    return found.length > 0 ? found : this.#definitions.filter((tool) => JSON.stringify(tool).toLowerCase().includes(words))
+    return closest.length > 0 ? closest : this.#definitions.filter((tool) => JSON.stringify(tool).toLowerCase().includes(phrase))
   }
+}
+
+/** Those that have the most of the words, of which rare ones say more. A name tells best what its tool does. */
+function findClosest(definitions: readonly ToolDefinition[], query: string): ToolDefinition[] {
+  const scores = definitions.map(() => 0)
+  for (const word of new Set(query.match(/[\p{L}\d]{3,}/gu))) {
+    const begins = new RegExp(`(?<![\\p{L}\\d])${word.replace(/s$/u, '')}`, 'iu')
+    const matches = definitions.map(({ name, description = '' }) => (begins.test(name) ? 2 : Number(begins.test(description))))
+    const weight = Math.log(1 + definitions.length / matches.filter(Boolean).length)
+    for (const [index, match] of matches.entries()) if (match > 0) scores[index]! += match * weight
+  }
+  const best = Math.max(...scores)
+  return best > 0 ? definitions.filter((_, index) => scores[index] === best) : []
 }
