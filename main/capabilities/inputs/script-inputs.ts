@@ -33,6 +33,7 @@ export function extractNovelAssetsInput(value: unknown): NovelAssetExtractionReq
     maxCandidates: optionalFinite(input.maxCandidates, 'Max candidates'),
     text: requireString(input.text, 'Novel text'),
     locale: optionalLocale(input.locale),
+    readerLanguage: optionalChoice(['ja'], input.readerLanguage, 'Reader language'),
     worldContext: optionalRecord(input.worldContext, 'World context'),
   }
 }

@@ -11,7 +11,7 @@ import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import { readString } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
-import { readProseLanguage } from '#schema/text-language'
+import { readWrittenLanguage } from '#schema/text-language'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { type ShotAssemblyPolicy, shotContract } from '../generation/shot-policy'
 
@@ -50,13 +50,7 @@ const WORDING = {
 /** In the film's language, since its agent can't tell which one the interface speaks. */
 export function episodeWording({ episode, shots }: EpisodeContents) {
   const text = [episode.title, ...shots.map(({ shot }) => shot.prompt)].join('\n')
-  return WORDING[isJapanese(text) ? 'ja' : readProseLanguage(text)]
-}
-
-/** A sign or a line that somebody reads in Japanese doesn't make a film Japanese. */
-function isJapanese(text: string): boolean {
-  const hiragana = text.match(/\p{Script=Hiragana}/gu)
-  return hiragana !== null && hiragana.length * 5 > (text.match(/\p{L}/gu)?.length ?? 0)
+  return WORDING[readWrittenLanguage(text)]
 }
 
 export function resolveEpisodeStoryText(contents: EpisodeContents): string {

@@ -14,7 +14,7 @@ import { extractPrimaryShotFromVideoPrompt, normalizeVideoPromptLayout } from '#
 import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video/video-prompt-length'
 import { clamp, cutText, type JsonRecord, toText } from '#schema/record-reading'
 import { normalizeGeneratedScriptShotPropState } from '#schema/scripts/craft/storyboard-craft'
-import { readProseLanguage } from '#schema/text-language'
+import { readWrittenLanguage } from '#schema/text-language'
 import { clampNumber, readLine, readMember, readNumber, readStringList } from '../client/answer-reading'
 
 const DESCRIPTION_LENGTH = 1800
@@ -111,7 +111,9 @@ function normalizeGeneratedScriptShotDirectorPlan(plan: unknown, sources: PlanSo
 
 function describeRequiredReferences({ requiredAssetNames: names, visualDescription }: PlanSources): string {
   if (names.length === 0) return ''
-  return readProseLanguage(visualDescription) === 'zh'
-    ? `必需结构化参考：${names.join('、')}；每项参考只承担其声明角色。`
-    : `Required structured references: ${names.join(', ')}; each reference serves only its declared role.`
+  return {
+    zh: `必需结构化参考：${names.join('、')}；每项参考只承担其声明角色。`,
+    en: `Required structured references: ${names.join(', ')}; each reference serves only its declared role.`,
+    ja: `必要な参照：${names.join('、')}。それぞれの見た目は参照画像に合わせる。`,
+  }[readWrittenLanguage(visualDescription)]
 }

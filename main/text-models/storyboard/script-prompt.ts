@@ -36,8 +36,8 @@ const CAMERA_STYLE =
 export const STORYBOARD_LANGUAGE_RULE = {
   zh: 'Required output language: Chinese. Write every natural-language field in Chinese without mixing languages, and use no English camera, light, or motion terms.',
   en: 'Required output language: English. Write every natural-language field in English without mixing languages.',
-  // The program looks into these two fields for words that it knows.
-  ja: 'Required output language: Japanese. Write every natural-language field in Japanese without mixing languages, except shotSize and cameraMotion, which are in English.',
+  // The shot size is chosen from a list, which the interface translates.
+  ja: 'Required output language: Japanese. Write every natural-language field in Japanese without mixing languages, except shotSize, which is in English. A locked camera is "固定カメラ".',
 }
 
 const CLOSING_RULES = [
@@ -54,7 +54,8 @@ export function resolveFixedShotSeconds({ targetShotDurationSeconds }: ScriptGen
 /** Throws for a script that can't come about, before anything is paid for it. */
 export function checkScriptOrder(request: ScriptGenerationRequest): void {
   const hasInstruction = cleanTextBlock(request.prompt) !== ''
-  if (!hasInstruction && cleanTextBlock(request.sourceText) === '') throw new TextModelError('Script prompt or source text is required.')
+  if (!hasInstruction && cleanTextBlock(request.sourceText) === '')
+    throw new TextModelError('Script prompt or source text is required.', { code: 'GENERATION_PROMPT_REQUIRED' })
   // An instruction may ask for a part of the text, and a plan for a short film of it.
   const { recommendedShotCount, hardShotCount } = resolveScriptShotPlan(request)
   if (hasInstruction || hardShotCount || recommendedShotCount <= MAXIMUM_SHOT_COUNT) return

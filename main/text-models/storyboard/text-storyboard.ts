@@ -55,7 +55,7 @@ export async function generateTextParallelPipeline(
   left: LeftHalves,
   tellShots?: (count: number) => void,
 ): Promise<ScriptGenerationResult> {
-  const { prompt, sourceText, locale, worldContext, windowId } = request
+  const { prompt, sourceText, locale, readerLanguage, worldContext, windowId } = request
   const text = joinPresent([prompt.trim(), sourceText?.trim()], '\n\n')
   const storyboard = { ...request, responseMode: 'text_storyboard_table', cloudTaskId: undefined } as const
   checkScriptOrder(storyboard)
@@ -66,7 +66,8 @@ export async function generateTextParallelPipeline(
   left.delete(windowId)
   const halves: Halves = {
     writing: known.writing ?? generateTextStoryboard(model, storyboard, tellShots),
-    extracting: known.extracting ?? extractNovelAssets(model, { text, locale, maxCandidates: MAX_SCRIPT_ASSETS, worldContext }),
+    extracting:
+      known.extracting ?? extractNovelAssets(model, { text, locale, readerLanguage, maxCandidates: MAX_SCRIPT_ASSETS, worldContext }),
   }
   const [{ script, generatedAt }, { candidates }] = await Promise.all([halves.writing, halves.extracting]).catch((failure: unknown) => {
     const paid: Partial<Halves> = { ...halves }

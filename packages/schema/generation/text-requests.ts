@@ -28,10 +28,14 @@ export interface TextModelRequest extends PricedRequest {
   locale?: TextLanguage
 }
 
+/** What the user reads, where the locale stands for another language. */
+export type ReaderLanguage = 'ja'
+
 export interface NovelAssetExtractionRequest {
   text: string
   maxCandidates?: number
   locale?: TextLanguage
+  readerLanguage?: ReaderLanguage
   /** The identities of the bound world, to be used again. */
   worldContext?: JsonRecord
 }
@@ -62,8 +66,7 @@ export interface VideoPromptOptimizationRequest extends TextModelRequest, VideoP
 export interface ScriptGenerationRequest extends TextModelRequest, GenerationRun {
   prompt: string
   sourceText?: string
-  /** What the user reads, where the locale stands for another language. */
-  readerLanguage?: 'ja'
+  readerLanguage?: ReaderLanguage
   shotPlanningMode?: ShotPlanningMode
   targetDurationSeconds?: number
   minimumShotCount?: number

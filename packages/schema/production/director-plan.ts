@@ -1,5 +1,5 @@
 import { isOneOf, isRecord, toText, toTexts } from '../record-reading'
-import { readProseLanguage, type TextLanguage } from '../text-language'
+import { readWrittenLanguage, type WrittenLanguage } from '../text-language'
 import {
   createDefaultShotGenerationContract,
   normalizeShotGenerationContract,
@@ -49,7 +49,7 @@ export interface DirectedShot {
 /** The shot's plan; what it leaves open is told by the rest of the shot. */
 export function resolveGeneratedScriptShotDirectorPlan(shot: DirectedShot): DirectorPlan {
   const plan = shot.directorPlan
-  const language = readProseLanguage(toText(shot.visualDescription))
+  const language = readWrittenLanguage(toText(shot.visualDescription))
   const continuity = normalizeShotGenerationContract(shot.generationContract)?.continuity
   const openingFrame = toText(plan?.openingFrame) || (continuity?.incomingState ?? '')
   const closingFrame = toText(plan?.closingFrame) || (continuity?.outgoingState ?? '')
@@ -118,33 +118,41 @@ export function normalizeGeneratedScriptShotGenerationMode(value: unknown): Gene
   return isOneOf(GENERATED_SCRIPT_SHOT_GENERATION_MODES, value) ? value : 'multi_reference'
 }
 
-export function defaultReferenceStrategy(shot: DirectedShot, language: TextLanguage): string {
+export function defaultReferenceStrategy(shot: DirectedShot, language: WrittenLanguage): string {
   const names = toTexts(shot.requiredAssetNames)
   if (names.length === 0) return ''
-  return language === 'zh'
-    ? `使用结构化多参考绑定保持 ${names.join('、')} 的身份、场景与道具一致性；每项参考只承担其声明角色。`
-    : `Use structured multi-reference binding to preserve the identity, scene, and prop continuity of ${names.join(', ')}; each reference serves only its declared role.`
+  return {
+    zh: `使用结构化多参考绑定保持 ${names.join('、')} 的身份、场景与道具一致性；每项参考只承担其声明角色。`,
+    en: `Use structured multi-reference binding to preserve the identity, scene, and prop continuity of ${names.join(', ')}; each reference serves only its declared role.`,
+    ja: `${names.join('、')}の見た目は、それぞれの参照画像に合わせる。`,
+  }[language]
 }
 
-export function defaultTransitionIntent(shot: DirectedShot, language: TextLanguage): string {
+export function defaultTransitionIntent(shot: DirectedShot, language: WrittenLanguage): string {
   const transition = normalizeShotGenerationContract(shot.generationContract)?.transition
   if (!transition) return ''
   const { incoming, outgoing } = transition
+  const [before, after] = { zh: ['入镜', '出镜'], en: ['Incoming', 'Outgoing'], ja: ['始まり', '終わり'] }[language] as [string, string]
   return [
-    describeBoundary(language === 'zh' ? '入镜' : 'Incoming', incoming.type, incoming.motif, language),
-    describeBoundary(language === 'zh' ? '出镜' : 'Outgoing', outgoing.type, outgoing.motif, language),
+    describeBoundary(before, incoming.type, incoming.motif, language),
+    describeBoundary(after, outgoing.type, outgoing.motif, language),
   ]
     .filter(Boolean)
-    .join(language === 'zh' ? '；' : '; ')
+    .join(language === 'en' ? '; ' : '；')
 }
 
-function describeBoundary(label: string, type: ShotTransitionType | undefined, motif: string | undefined, language: TextLanguage): string {
+function describeBoundary(
+  label: string,
+  type: ShotTransitionType | undefined,
+  motif: string | undefined,
+  language: WrittenLanguage,
+): string {
   return !type || type === 'none' ? '' : `${label} ${describeTransition({ type, motif }, language)}`
 }
 
 /** The type with its motif in parentheses. */
-export function describeTransition({ type, motif }: { type: ShotTransitionType; motif?: string }, language: TextLanguage): string {
+export function describeTransition({ type, motif }: { type: ShotTransitionType; motif?: string }, language: WrittenLanguage): string {
   const text = toText(motif)
   if (text === '') return type
-  return language === 'zh' ? `${type}（${text}）` : `${type} (${text})`
+  return language === 'en' ? `${type} (${text})` : `${type}（${text}）`
 }

@@ -53,7 +53,8 @@ export const novelAssetActions = perEditor((editor) => {
     if (!node || !capabilities || workOf(textId).extracting) return
     const text = readNodeText(node.data)
     const worldContext = createNovelAssetExtractionWorldContext(editor.get().activeWorld)
-    const request = { text, locale: promptLocale(), maxCandidates: MAX_CANDIDATES, worldContext } as const
+    const language = editor.get().locale === 'ja' ? ({ readerLanguage: 'ja' } as const) : {}
+    const request = { text, locale: promptLocale(), ...language, maxCandidates: MAX_CANDIDATES, worldContext } as const
     const order = JSON.stringify(request)
     setWork(textId, { extracting: true, extractError: undefined })
     try {

@@ -1,5 +1,5 @@
 import { cutText, toText, toTexts } from '../../record-reading'
-import { readProseLanguage } from '../../text-language'
+import { readWrittenLanguage, type WrittenLanguage } from '../../text-language'
 import { describeTransition, resolveGeneratedScriptShotDirectorPlan } from '../director-plan'
 import { normalizeShotGenerationContract } from './shot-generation-contract'
 import {
@@ -13,7 +13,7 @@ import {
 
 /** A link for two shots that have none: it tells what the shots say about their cut and asks for a review. */
 export function createFallbackGeneratedScriptShotLink(from: LinkedShot, to: LinkedShot): GeneratedScriptShotLink {
-  const chinese = readProseLanguage(`${toText(from.visualDescription)}${toText(to.visualDescription)}`) === 'zh'
+  const language = readWrittenLanguage(`${toText(from.visualDescription)}${toText(to.visualDescription)}`)
   const transition = inferSharedTransition(from, to)
   const referenceMode = inferFallbackReferenceMode(to)
   const fromPlan = resolveGeneratedScriptShotDirectorPlan(from)
@@ -21,28 +21,37 @@ export function createFallbackGeneratedScriptShotLink(from: LinkedShot, to: Link
   const fromState = normalizeShotGenerationContract(from.generationContract)?.continuity.outgoingState || fromPlan.closingFrame
   const toState = normalizeShotGenerationContract(to.generationContract)?.continuity.incomingState || toPlan.openingFrame
 
-  const orUndefined = (state: string) => state || (chinese ? '未定义' : 'undefined')
+  const unstated = UNSTATED[language]
+  const orUndefined = (state: string) => state || unstated.state
   const fromT2 = orUndefined(fromPlan.closingFrame)
   const toT0 = orUndefined(toPlan.openingFrame)
-  const fromSound = toText(from.soundEffect) || (chinese ? '安静尾音' : 'quiet tail')
-  const toSound = toText(to.soundEffect) || (chinese ? '安静起音' : 'quiet start')
-  const transitionText = describeTransition(transition, chinese ? 'zh' : 'en')
-  const texts = chinese
-    ? {
-        narrativeBridge: `镜 ${from.index} 的“${fromPlan.sceneBeat}”引出镜 ${to.index} 的“${toPlan.sceneBeat}”。`,
-        actionBridge: `上一镜 T2「${fromT2}」→ 下一镜 T0「${toT0}」；首个可见反应与动作方向需导演复核。`,
-        stateBridge: `上一镜出点「${orUndefined(fromState)}」→ 下一镜入点「${orUndefined(toState)}」。`,
-        visualBridge: `${transitionText}；镜 ${from.index} 的构图/视线/运动方向须与镜 ${to.index} 首帧对接，当前为兼容性推导，需复核屏幕方向与光线。`,
-        audioBridge: `上一镜声音「${fromSound}」→ 下一镜声音「${toSound}」；需明确 J-cut、L-cut 或硬切。`,
-      }
-    : {
-        narrativeBridge: `Shot ${from.index} “${fromPlan.sceneBeat}” causes shot ${to.index} “${toPlan.sceneBeat}”.`,
-        actionBridge: `Previous T2 “${fromT2}” → next T0 “${toT0}”; director review is required for the first visible response and action direction.`,
-        stateBridge: `Previous outgoing state “${orUndefined(fromState)}” → next incoming state “${orUndefined(toState)}”.`,
-        visualBridge: `${transitionText}; verify composition, eyeline, screen direction, camera motion, and lighting across the boundary.`,
-        audioBridge: `Previous sound “${fromSound}” → next sound “${toSound}”; specify J-cut, L-cut, or hard cut.`,
-      }
-  const continuityAnchor = describeContinuityAnchor(listSharedAssets(from, to), referenceMode, chinese)
+  const fromSound = toText(from.soundEffect) || unstated.lastSound
+  const toSound = toText(to.soundEffect) || unstated.firstSound
+  const transitionText = describeTransition(transition, language)
+  const texts = {
+    zh: {
+      narrativeBridge: `镜 ${from.index} 的“${fromPlan.sceneBeat}”引出镜 ${to.index} 的“${toPlan.sceneBeat}”。`,
+      actionBridge: `上一镜 T2「${fromT2}」→ 下一镜 T0「${toT0}」；首个可见反应与动作方向需导演复核。`,
+      stateBridge: `上一镜出点「${orUndefined(fromState)}」→ 下一镜入点「${orUndefined(toState)}」。`,
+      visualBridge: `${transitionText}；镜 ${from.index} 的构图/视线/运动方向须与镜 ${to.index} 首帧对接，当前为兼容性推导，需复核屏幕方向与光线。`,
+      audioBridge: `上一镜声音「${fromSound}」→ 下一镜声音「${toSound}」；需明确 J-cut、L-cut 或硬切。`,
+    },
+    en: {
+      narrativeBridge: `Shot ${from.index} “${fromPlan.sceneBeat}” causes shot ${to.index} “${toPlan.sceneBeat}”.`,
+      actionBridge: `Previous T2 “${fromT2}” → next T0 “${toT0}”; director review is required for the first visible response and action direction.`,
+      stateBridge: `Previous outgoing state “${orUndefined(fromState)}” → next incoming state “${orUndefined(toState)}”.`,
+      visualBridge: `${transitionText}; verify composition, eyeline, screen direction, camera motion, and lighting across the boundary.`,
+      audioBridge: `Previous sound “${fromSound}” → next sound “${toSound}”; specify J-cut, L-cut, or hard cut.`,
+    },
+    ja: {
+      narrativeBridge: `「${fromPlan.sceneBeat}」から「${toPlan.sceneBeat}」へ続く。`,
+      actionBridge: `前のショットの終わり「${fromT2}」→ 次のショットの始まり「${toT0}」；最初に見える反応と動きの方向は要確認。`,
+      stateBridge: `前のショットの終わりの状態「${orUndefined(fromState)}」→ 次のショットの始まりの状態「${orUndefined(toState)}」。`,
+      visualBridge: `${transitionText}；構図・視線・動きの方向を次のショットの最初の画につなげる。`,
+      audioBridge: `前のショットの音「${fromSound}」→ 次のショットの音「${toSound}」；音を先行させるか、残すか、同時に切るかは要確認。`,
+    },
+  }[language]
+  const continuityAnchor = describeContinuityAnchor(listSharedAssets(from, to), referenceMode, language)
 
   // Cut here already: the link is stored, and reading it back must not change it.
   return {
@@ -61,6 +70,22 @@ export function createFallbackGeneratedScriptShotLink(from: LinkedShot, to: Link
   }
 }
 
+/** Earlier versions took Japanese shots for Chinese ones. What they told of a cut is no text of the user's. */
+export function isChineseFallback(
+  { narrativeBridge, actionBridge, status }: GeneratedScriptShotLink,
+  { visualDescription }: LinkedShot,
+): boolean {
+  const isMadeUp = status === 'needs_review' && narrativeBridge.startsWith('镜 ') && /^上一镜 T2「.*需导演复核。$/su.test(actionBridge)
+  return isMadeUp && readWrittenLanguage(toText(visualDescription)) === 'ja'
+}
+
+/** What the shots say nothing of. */
+const UNSTATED = {
+  zh: { state: '未定义', lastSound: '安静尾音', firstSound: '安静起音' },
+  en: { state: 'undefined', lastSound: 'quiet tail', firstSound: 'quiet start' },
+  ja: { state: '未定', lastSound: '静かな余韻', firstSound: '静かな出だし' },
+}
+
 /** What a fallback asks of whoever reviews it. */
 const REVIEW_REQUESTS = [
   '；首个可见反应与动作方向需导演复核',
@@ -70,8 +95,11 @@ const REVIEW_REQUESTS = [
   '; director review is required for the first visible response and action direction',
   '; specify J-cut, L-cut, or hard cut',
   'Specify the visible continuity anchor and reference asset.',
+  '；最初に見える反応と動きの方向は要確認',
+  '；音を先行させるか、残すか、同時に切るかは要確認',
+  'つながりの目印と参照アセットは要確認。',
 ]
-const UNKNOWN_STATE = /「未定义」|“undefined”/u
+const UNKNOWN_STATE = /「(?:未定义|未定)」|“undefined”/u
 
 /** The link as a model is told of it: without requests to the reviewer, and without bridges from or to an unknown state. */
 export function withoutReviewRequests(link: GeneratedScriptShotLink): GeneratedScriptShotLink {
@@ -104,13 +132,19 @@ function listSharedAssets(from: LinkedShot, to: LinkedShot): string[] {
 function describeContinuityAnchor(
   sharedAssets: readonly string[],
   referenceMode: GeneratedScriptShotLinkReferenceMode,
-  chinese: boolean,
+  language: WrittenLanguage,
 ): string {
   if (sharedAssets.length > 0) {
-    return chinese
-      ? `共享资产锚点：${sharedAssets.join('、')}；同时锁定上一镜 T2 与下一镜 T0 的姿态、位置和道具状态。`
-      : `Shared asset anchor: ${sharedAssets.join(', ')}; lock pose, position, and prop state from T2 into T0.`
+    return {
+      zh: `共享资产锚点：${sharedAssets.join('、')}；同时锁定上一镜 T2 与下一镜 T0 的姿态、位置和道具状态。`,
+      en: `Shared asset anchor: ${sharedAssets.join(', ')}; lock pose, position, and prop state from T2 into T0.`,
+      ja: `共通のアセット：${sharedAssets.join('、')}；姿勢・位置・小道具の状態を次のショットへ引き継ぐ。`,
+    }[language]
   }
   if (referenceMode === 'editorial_only') return ''
-  return chinese ? '待指定可见连续性锚点与参考资产。' : 'Specify the visible continuity anchor and reference asset.'
+  return {
+    zh: '待指定可见连续性锚点与参考资产。',
+    en: 'Specify the visible continuity anchor and reference asset.',
+    ja: 'つながりの目印と参照アセットは要確認。',
+  }[language]
 }

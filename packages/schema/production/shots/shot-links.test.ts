@@ -91,6 +91,20 @@ test('a cut without a link gets a fallback in the language of its shots', () => 
   expect(resolveGeneratedScriptShotLinks({ shots: english })[0]?.audioBridge).toMatch(/^Previous sound “quiet tail”/)
 })
 
+test('a cut between Japanese shots is told in Japanese, also where an earlier version told it in Chinese', () => {
+  const shots = ['源造が浜へおりる。', 'すずが泣いている。'].map((visualDescription, position) => shot(position + 1, { visualDescription }))
+  const [link] = resolveGeneratedScriptShotLinks({ shots })
+  expect(link?.narrativeBridge).toBe('「源造が浜へおりる。」から「すずが泣いている。」へ続く。')
+  const chinese = {
+    ...link!,
+    narrativeBridge: '镜 1 的“源造が浜へおりる。”引出镜 2 的“すずが泣いている。”。',
+    actionBridge: '上一镜 T2「未定义」→ 下一镜 T0「未定义」；首个可见反应与动作方向需导演复核。',
+  }
+  expect(resolveGeneratedScriptShotLinks({ shots, shotLinks: [chinese] })).toEqual([link])
+  const written = { ...chinese, actionBridge: '鈴の音でつなぐ' }
+  expect(resolveGeneratedScriptShotLinks({ shots, shotLinks: [written] })[0]?.actionBridge).toBe('鈴の音でつなぐ')
+})
+
 test('reconciling makes the shots agree with their links and keeps the outer boundaries', () => {
   const fade = { type: 'fade', motif: 'rain' } as const
   const outer = shot(1, { generationContract: { ...contract, transition: { incoming: { type: 'none' }, outgoing: { type: 'cut' } } } })

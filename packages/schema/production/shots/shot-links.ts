@@ -1,6 +1,6 @@
 import { cutText, isOneOf, isRecord, type JsonRecord, readPresent, readString, toList, toSnakeCase } from '../../record-reading'
 import { SHOT_TRANSITION_TYPES, type ShotTransitionBoundary, transitionBoundaryToJson } from './shot-generation-contract'
-import { createFallbackGeneratedScriptShotLink } from './shot-link-fallback'
+import { createFallbackGeneratedScriptShotLink, isChineseFallback } from './shot-link-fallback'
 import {
   createShotLinkId,
   GENERATED_SCRIPT_SHOT_LINK_REFERENCE_MODES,
@@ -128,8 +128,9 @@ export function createLinkLookup({ shots, shotLinks }: LinkedScript): (position:
   return (position) => {
     const [from, to] = [shots[position], shots[position + 1]]
     if (!from || !to) return undefined
-    const link = stored.get(from)
-    return link ? normalizeLink(link) : createFallbackGeneratedScriptShotLink(from, to)
+    const bound = stored.get(from)
+    const link = bound && normalizeLink(bound)
+    return link && !isChineseFallback(link, from) ? link : createFallbackGeneratedScriptShotLink(from, to)
   }
 }
 

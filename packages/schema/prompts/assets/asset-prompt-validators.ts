@@ -1,6 +1,6 @@
 import type { CharacterSubjectForm } from '../../records/character-subject-form'
 import type { WorldAssetKind } from '../../records/world'
-import { readTextLanguage } from '../../text-language'
+import { readTextLanguage, readWrittenLanguage } from '../../text-language'
 import { characterNegativeDirectivePattern } from './asset-identity-facts'
 import { findNonOverlappingAssetNames } from '../mentions/asset-name-search'
 import {
@@ -55,7 +55,7 @@ export interface AssetPromptIssue {
 }
 
 /** Without blanks. */
-export const MIN_SCENE_PROMPT_LENGTH = { zh: 120, en: 220 }
+export const MIN_SCENE_PROMPT_LENGTH = { zh: 120, en: 220, ja: 150 }
 /** Shorter texts are alike by chance. */
 const MIN_FINGERPRINT_LENGTH = 48
 
@@ -189,7 +189,7 @@ function validateSceneAssetPrompt(candidate: AssetPromptCandidate, characterName
   }
 
   const length = prompt.replace(/\s/gu, '').length
-  const minimum = MIN_SCENE_PROMPT_LENGTH[readTextLanguage(prompt)]
+  const minimum = MIN_SCENE_PROMPT_LENGTH[readWrittenLanguage(prompt)]
   if (length < minimum) {
     report(
       'scene_asset_prompt_too_shallow',

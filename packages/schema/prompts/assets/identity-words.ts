@@ -1,5 +1,5 @@
 /**
- * Words by which prose says what a character is, in Chinese and English. What the prose says overrules what a user or a
+ * Words by which prose says what a character is, in Chinese, Japanese and English. What the prose says overrules what a user or a
  * model has chosen, so a word counts only where it names the character itself: not its companion ("with his dog"), its
  * likeness ("like a wolf"), its clothes ("wolf fur") or its trade ("robot engineer").
  */
@@ -81,7 +81,7 @@ export const animalSheetIdentityPattern = /动物(?:角色)?(?:形象)?设定图
 /** Without "male" and "female", which animals are, too. */
 export const humanIdentityPattern = personWords(
   '(?<!(?:non|half|part|semi)[- ])human(?: being)?|man|woman|gentleman|lady|(?<!good )boy|girl|child|toddler|teenager|person|(?:young|adult|elderly) character',
-  '(?<!非)人类(?!语|的|形)|[男女](?:性(?!化)|[子人孩童婴士生])|儿童|孩童|小孩|少年|少女|青年|(?:中年|成年|老年)人|老(?:人|者|翁|汉|头|伯|妇人?|妪|太太?|奶奶|爷爷)|姑娘|小伙子?|汉子|妇[人女]|大叔|(?:年轻|成年|老年)角色',
+  '(?<!非)人类(?!语|的|形)|人間(?!味|関係)|[男女](?:性(?!化)|[子人孩童婴士生])|儿童|孩童|小孩|少年|少女|青年|(?:中年|成年|老年)人|老(?:人|者|翁|汉|头|伯|妇人?|妪|太太?|奶奶|爷爷)|姑娘|小伙子?|汉子|妇[人女]|大叔|(?:年轻|成年|老年)角色',
 )
 
 const ZH_ANIMALS = [
@@ -122,21 +122,21 @@ type LifeStagePatterns = Record<(typeof CHARACTER_LIFE_STAGES)[number], RegExp>
 export const lifeStagePatterns: LifeStagePatterns = {
   child: identityWords(
     'child|toddler|infant|preschooler|schoolboy|schoolgirl|(?:little|small) (?:boy|girl)|juvenile',
-    '儿童|孩童|幼童|[男女][童婴]|小孩(?!子?气)|小[男女]孩|婴儿|幼儿(?!园)|小学生|幼年|幼崽|年幼',
+    '(?<![孩儿])子(?:供|ども)(?!部屋|用)|幼い|儿童|孩童|幼童|[男女][童婴]|小孩(?!子?气)|小[男女]孩|婴儿|幼儿(?!园)|小学生|幼年|幼崽|年幼',
   ),
   young: identityWords(
     'young|teenage|teenager|adolescent|youthful',
-    '年轻(?!时|的时候)|(?<!青)少年(?![时宫班]|成名|得志|老成)|少女|(?<!中)青年|(?:大学|高中|中学)生|小伙',
+    '若い(?!頃|ころ|とき|時)|若者|年轻(?!时|的时候)|(?<!青)少年(?![时宫班]|成名|得志|老成)|少女|(?<!中)青年|(?:大学|高中|中学)生|小伙',
   ),
-  mature: identityWords('(?<!young )adult|middle-aged', '中年|(?<!未)成年(?!后|礼|之后)|壮年|[四五]旬'),
+  mature: identityWords('(?<!young )adult|middle-aged', '中年|大人の|(?<!未)成年(?!后|礼|之后)|壮年|[四五]旬'),
   elderly: identityWords(
     'elderly|aged(?! \\d)|old (?:man|woman|lady|gentleman|person|fellow|monk|master|hermit|sailor|fisherman|soldier|king|queen|witch|wizard|farmer)',
-    `老年|老(?:人(?!院)|者|翁|汉|头|伯|妇人?|妪|太太?|奶奶|爷爷)${ZH_NO_OWNER}|年迈|年老|花甲|古稀|耄耋|暮年|[六七八九]旬`,
+    `老年|年老い|高齢|年配|お[婆爺]さん|お(?:ばあ|じい)さん|老(?:人(?!院)|者|翁|汉|头|伯|妇人?|妪|太太?|奶奶|爷爷)${ZH_NO_OWNER}|年迈|年老|花甲|古稀|耄耋|暮年|[六七八九]旬`,
   ),
 }
 
 /** Often young adults, so that these words tell no age. */
-export const boyOrGirlPattern = identityWords('(?<!good )boy|girl', '小[男女]孩')
+export const boyOrGirlPattern = identityWords('(?<!good )boy|girl', '小[男女]孩|[男女]の子')
 
 /** Ages in years. "Five years old when" and "五岁时" tell of the past. */
 export const statedYearsPatterns: LifeStagePatterns = {

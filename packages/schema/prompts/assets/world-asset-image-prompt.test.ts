@@ -77,14 +77,20 @@ const cases: { name: string; input: Partial<WorldAssetImagePromptInput>; facts: 
     facts: 'Household robot',
   },
   {
-    name: 'prefers facts in the language of the request',
-    input: { kind: 'prop', locale: 'en', explicitPrompt: '铜灯', visualDescription: 'Copper lamp' },
+    name: 'prefers descriptions in the language of the request',
+    input: { kind: 'prop', locale: 'en', description: 'Copper lamp', visualDescription: '铜灯' },
     facts: 'Copper lamp',
   },
   {
-    name: 'takes Chinese texts full of English names for Chinese',
-    input: { kind: 'prop', locale: 'en', explicitPrompt: '红色木碗', description: 'Pim 在 Mother Hobb 家给 Corin 的碗' },
-    facts: '红色木碗',
+    name: 'sends what the user wrote for the picture, whatever the language',
+    input: {
+      kind: 'prop',
+      locale: 'en',
+      explicitPrompt: '赤い漆塗りの小箱、ふたに傷',
+      description: 'A box',
+      visualDescription: 'A small box',
+    },
+    facts: '赤い漆塗りの小箱、ふたに傷',
   },
   {
     name: 'takes English facts with a Japanese name for English',

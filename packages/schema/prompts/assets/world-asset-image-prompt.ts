@@ -76,7 +76,7 @@ export function composeWorldAssetImagePrompt(input: WorldAssetImagePromptInput):
   return `${buildAssetReferencePrompt(kind, facts, language, { subjectForm: identity?.subjectForm })}\n${ASSET_NAME_BINDING[language]}`
 }
 
-/** Texts in the language of the request win over the explicit facts, and these over texts in the other language. */
+/** The explicit facts are what the user sees and edits. Without them, descriptions in the language of the request come first. */
 function selectLocaleAlignedAssetFacts(input: {
   locale: string
   explicitFacts: string
@@ -84,9 +84,9 @@ function selectLocaleAlignedAssetFacts(input: {
   visualDescription?: string | null
 }): string {
   const { locale, explicitFacts } = input
-  if (explicitFacts !== '' && assetFactsMatchLocale(explicitFacts, locale)) return explicitFacts
+  if (explicitFacts !== '') return explicitFacts
   const descriptions = [input.visualDescription ?? '', input.description ?? '']
-  return uniqueDetails(descriptions.filter((text) => assetFactsMatchLocale(text, locale))) || explicitFacts || uniqueDetails(descriptions)
+  return uniqueDetails(descriptions.filter((text) => assetFactsMatchLocale(text, locale))) || uniqueDetails(descriptions)
 }
 
 /** An anchor that the facts already hold isn't repeated. */

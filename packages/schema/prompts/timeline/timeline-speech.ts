@@ -1,3 +1,4 @@
+import { NARRATOR_LABELS } from '../../production/voices/dialogue'
 import type { ScriptSpeechMode } from '../../production/voices/speech-mode'
 import { findQuotedPassages } from '../quoted-passages'
 
@@ -13,7 +14,7 @@ const SPEECH_AS_SOUND =
 const SPEAKER_WITH_NOTE = /[^\s:：]\s*[（(][^（()）]+[)）]/u
 const SOURCE_SPEAKER = /^\s*(?:对白|台词|Dialogue|Speech)?\s*[@＠]?([^（()）:："“\n]{1,40})\s*[（(]/gimu
 const OFFSCREEN = /画外|off[- ]?screen/iu
-const NARRATION = /旁白|独白|narration|monologue/iu
+const NARRATION = new RegExp(`独白|monologue|${NARRATOR_LABELS.join('|')}`, 'iu')
 
 /** The codes of what a cut's speech and sound fields make of its source dialogue. */
 export function validateTimelineSpeech(source: SegmentSpeech, speech: string, sound: string): string[] {
@@ -28,12 +29,15 @@ export function validateTimelineSpeech(source: SegmentSpeech, speech: string, so
     'verbatim-speech': !holdsSpeech(speech, dialogue),
     'speech-not-sfx': excerpts.some((excerpt) => heard.includes(excerpt)) || SPEECH_AS_SOUND.test(sound),
     'speaker-and-tone': !SPEAKER_WITH_NOTE.test(speech),
-    speaker: speakers.some((speaker) => !written.includes(normalizeSpeech(speaker))),
+    speaker: speakers.some((speaker) => !written.includes(normalizeSpeech(speaker)) && !(isNarrator(speaker) && NARRATION.test(speech))),
     'offscreen-speaker': source.speechMode === 'offscreen_dialogue' && !OFFSCREEN.test(speech),
     'narration-mode': ['narration', 'inner_narration'].includes(source.speechMode) && !NARRATION.test(speech),
   }
   return Object.entries(faults).flatMap(([code, present]) => (present ? [code] : []))
 }
+
+/** A narrator is called in the prompt's language, and a character by their name. */
+const isNarrator = (speaker: string) => NARRATOR_LABELS.includes(speaker.trim().toLowerCase())
 
 /** Whether all that is spoken stands in the text, word for word. */
 export function holdsSpeech(text: string, dialogue: string): boolean {

@@ -57,6 +57,24 @@ test.each([
   expect(second).toContain(mended)
 })
 
+test('a narrated Japanese clip stays as it was written, and what it lacks is mended in its own language', () => {
+  const words = '岬に古い灯台があった。'
+  const japanese = unit([0, 3], [3, 6])
+  japanese.timelineSegments = japanese.timelineSegments?.map((segment) => ({
+    ...segment,
+    visualDescription: '源造が灯台の前に立って海を見ている。',
+    speechMode: 'narration',
+    speakerName: 'ナレーション',
+    dialogueOrNarration: `ナレーション（静かに）：「${words}」`,
+  }))
+  const narrated = FIELDS.replace(/Speech: .*/u, `Speech: Narrator (calm): "${words}"`)
+  const told = `[0-3s] Opening\n${narrated}\n[3-6s] Hard cut\n${narrated}`
+  expect(prepareOptimizedVideoPrompt(told, japanese)).toBe(told)
+  const mended = prepareOptimizedVideoPrompt(told.replace(/Speech: .*\n(?=.*\n.*$)/u, ''), japanese)
+  expect(mended).toContain(`Speech: Project narration: ナレーション（静かに）：「${words}」`)
+  expect(mended).not.toMatch(/秒|场景|台词|旁白/u)
+})
+
 test('other cuts than the unit’s stay as they are while they hold its lines, else the unit’s own fields count', () => {
   const finer = `[0-2s] Opening\n${FIELDS}\n[2-6s] Cut\n${FIELDS}`
   expect(prepareOptimizedVideoPrompt(finer, shot)).toBe(finer)

@@ -1,7 +1,8 @@
 import type { GeneratedScriptShot } from '../../production/generated-script'
 import type { TextLanguage } from '../../text-language'
 import { joinPresent, promptLanguage } from '../prompt-text'
-import { composeVisibleGeneratedScriptShotPromptFromFields } from './script-shot-prompt'
+import { toText } from '../../record-reading'
+import { composeStructuredShotTimeline } from './script-shot-timeline'
 import { reconcileVideoPromptSourceTimeline } from '../timeline/source-timeline'
 import {
   blockMarkerPattern,
@@ -136,9 +137,10 @@ function inlinePacing(text: string): string {
   return text.replace(headingPattern, '($1–$2s) ')
 }
 
+/** In the language of what was written, which needn't be that of the storyboard. */
 function recoverTimeline(written: ReadonlyMap<string, string>, shot: GeneratedScriptShot): string {
-  const sourcePrompt = normalizeVideoPromptLayout(composeVisibleGeneratedScriptShotPromptFromFields(shot))
-  const language = /[\u3400-\u9fff]/u.test(sourcePrompt) ? 'zh' : 'en'
+  const language = promptLanguage([...written.values()].join('\n') || toText(shot.visualDescription))
+  const sourcePrompt = normalizeVideoPromptLayout(composeStructuredShotTimeline(shot, language))
   const authored = readAuthoredBlocks(sourcePrompt, shot)
   const cuts = (shot.timelineSegments ?? []).map((range) => fillCut(range, authored.get(rangeKey(range)), written.get(rangeKey(range))))
 

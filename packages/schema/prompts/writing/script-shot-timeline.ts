@@ -45,11 +45,11 @@ const UNNAMED_SPEECH: Readonly<Record<string, string>> = {
 
 const NO_SOUND: Wording = { zh: '无额外音效。', en: 'No added sound.' }
 
-/** The unit's prompt in the timed format, one block a segment. */
-export function composeStructuredShotTimeline(shot: GeneratedScriptShot): string {
+/** The unit's prompt in the timed format, one block a segment. Without a language, in that of the unit's own words. */
+export function composeStructuredShotTimeline(shot: GeneratedScriptShot, chosenLanguage?: TextLanguage): string {
   const segments = shot.timelineSegments ?? []
   const described = segments.map(({ visualDescription }) => cleanPromptText(visualDescription))
-  const language = promptLanguage(joinPresent(described, '\n') || cleanPromptText(shot.visualDescription))
+  const language = chosenLanguage ?? promptLanguage(joinPresent(described, '\n') || cleanPromptText(shot.visualDescription))
   return segments.map((segment) => composeStructuredTimelineSegment(segment, language)).join('\n')
 }
 

@@ -5,8 +5,8 @@ import type { GeneratedScriptShot } from '../../production/generated-script'
 import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from '../shots/shot-merging'
 
 const MOVING_CAMERA_PATTERN =
-  /推进|拉远|横移|跟随|升降|摇镜|环绕|手持|甩镜|俯冲|push-in|pull-out|dolly|tracking|crane|handheld|orbit|whip\s*pan/i
-const LOCKED_CAMERA_PATTERN = /固定镜头|locked\s*camera|static\s*camera|无运镜|静止机位/i
+  /推进|拉远|横移|跟随|升降|摇镜|环绕|手持|甩镜|俯冲|ドリー|クレーン|パン|ティルト|ズーム|追[うい従]|寄[るっり]|引[くいき]|回り込|push-in|pull-out|dolly|tracking|crane|handheld|orbit|whip\s*pan/i
+const LOCKED_CAMERA_PATTERN = /固定镜头|固定カメラ|固定ショット|カメラ(?:は|を)?固定|locked\s*camera|static\s*camera|无运镜|静止机位/i
 const FAST_ACTION_PATTERN = /冲|跑|追|失控|下坡|打斗|逃/u
 
 const CJK_CHARACTERS = new RegExp(CJK_CHARACTER, 'gu')

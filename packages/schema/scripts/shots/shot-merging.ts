@@ -1,7 +1,7 @@
 import { type DirectorPlan, synchronizeGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import { toText, toTexts } from '../../record-reading'
-import type { TextLanguage } from '../../text-language'
+import { readTextLanguage, type TextLanguage } from '../../text-language'
 import {
   collectSegmentAssets,
   expandGeneratedScriptGenerationUnit,
@@ -57,7 +57,7 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
   const last = directedShots.at(-1)
   if (!firstGiven || !first || !last) return undefined
 
-  const language = /[\u3400-\u9fff]/u.test(directedShots.map((shot) => shot.visualDescription).join('')) ? 'zh' : 'en'
+  const language = readTextLanguage(directedShots.map((shot) => shot.visualDescription).join(''))
   const lengths = directedShots.map(resolveGeneratedScriptEditorialDurationSeconds)
   const editorialSeconds = normalizeSegmentDuration(lengths.reduce((total, length) => total + length, 0))
   const totalSeconds = Math.max(MIN_GENERATION_SECONDS, editorialSeconds)
