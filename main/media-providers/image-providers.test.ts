@@ -1,10 +1,11 @@
 import sharp from 'sharp'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { SEEDREAM_IMAGE_MODEL_LITE, SEEDREAM_IMAGE_MODEL_PRO, seedreamImageResolutions } from '#schema/generation/image-models'
 import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { readForm } from '../../stand-ins/media/request-checks'
 import { KieImageProvider, OpenAIImageProvider, OtherMediaProvider, SeedreamImageProvider } from '.'
+import * as privateFiles from '../platform/private-files'
 import { seedreamImageSize } from './ark/seedream-size'
 import { createOpenAIImageEditMask } from './openai/image-edit-mask'
 import { resolveOpenAIImageSize } from './openai/openai-image-request'
@@ -212,6 +213,28 @@ test('a paid Seedream image survives a broken download', async () => {
   expect(t.ledger.charges).toHaveLength(1)
 })
 
+test.each([
+  { name: 'OpenAI', open: (t: TestProviders) => new OpenAIImageProvider(t.services) },
+  { name: 'Seedream', open: (t: TestProviders) => new SeedreamImageProvider(t.services) },
+])('an image of $name for which no drive has room is kept until one has, and no further one is ordered', async ({ name, open }) => {
+  const t = await startTestProviders()
+  const full = () => Promise.reject(Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' }))
+  const storing = vi.spyOn(t.store.assets, 'storeGeneratedMedia').mockImplementation(full)
+  const receipts = vi.spyOn(privateFiles, 'replacePrivateFile').mockImplementation(full)
+  const order = () => open(t).generateImage({ prompt: 'A lighthouse' }, t.listener)
+  expect(await failureOf(order())).toMatchObject({ code: 'GENERATION_ARTIFACT_PERSIST_FAILED' })
+  const resumeTaskId = t.events.at(-1)!.taskId!
+  const room = vi.spyOn(t.store.assets, 'measureRoom').mockResolvedValue(0)
+  expect(await failureOf(order())).toMatchObject({ code: 'GENERATION_DRIVE_FULL' })
+  expect(t.ledger.charges).toHaveLength(1)
+
+  for (const drive of [storing, receipts, room]) drive.mockRestore()
+  const image = await new OtherMediaProvider(t.services).generateImage({ prompt: '', resumeTaskId }, t.listener)
+  expect(image).toMatchObject({ provider: name.toLowerCase(), prompt: 'A lighthouse', sizeBytes: expect.any(Number) })
+  expect(await order()).toMatchObject({ kind: 'image' })
+  expect(t.ledger.charges).toHaveLength(2)
+})
+
 test('an answered image is stored from its receipt without ordering it again', async () => {
   const t = await startTestProviders()
   const provider = await throughProtocol('aipai', 'nano-banana-pro')(t)
@@ -234,6 +257,13 @@ test('an image that Kie goes on making is told as that when its progress can’t
   expect(await failureOf(new KieImageProvider(t.services).generateImage({ prompt: 'A' }))).toMatchObject({
     code: 'KIE_TASK_POLLING_NETWORK_ERROR',
   })
+})
+
+test('a model that has left the catalogue is told as that, and nothing is ordered from it', async () => {
+  const t = await startTestProviders()
+  const order = (await throughProtocol('openrouter', 'maker/retired')(t)).generateImage({ prompt: 'A ferry' })
+  expect(await failureOf(order)).toMatchObject({ code: 'GENERATION_MODEL_UNSUPPORTED', retryable: false })
+  expect(t.ledger.charges).toEqual([])
 })
 
 test('a large picture inside the answer of an image task arrives', async () => {

@@ -67,7 +67,7 @@ function readDurationPlan(answer: JsonRecord, sourceText: string, capSeconds: nu
     return lengths ? [{ id: `spreadsheet_duration_plan_${index}`, index, ...lengths }] : []
   })
   if (rows.length === 0 || shots.length < rows.length || planned.size > 0) {
-    throw new TextModelError('Spreadsheet duration planner returned an incomplete or invalid plan.')
+    throw new TextModelError('Spreadsheet duration planner returned an incomplete or invalid plan.', { code: 'PROVIDER_RESPONSE_INVALID' })
   }
   return shots
 }

@@ -34,7 +34,7 @@ export async function prepareImageSubmission(
   const { fetch } = services.network
   const model = config.imageModel
   const listed = (await listMediaModels(fetch, config, protocol, 'image')).find(({ id }) => id === model)
-  if (!listed) throw new Error('The selected image model is unavailable. Refresh the media model list.')
+  if (!listed) throw new Error('[GENERATION_MODEL_UNSUPPORTED] The selected image model is unavailable. Refresh the media model list.')
   const request = (given.referenceImages?.length ?? 0) > listed.maxReferences ? leaveOutOtherLook(given) : given
   const { referenceImages = [] } = request
   if (referenceImages.length > listed.maxReferences) throw new Error(`This model accepts at most ${listed.maxReferences} reference images.`)

@@ -31,7 +31,7 @@ export async function prepareVideoSubmission(
   const { store, network } = services
   const { durationSeconds = 5, aspectRatio = '16:9', generateAudio = true, locale, providerPromptOverride } = request
   const model = (await listMediaModels(network.fetch, config, protocol, 'video')).find(({ id }) => id === config.videoModel)
-  if (!model) throw new Error('The selected video model is unavailable. Refresh the media model list.')
+  if (!model) throw new Error('[GENERATION_MODEL_UNSUPPORTED] The selected video model is unavailable. Refresh the media model list.')
   requireChoice('resolution', config.videoResolution, model.resolutions)
   requireChoice('duration', durationSeconds, model.durations)
   requireChoice('aspect ratio', aspectRatio, model.aspectRatios)

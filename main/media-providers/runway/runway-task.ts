@@ -41,7 +41,7 @@ export function readRunwayValues(request: VideoGenerationRequest, config: VideoP
 function chooseFormat(model: string, requested: '480p' | '720p' | '1080p', aspectRatio: keyof typeof RATIOS) {
   if (model === 'seedance2') return { model, resolution: requested, providerRatio: RATIOS[aspectRatio][requested] } as const
   if (model !== 'seedance2_fast' && model !== 'seedance2_mini')
-    throw new RunwayVideoProviderError(`Unsupported Runway video model: ${model}.`)
+    throw new RunwayVideoProviderError(`Unsupported Runway video model: ${model}.`, { code: 'GENERATION_MODEL_UNSUPPORTED' })
   const resolution = requested === '1080p' ? '720p' : requested
   return { model, resolution, providerRatio: RATIOS[aspectRatio][resolution] } as const
 }

@@ -17,6 +17,12 @@ test.each<[name: string, status: number, answer: string, code: string]>([
     'The model `gpt-9` does not exist or you do not have access to it. (model_not_found)',
     'GENERATION_MODEL_UNSUPPORTED',
   ],
+  [
+    'a story that is longer than all that a model reads',
+    400,
+    '{"error":{"message":"This model\'s maximum context length is 8192 tokens. However, your messages resulted in 9001 tokens.","type":"invalid_request_error"}}',
+    'SCRIPT_SOURCE_TOO_LONG',
+  ],
   ['an unverified organisation', 403, 'Your organization must be verified to use the model `gpt-image-2`.', 'GENERATION_MODEL_UNSUPPORTED'],
   [
     "OpenAI's image moderation",

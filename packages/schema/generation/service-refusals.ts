@@ -14,6 +14,7 @@ const REFUSALS: readonly (readonly [code: string, words: RegExp])[] = [
     /AccountOverdue|ServiceOverdue|overdue balance|insufficient_quota|credit_balance|billing_hard_limit|(?:spend|usage)_limit_exceeded|SetLimitExceeded|(?:not|n't) have enough credits|can only afford|openrouter_(?:credits|key_limit)|key (?:limit exceeded|usage exceeds)|PerDay/i,
   ],
   ['PROVIDER_RATE_LIMITED', /rate_limit_exceeded|RateLimitExceeded|RequestBurstTooFast|ServerOverloaded|InflightBatchsizeExceeded/],
+  ['SCRIPT_SOURCE_TOO_LONG', /context_length_exceeded|maximum context length|context (?:window|limit) (?:is )?exceeded|input token count/i],
   // The check itself has failed, not the content.
   ['PROVIDER_UNAVAILABLE', /ContentSecurityDetectionError|ClosedEndpoint/],
 ]
