@@ -1,8 +1,9 @@
 import { strToU8, zipSync } from 'fflate'
 import { type GeneratedScript, type GeneratedScriptShot, SHOT_TEXT_FIELDS, SHOT_TEXTS } from '#schema/production/generated-script'
-import { SCRIPT_SPREADSHEET_FIELDS, type SpreadsheetSourceCell } from '#schema/production/spreadsheet-source'
+import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField, type SpreadsheetSourceCell } from '#schema/production/spreadsheet-source'
 import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import { headerAliases } from '#schema/scripts/spreadsheets/spreadsheet-headers'
+import { readWrittenLanguage } from '#schema/text-language'
 
 type Cells = { [key: string]: string | number | undefined }
 
@@ -11,6 +12,40 @@ const SHEET_NAMESPACE = `${SCHEMAS}/spreadsheetml/2006/main`
 const RELATIONSHIP_TYPES = `${SCHEMAS}/officeDocument/2006/relationships`
 const SHEET_TYPES = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
 
+/** The import knows a column by any of these. Chinese sheets carry the first of the names that it lists. */
+const HEADERS: Record<'en' | 'ja', Record<ScriptSpreadsheetField, string>> = {
+  en: {
+    shotNumber: 'Shot',
+    duration: 'Duration',
+    visualDescription: 'Visual description',
+    characters: 'Characters',
+    scene: 'Scene',
+    props: 'Props',
+    shotSize: 'Shot size',
+    lightingMood: 'Lighting',
+    dialogue: 'Dialogue/narration',
+    sound: 'Sound effect',
+    cameraMotion: 'Camera motion',
+    emotionChange: 'Performance',
+    continuity: 'Continuity',
+  },
+  ja: {
+    shotNumber: 'カット',
+    duration: '尺',
+    visualDescription: '映像',
+    characters: '登場人物',
+    scene: '場所',
+    props: '小道具',
+    shotSize: 'ショットサイズ',
+    lightingMood: '照明',
+    dialogue: 'セリフ',
+    sound: '効果音',
+    cameraMotion: 'カメラワーク',
+    emotionChange: '演技',
+    continuity: 'つながり',
+  },
+}
+
 /** One row for each shot. The same script always gives the same bytes. */
 export function createWorkspaceStoryboardXlsx(script: GeneratedScript): Uint8Array {
   const shots = resolveGeneratedScriptEditorialShots(script)
@@ -18,7 +53,9 @@ export function createWorkspaceStoryboardXlsx(script: GeneratedScript): Uint8Arr
     shots.flatMap((shot) => shot.spreadsheetSource?.cells.flatMap((cell) => (cell.mappedField ? [] : cellKey(cell))) ?? []),
   )
   const columns = [...SCRIPT_SPREADSHEET_FIELDS, ...remarks]
-  const headers = [...SCRIPT_SPREADSHEET_FIELDS.map((field) => headerAliases[field][0]), ...remarks]
+  const language = readWrittenLanguage(shots.map(({ visualDescription }) => visualDescription).join('\n'))
+  const nameColumn = (field: ScriptSpreadsheetField) => (language === 'zh' ? headerAliases[field][0] : HEADERS[language][field])
+  const headers = [...SCRIPT_SPREADSHEET_FIELDS.map(nameColumn), ...remarks]
   const cells = shots.map((shot, position) => storyboardRow(script, shot, position))
   const rows = [headers, ...cells.map((row) => columns.map((column) => row[column]))].map(
     (row, index) =>

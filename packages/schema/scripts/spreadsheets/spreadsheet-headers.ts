@@ -5,7 +5,7 @@ import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField } from '../../pr
 /** The column of each field, counted from 0. */
 export type ScriptSpreadsheetColumnMapping = { [Field in ScriptSpreadsheetField]?: number | null }
 
-/** The studio's own sheets carry the first of each. */
+/** The studio's own Chinese sheets carry the first of each. */
 export const headerAliases: Readonly<Record<ScriptSpreadsheetField, readonly string[]>> = {
   shotNumber: ['镜号', '镜头号', '镜头编号', '分镜号', '分镜编号', '分镜', '序号', 'shot', 'shot number', 'shot no', 'shot #'],
   duration: ['时长', '生成时长', '镜头时长', '视频时长', '秒数', '时间/s', '时长/s', 'duration', 'duration seconds', 'seconds'],
@@ -34,6 +34,7 @@ const japaneseAliases: Partial<typeof headerAliases> = {
   sound: ['効果音', 'se'],
   cameraMotion: ['カメラワーク'],
   emotionChange: ['感情', '演技'],
+  continuity: ['つながり'],
 }
 
 /** These count only where no better named column has texts: a storyboard's "画面" often holds drawings. */
