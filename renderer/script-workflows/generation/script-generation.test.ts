@@ -11,6 +11,7 @@ import { createRetainedScriptShotGroupingPlan } from '#schema/scripts/grouping/s
 import { sampleWorld } from '#schema/canvas/world-assets/sample-world'
 import { appToast } from '../../foundation/toasts'
 import { queryClient } from '../../library/query-cache'
+import { worldBinding } from '../../world-library/project-world/world-binding'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { shotGrouping } from '../grouping/shot-grouping'
 import { assetAudit } from '../spreadsheet-import'
@@ -91,6 +92,19 @@ test('a cloud run that is cut off during its grouping goes on with both of its t
   ])
   expect(model.calls.slice(2).map(({ request }) => request.generationDurationCapSeconds)).toEqual([30, 30])
   expect(editor.get().historyState.canUndo).toBe(false)
+})
+
+test('without a provider that could write the script, this is said before the user chooses a World for it', async () => {
+  const model = startModel()
+  const byok = { getRouting: async () => ({ text: 'gemini' }), getProvider: async () => ({ configured: false, capabilities: ['text'] }) }
+  Object.assign(window.tovan!, { byok })
+  const notice = vi.spyOn(appToast, 'error')
+  const { editor, data } = open(withNode({}))
+  editor.set({ activeWorld: null })
+  const askForWorld = vi.spyOn(worldBinding(editor), 'requestWorldSelect')
+  scriptGeneration(editor).requestScriptGeneration('s')
+  await expect.poll(() => notice.mock.calls).toEqual([[editor.get().t('canvas.prompt.errors.providerConfigMissing')]])
+  expect([askForWorld.mock.calls, model.calls, data().status]).toEqual([[], [], undefined])
 })
 
 test('the price that is shown covers every call of a generation', async () => {
