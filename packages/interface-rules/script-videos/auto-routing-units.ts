@@ -37,6 +37,8 @@ export interface VideoRoutingUnit extends VideoAutoRouteInput {
   pricedAspectRatio?: TariffRatio | undefined
   /** Of which the world has nothing to send, when the characters' own voices are sent and when they aren't. */
   missingReferences?: { withVoices: MissingReference[]; withoutVoices: MissingReference[] }
+  /** The names of those who speak and have no voice or no picture. With the characters' own voices, the clip is refused. */
+  unreadySpeakers?: string[]
 }
 
 export interface RoutingStore extends WorldReferenceStore {
@@ -84,6 +86,7 @@ async function readScriptVideoAutoRoutingUnit(
   const awaitsFrame = data.continuityPredecessorShotId && !data.continuityIncomingReference
   const { prompt, videoDurationSeconds, cloudDurationSeconds } = data
   const listMissing = (speakerIds: string[]) => (world ? listMissingWorldReferences(data, world, speakerIds) : [])
+  const missingReferences = { withVoices: listMissing(speakingCharacters.map(({ entityId }) => entityId)), withoutVoices: listMissing([]) }
   return {
     ...{ prompt, videoDurationSeconds, cloudDurationSeconds },
     durationSeconds: data.generationMode === 'cloud' ? cloudDurationSeconds : videoDurationSeconds,
@@ -95,7 +98,10 @@ async function readScriptVideoAutoRoutingUnit(
     pricedOutputSeconds: billed.sourceVideoSeconds,
     pricedAspectRatio: billed.sourceAspectRatio,
     requiresVideoOperation: Boolean(data.videoOperation),
-    missingReferences: { withVoices: listMissing(speakingCharacters.map(({ entityId }) => entityId)), withoutVoices: listMissing([]) },
+    missingReferences,
+    unreadySpeakers: speakingCharacters
+      .map(({ name }) => name)
+      .filter((name) => missingReferences.withVoices.some((missing) => missing.name === name)),
   }
 }
 

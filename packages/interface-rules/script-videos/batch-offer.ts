@@ -77,9 +77,13 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
       )
     : { unavailable: true }
   const sendsVoices = parameters.generateAudio && parameters.voiceMode === 'voice_reference'
-  const missingReferences = shots.flatMap(
-    ({ id }) => units?.get(id)?.missingReferences?.[sendsVoices ? 'withVoices' : 'withoutVoices'] ?? [],
-  )
+  const refused = shots.flatMap(({ id, index }) => {
+    const names = sendsVoices ? (units?.get(id)?.unreadySpeakers ?? []) : []
+    return names.length > 0 ? { id, index, names } : []
+  })
+  const missingReferences = shots
+    .filter(({ id }) => !refused.some((shot) => shot.id === id))
+    .flatMap(({ id }) => units?.get(id)?.missingReferences?.[sendsVoices ? 'withVoices' : 'withoutVoices'] ?? [])
   const options: ScriptVideoOptions = {
     autoGenerate,
     aspectRatioId: parameters.aspectRatioId,
@@ -102,6 +106,8 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
     chosenShotIds,
     /** What the chosen shots would be made without. */
     missingReferences,
+    /** Those of the chosen that can't be made until the named characters have a voice and a picture. */
+    refused,
     canConfirm: shots.length > 0 && !hasInsufficientCredits && !(autoGenerate && credits.pricingUnavailable),
   }
 }

@@ -135,18 +135,21 @@ test('a finished clip is told as such, and ordered again when it is out of date 
 })
 
 test('what the chosen clips would be made without is told before they are ordered', async () => {
-  const lacking = (...names: string[]): VideoRoutingUnit => {
+  const lacking = (names: string[], unreadySpeakers: string[] = []): VideoRoutingUnit => {
     const pictures = names.map((name) => ({ kind: 'picture' as const, name }))
-    const missingReferences = { withVoices: [...pictures, { kind: 'voice' as const, name: 'Ann' }], withoutVoices: pictures }
-    return { voiceReferenceCount: 0, inputVideoSeconds: 0, missingReferences }
+    const voices = unreadySpeakers.map((name) => ({ kind: 'voice' as const, name }))
+    const missingReferences = { withVoices: [...pictures, ...voices], withoutVoices: pictures }
+    return { voiceReferenceCount: 0, inputVideoSeconds: 0, missingReferences, unreadySpeakers }
   }
   const units = new Map([
-    ['shot-1', lacking('Quay')],
-    ['shot-2', lacking('Quay', 'Ben')],
+    ['shot-1', lacking(['Quay'])],
+    ['shot-2', lacking(['Quay', 'Ben'], ['Ann'])],
   ])
   await openDialog({ generationMode: 'local_byok', voiceMode: 'voice_reference' }, { units })
   const note = page.getByText(/^Missing, and not sent/)
-  await expect.element(note).toHaveTextContent('picture of Quay, voice of Ann, picture of Ben')
+  await expect.element(note).toHaveTextContent('picture of Quay')
+  const refusal = page.getByText(/^Clips that can’t be made yet: 2\. .* a voice and a picture: Ann$/)
+  await expect.element(refusal).toBeVisible()
   await checkbox('Deselect clip 2').click()
-  await expect.element(note).not.toHaveTextContent('Ben')
+  await expect.element(refusal).not.toBeInTheDocument()
 })

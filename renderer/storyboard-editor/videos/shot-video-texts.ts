@@ -39,6 +39,11 @@ export const shotVideoTexts = {
           ja: 'クリップ {index} · {count} ショット',
         },
         groupSources: { en: 'Shots {indexes}', zh: '镜头 {indexes}', ja: 'ショット {indexes}' },
+        refusedClips: {
+          en: 'Clips that can’t be made yet: {clips}. Who speaks in them needs a voice and a picture: {names}',
+          zh: '暂时无法生成的片段：{clips}。其中说话的角色需要先有音色和图片：{names}',
+          ja: 'まだ生成できないクリップ：{clips}。セリフのあるキャラクターに声と画像が必要です：{names}',
+        },
         overCapShot: {
           en: 'Longer than the {cap} seconds that this model can make.',
           zh: '超过该模型 {cap} 秒的时长上限。',
