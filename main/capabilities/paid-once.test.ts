@@ -87,8 +87,6 @@ interface Provider {
   choose: (t: TestProviders) => Promise<unknown>
   /** The step that costs money. */
   order?: string
-  /** The answer to that step only names the picture, and nothing else leads to it: the user has to say whether to order again. */
-  losesDownloads?: boolean
 }
 
 const throughProtocol = (kind: Kind, mediaProtocol: 'openrouter' | 'aipai', model = {}, order = 'submit'): Provider => ({
@@ -104,7 +102,7 @@ const PROVIDERS: Provider[] = [
   { name: 'Kie', kind: 'image', service: (t) => t.kie, choose: (t) => t.keys.setRoute('image', 'kie') },
   { name: 'OpenAI', kind: 'image', service: (t) => t.openAIImages, choose: (t) => t.keys.setRoute('image', 'openai'), order: 'image' },
   {
-    ...{ name: 'Seedream', kind: 'image', order: 'image', losesDownloads: true },
+    ...{ name: 'Seedream', kind: 'image', order: 'image' },
     service: (t) => t.ark,
     choose: (t) => t.keys.setRoute('image', 'seedream'),
   },
@@ -152,7 +150,7 @@ test.each(PROVIDERS)('a $kind of $name that is cancelled before its order has go
 })
 
 test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or the user is asked', async (provider) => {
-  const { kind, service, order = 'submit', losesDownloads = false } = provider
+  const { kind, service, order = 'submit' } = provider
   const { t, capabilities } = await openProvider(provider)
   const generate: Generate = (_kind, request, listener) =>
     kind === 'image'
@@ -165,8 +163,7 @@ test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or
     const outcome = await follow(generate, kind, 'local_byok', () => service(t).faults.clear())
     outcomes.push([name, outcome, t.ledger.charges.length - paidBefore])
   }
-  const asksUser = ({ name, step, times = 1 }: (typeof MOMENTS)[number]) =>
-    name === 'unclear' || (losesDownloads && step === 'download' && times > 2)
+  const asksUser = ({ name }: (typeof MOMENTS)[number]) => name === 'unclear'
   expect(outcomes).toEqual(OWN_KEY_MOMENTS.map((moment) => [moment.name, asksUser(moment) ? 'unclear' : 'complete', 1]))
 })
 

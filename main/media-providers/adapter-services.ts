@@ -15,7 +15,7 @@ export type ProviderNetwork = Pick<NetworkSession, 'fetch' | 'resolveProxy'>
 
 /** Read anew for every run, so that a change of settings counts from the next one. */
 export interface MediaProviderKeys {
-  mediaTasks: Pick<MediaTaskStore, 'create' | 'read' | 'write'>
+  mediaTasks: Pick<MediaTaskStore, 'create' | 'read' | 'write' | 'keepImage' | 'measureRoom'>
   orderedVideos: Pick<OrderedVideos, 'keep' | 'find'>
   getKieProviderConfig(capability: MediaCapability): Promise<MediaProviderConfig>
   getMediaProviderConfig(capability: MediaCapability, provider: MediaProviderId): Promise<MediaProviderConfig>

@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { isOfficialOpenRouterUrl } from '#schema/generation/media-api-address'
 import type { MediaCapability, MediaProtocol, MediaProviderId } from '#schema/generation/own-key-providers'
 import type { MediaProviderConfig } from '#schema/generation/provider-configs'
+import type { GeneratedImageAsset } from '#schema/generation/results'
 import { failureMessage } from '#schema/generation/technical-message'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { isDriveFull, measureFreeBytes } from '../platform/free-space'
 import { isMissingFile, replacePrivateFile } from '../platform/private-files'
 import type { SecureStorage } from './stored-secrets'
 
@@ -24,8 +26,12 @@ export interface MediaTaskReceipt<Input = object, Result = object> {
   resultPath?: string
   /** An answer that holds the image, until that is stored. */
   imagePayload?: JsonRecord
+  /** Of an image whose provider forgets it: who made it, and from what. */
+  origin?: ImageOrigin
   result?: Result
 }
+
+export type ImageOrigin = Pick<GeneratedImageAsset, 'provider' | 'model' | 'prompt' | 'generationSource'>
 
 /** Such an id is safe to use as a file name. */
 export function isMediaTaskId(value: unknown): value is string {
@@ -40,6 +46,8 @@ export class MediaTaskStore {
   readonly #writes = new Set<Promise<void>>()
   #clearing: Promise<void> = Promise.resolve()
   readonly #openedAt = Date.now()
+  /** Paid images for which the drive had no room. They exist nowhere else. */
+  readonly #unwritten = new Map<string, MediaTaskReceipt<unknown, unknown>>()
   #finishing: Promise<void> | undefined
 
   constructor(folder: string, storage: SecureStorage) {
@@ -55,12 +63,51 @@ export class MediaTaskStore {
   }
 
   /** A receipt that was cleared is never written back. */
-  write(receipt: MediaTaskReceipt<unknown, unknown>): Promise<void> {
-    return this.#write(receipt, 'existing')
+  async write(receipt: MediaTaskReceipt<unknown, unknown>): Promise<void> {
+    this.#unwritten.delete(receipt.id)
+    try {
+      await this.#write(receipt, 'existing')
+    } catch (error) {
+      if (receipt.imagePayload && isDriveFull(error)) this.#unwritten.set(receipt.id, receipt)
+      throw error
+    }
+  }
+
+  /** For an image that its provider has forgotten, and that can't be stored now. Gives the id by which it is fetched later. */
+  async keepImage(model: string, input: object, imagePayload: JsonRecord, origin: ImageOrigin): Promise<string> {
+    const id = `media-image-${randomUUID()}`
+    const config = { imageModel: model, apiKey: '', baseUrl: '' } as MediaProviderConfig
+    const receipt: MediaTaskReceipt = {
+      version: 1,
+      id,
+      capability: 'image',
+      protocol: 'openai-compatible',
+      config,
+      input,
+      imagePayload,
+      origin,
+    }
+    await this.#write(receipt, 'new').catch(() => this.#unwritten.set(id, receipt))
+    return id
+  }
+
+  /** In bytes; none as long as an image that is paid for finds no room. */
+  async measureRoom(): Promise<number> {
+    for (const receipt of this.#unwritten.values()) {
+      const isWritten = await this.#write(receipt, 'new').then(
+        () => true,
+        () => false,
+      )
+      if (!isWritten) return 0
+      this.#unwritten.delete(receipt.id)
+    }
+    return measureFreeBytes(dirname(this.#folder))
   }
 
   async read<Input = object, Result = object>(id: string, capability: MediaCapability): Promise<MediaTaskReceipt<Input, Result>> {
     if (!isMediaTaskId(id) || capabilityOf(id) !== capability) throw new Error('Invalid media recovery receipt.')
+    const unwritten = this.#unwritten.get(id)
+    if (unwritten) return unwritten as MediaTaskReceipt<Input, Result>
     // An unlocked keychain gives it back, and with it the paid result.
     if (existsSync(join(this.#folder, id))) await this.#requireStorage()
     await this.#finishInterruptedWrites()
@@ -91,7 +138,9 @@ export class MediaTaskStore {
       for (const id of ids) {
         // One that can't be read may hold the key too, and is of no use to anybody.
         const owner = provider && (await this.read(id, capabilityOf(id)).then(ownerOf, () => provider))
-        if (owner === provider) await rm(join(this.#folder, id), { force: true })
+        if (owner !== provider) continue
+        this.#unwritten.delete(id)
+        await rm(join(this.#folder, id), { force: true })
       }
     })
     this.#clearing = cleared.catch(() => {})
@@ -160,6 +209,7 @@ function capabilityOf(id: string): MediaCapability {
 }
 
 /** Older receipts don't name their provider. */
-function ownerOf({ config, protocol }: MediaTaskReceipt): MediaProviderId {
+function ownerOf({ config, protocol, origin }: MediaTaskReceipt): MediaProviderId | undefined {
+  if (origin) return undefined
   return config.mediaProvider ?? (protocol === 'openrouter' && isOfficialOpenRouterUrl(config.baseUrl) ? 'openrouter' : 'kie')
 }

@@ -7,8 +7,9 @@ import { canonicalizeImageReferenceInputs } from '#schema/prompts/images/image-p
 import { isOneOf } from '#schema/record-reading'
 import { createProgressEmitter } from '../../media-submission'
 import type { AdapterServices } from '../adapter-services'
-import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
+import { describeResult, imageCompletion, storeFetchableImage } from '../generated-assets'
 import { detectImageMimeType, imageExtension, requestIdForFileName } from '../image-answer'
+import { keepingImage, requireRoomForImage } from '../kept-images'
 import { submissionFailure } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders, MB, readRequestId } from '../provider-http'
 import { chooseUploader } from '../references/choose-uploader'
@@ -50,6 +51,7 @@ export class SeedreamImageProvider {
     const urls = await resolveReferenceUrls(entries, uploader)
     const emit = createProgressEmitter({ request, provider: 'seedream', modelId: model, listener, log: LOG })
 
+    await requireRoomForImage(this.#services)
     emit({ stage: 'submitting' })
     const body = JSON.stringify({
       model,
@@ -72,12 +74,6 @@ export class SeedreamImageProvider {
     const requestId = readRequestId(answer)
     const result = readSeedreamImageResult(answer)
 
-    emit({ stage: 'downloading', taskId: requestId })
-    const { data, mimeType: toldType } =
-      result.url === undefined
-        ? { ...result, mimeType: null }
-        : await downloadImageResult(this.#services, { url: result.url, timeoutMs: TIMEOUT_MS })
-    const mimeType = toldType ?? detectImageMimeType(data) ?? 'image/png'
     const sent = {
       providerPrompt,
       resolution,
@@ -87,11 +83,18 @@ export class SeedreamImageProvider {
     }
     const fields = { model, prompt, ...sent, requestId, windowId, targetKind, resultUrl: result.url }
     const origin = describeResult(request, { provider: 'seedream', ...fields }, 'seedream_image')
-    emit({ stage: 'storing', taskId: requestId })
-    const fileName = `seedream-${requestIdForFileName(requestId)}${imageExtension(mimeType, '.png')}`
-    const asset = await storeImageResult(store, origin, { data, mimeType, fileName })
-    emit({ ...imageCompletion(asset), taskId: requestId })
-    return asset
+    const image = result.url ?? result.data
+    return keepingImage(this.#services, { request, image, origin, emit }, async () => {
+      emit({ stage: 'downloading', taskId: requestId })
+      const data =
+        typeof image === 'string' ? (await downloadImageResult(this.#services, { url: image, timeoutMs: TIMEOUT_MS })).data : image
+      emit({ stage: 'storing', taskId: requestId })
+      const mimeType = detectImageMimeType(data) ?? 'image/png'
+      const fileName = `seedream-${requestIdForFileName(requestId)}${imageExtension(mimeType, '.png')}`
+      const asset = await storeFetchableImage(store, origin, { data, mimeType, fileName })
+      emit({ ...imageCompletion(asset), taskId: requestId })
+      return asset
+    })
   }
 }
 

@@ -45,7 +45,7 @@ export async function finishImageTask(
   const data = await readImage(services, payload, emit, resultPath && (() => ask(resultPath, () => {})))
   const mimeType = imageMime(data)
   const fields = { mediaProtocol: protocol, model: config.imageModel, providerTaskId: remoteId ?? id, prompt: input.prompt }
-  const origin = describeResult(input, { provider: config.mediaProvider ?? 'kie', ...fields })
+  const origin = receipt.origin ?? describeResult(input, { provider: config.mediaProvider ?? 'kie', ...fields })
   emit({ stage: 'storing' })
   return storeFetchableImage(services.store, origin, { data, mimeType, fileName: `${protocol}-${id}${imageExtension(mimeType, '.png')}` })
 }

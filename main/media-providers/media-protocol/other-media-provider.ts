@@ -9,6 +9,7 @@ import type { AdapterServices } from '../adapter-services'
 import { imageCompletion, videoCompletion } from '../generated-assets'
 import { KieImageProvider } from '../kie/kie-image-provider'
 import { KieVideoProvider } from '../kie/kie-video-provider'
+import { requireRoomForImage } from '../kept-images'
 import { fetchWithOrderedSettings } from '../ordered-settings'
 import { describeFailure, MediaProviderError } from '../provider-errors'
 import { submitMediaRequest } from './media-api'
@@ -72,6 +73,7 @@ export class OtherMediaProvider {
     const { saved, protocol } = await this.#readConfig('image')
     const config = { ...saved, imageModel: request.localModelId ?? saved.imageModel }
     const { path, body, timeoutMs, startsTask } = await prepareImageSubmission(this.#services, config, protocol, request)
+    if (!startsTask) await requireRoomForImage(this.#services)
     const receipt: ImageReceipt = await keys.mediaTasks.create('image', protocol, config, request)
     const emit = createReceiptEmitter(receipt, request, listener)
     emit({ stage: 'submitting' })
@@ -150,13 +152,13 @@ export class OtherMediaProvider {
 }
 
 function createReceiptEmitter(
-  { id, capability, config }: MediaTaskReceipt<unknown, unknown>,
+  { id, capability, config, origin }: MediaTaskReceipt<unknown, unknown>,
   request: MediaGenerationRequest,
   listener: ProgressListener | undefined,
 ): ProgressEmitter {
   const isVideo = capability === 'video'
   const modelId = isVideo ? config.videoModel : config.imageModel
-  const emit = createProgressEmitter({ request, provider: config.mediaProvider ?? 'kie', modelId, listener })
+  const emit = createProgressEmitter({ request, provider: origin?.provider ?? config.mediaProvider ?? 'kie', modelId, listener })
   return (update) => emit({ ...update, taskId: id, ...(isVideo && { cancellationMode: 'stop_waiting' }) })
 }
 

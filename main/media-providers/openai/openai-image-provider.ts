@@ -8,8 +8,9 @@ import { canonicalizeImageReferenceInputs } from '#schema/prompts/images/image-p
 import { createProgressEmitter } from '../../media-submission'
 import { truncateMessage } from '../../provider-keys/provider-messages'
 import type { AdapterServices } from '../adapter-services'
-import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
+import { describeResult, imageCompletion, storeFetchableImage } from '../generated-assets'
 import { detectImageMimeType, imageExtension, readJsonResponse, requestIdForFileName, withRequestId } from '../image-answer'
+import { keepingImage, requireRoomForImage } from '../kept-images'
 import { submissionFailure } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders, readRequestId } from '../provider-http'
 import {
@@ -66,11 +67,10 @@ export class OpenAIImageProvider {
     const fields = buildOpenAIImageRequestBody(model, edit ? prompt : composeImagePrompt(prompt, targetKind), resolution, aspectRatio)
     const emit = createProgressEmitter({ request, provider, modelId: model, listener, log: LOG })
 
+    await requireRoomForImage(this.#services)
     const files = await this.#resolveFiles(edit ? [edit.source] : references, edit?.mask)
     emit({ stage: 'submitting' })
     const { image, revisedPrompt, requestId } = await this.#requestImage(config, files.length > 0 ? toImageForm(fields, files) : fields)
-
-    const data = typeof image === 'string' ? (await downloadImageResult(this.#services, { url: image, timeoutMs: TIMEOUT_MS })).data : image
 
     const referenceImageCount = references.length
     const sent = {
@@ -85,12 +85,16 @@ export class OpenAIImageProvider {
       { provider, model, prompt, ...sent, requestId, windowId, targetKind, revisedPrompt },
       'openai_image',
     )
-    emit({ stage: 'storing' })
-    const mimeType = detectImageMimeType(data) ?? 'image/png'
-    const fileName = `openai-${requestIdForFileName(requestId)}${imageExtension(mimeType, '.png')}`
-    const asset = await storeImageResult(this.#services.store, origin, { data, mimeType, fileName })
-    emit(imageCompletion(asset))
-    return asset
+    return keepingImage(this.#services, { request, image, origin, emit }, async () => {
+      const data =
+        typeof image === 'string' ? (await downloadImageResult(this.#services, { url: image, timeoutMs: TIMEOUT_MS })).data : image
+      emit({ stage: 'storing' })
+      const mimeType = detectImageMimeType(data) ?? 'image/png'
+      const fileName = `openai-${requestIdForFileName(requestId)}${imageExtension(mimeType, '.png')}`
+      const asset = await storeFetchableImage(this.#services.store, origin, { data, mimeType, fileName })
+      emit(imageCompletion(asset))
+      return asset
+    })
   }
 
   async #resolveFiles(references: readonly ImageReference[], mask: ImageReference | undefined) {

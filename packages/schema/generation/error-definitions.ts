@@ -43,6 +43,7 @@ export const ERROR_DEFINITIONS: Readonly<Record<string, ErrorDefinition>> = {
       'The task was not submitted and no generation credits were charged. Check the network and start generation again.',
     SECURE_CREDENTIAL_STORAGE_UNAVAILABLE:
       'This computer has no unlocked keychain, without which this provider cannot be used. Nothing was submitted.',
+    GENERATION_DRIVE_FULL: 'The drive has no room for the result. Nothing was ordered.',
     PROVIDER_SUBMISSION_NOT_SENT: 'The provider request was not sent. Retry after the service recovers.',
   }),
   ...passing('infrastructure', {

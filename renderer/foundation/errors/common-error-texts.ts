@@ -336,9 +336,9 @@ export const commonErrorTexts = {
     ja: '生成された脚本が原作やワールドの設定と食い違っています。もう一度生成してください。',
   },
   storageUnavailable: {
-    en: 'This could not be saved. Check the workspace folder and its free space.',
-    zh: '保存失败，请检查工作区文件夹和剩余空间。',
-    ja: '保存できませんでした。ワークスペースフォルダーと空き容量を確認してください。',
+    en: 'This could not be saved. Free some space on the drive of the workspace folder or on the one with this program’s own data.',
+    zh: '保存失败。请在工作区文件夹所在磁盘或本程序数据所在磁盘上释放空间。',
+    ja: '保存できませんでした。ワークスペースフォルダーのドライブか、このアプリのデータがあるドライブの空き容量を増やしてください。',
   },
   taskNotSubmitted: {
     en: 'Nothing was sent and no credits were charged. Check the network, then generate again.',

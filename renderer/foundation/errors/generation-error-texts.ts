@@ -42,6 +42,11 @@ export const generationErrorTexts = {
     zh: '已在提交前取消，未扣积分。',
     ja: '送信前にキャンセルしました。クレジットは消費していません。',
   },
+  GENERATION_DRIVE_FULL: {
+    en: 'There is no room on your drives for the result, so nothing was ordered or charged. Free some space, then generate again.',
+    zh: '磁盘空间不足，无法保存结果，因此未提交生成，也未计费。请释放空间后重新生成。',
+    ja: 'ドライブに結果を保存する空きがないため、生成は送信されず、料金もかかっていません。空きを作ってからもう一度生成してください。',
+  },
   GENERATION_DURATION_TOO_LONG: {
     en: 'The video is too long for this model. Choose a shorter length.',
     zh: '视频时长超出该模型的上限，请缩短。',

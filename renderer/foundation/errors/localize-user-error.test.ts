@@ -15,7 +15,7 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
   {
     name: 'a disk without room, which trying again won’t help',
     error: refused('SqliteError: database or disk is full'),
-    reads: 'This could not be saved. Check the workspace folder and its free space.',
+    reads: 'This could not be saved. Free some space on the drive of the workspace folder or on the one with this program’s own data.',
   },
   {
     name: 'a folder that can’t be written, whatever its path says',
@@ -118,8 +118,8 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
   { name: 'the first pattern that fits', error: 'The network request timed out', reads: 'This took too long. Try again.' },
   {
     name: 'a text of the interface in another language',
-    error: new Error('保存失败，请检查工作区文件夹和剩余空间。'),
-    reads: 'This could not be saved. Check the workspace folder and its free space.',
+    error: new Error('保存失败。请在工作区文件夹所在磁盘或本程序数据所在磁盘上释放空间。'),
+    reads: 'This could not be saved. Free some space on the drive of the workspace folder or on the one with this program’s own data.',
   },
   {
     name: 'such a text with its values filled in',

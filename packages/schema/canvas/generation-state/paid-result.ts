@@ -89,5 +89,7 @@ export const isOrderedElsewhere = ({ status, generationErrorCode }: JsonRecord):
   status === 'failed' && generationErrorCode === ON_OTHER_DEVICE
 
 export function hasResumableOwnKeyTask(state: JsonRecord): boolean {
-  return readProviderTaskId(state) !== '' && !forgetsMediaTasks(state.generationProvider)
+  const taskId = readProviderTaskId(state)
+  // What a provider forgets is kept with a receipt where it couldn't be stored.
+  return taskId !== '' && (taskId.startsWith(RECEIPT_PREFIX) || !forgetsMediaTasks(state.generationProvider))
 }
