@@ -89,9 +89,9 @@ export const progressTexts = {
         cancelAction: { en: 'Cancel generation', zh: '取消生成', ja: '生成をキャンセル' },
         stopTitle: { en: 'Stop waiting?', zh: '停止等待？', ja: '待つのをやめますか？' },
         stopWaiting: {
-          en: "The provider may already be working on it. Its result won't be shown here, and nothing is refunded.",
-          zh: '供应商可能已开始生成。停止后结果不会显示在这里，费用也不会退还。',
-          ja: 'プロバイダーはすでに生成を始めている可能性があります。結果はここに表示されず、費用も返還されません。',
+          en: 'The provider may already be working on it, and nothing is refunded. A picture or clip that it still finishes comes by itself, to its place or to the history, so don’t order it again.',
+          zh: '供应商可能已开始生成，费用不会退还。若图片或视频仍然完成，会自动出现在原处或历史记录中，请勿重复生成。',
+          ja: 'プロバイダーはすでに生成を始めている可能性があり、費用は返還されません。画像や動画が完成すれば、元の場所か履歴に自動で届くので、生成し直す必要はありません。',
         },
         stopAction: { en: 'Stop waiting', zh: '停止等待', ja: '待つのをやめる' },
       },

@@ -100,7 +100,9 @@ export function useAssetGeneration(edited: EditedAsset, saveAsset: SaveAsset, ch
         appToast.info(describeCloudCancellation(await capabilities.cancelCloudGenerationTask(taskId), t))
       }
       await storeState(asset, { ...generation, ...stoppedImageGenerationPatch(generation) })
-      if (!isRefundable) appToast.info(t('canvas.generationTasks.stopWaitingNotice'))
+      // A look can wait for the first picture of its person, and nothing is ordered meanwhile.
+      const isOrdered = generation.status !== 'queued' || taskId !== ''
+      if (!isRefundable) appToast.info(t(`canvas.generationTasks.${isOrdered ? 'stopWaitingNotice' : 'canceledBeforeSubmission'}`))
     } catch (error) {
       appToast.errorFrom(error, t('canvas.generationTasks.cancelFailed'))
     }

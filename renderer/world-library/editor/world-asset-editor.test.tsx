@@ -123,6 +123,30 @@ test('a refundable run is stopped only once the cloud has cancelled it', async (
   await expect.poll(readStatus).toBe('idle')
 })
 
+test('a look that only waits for the picture of its person says that nothing has been ordered', async () => {
+  const worldId = await createWorld('Harbour')
+  const { id: entityId } = await browserStore.createScene(worldId, { name: 'Quay' })
+  const state = {
+    status: 'queued',
+    generationStage: 'submitting',
+    generationRunId: 'run',
+    prompt: 'Quay',
+    queuedAt: new Date().toISOString(),
+  }
+  await browserStore.upsertWorldAssetGenerationState({ worldId, entityType: 'scene', entityId, state })
+  await renderWorld(worldId, { capabilities: {} })
+  await clickCard('Quay')
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Cancel/ })
+    .last()
+    .click()
+  const question = page.getByRole('alertdialog')
+  await expect.element(question).toHaveTextContent('nothing is charged')
+  await question.getByRole('button', { name: 'Cancel generation' }).click()
+  await expect.element(page.getByText('Cancelled before it began')).toBeVisible()
+})
+
 test('adding to the canvas, which closes the panel, first asks about unsaved changes', async () => {
   const worldId = await createWorld('Harbour', ['Quay'])
   const onCreateAssetNodes = vi.fn()

@@ -98,7 +98,7 @@ export function WorldAssetEditor({
       uploadedImage={uploadedImage}
       uploadLoading={images.pendingAction === 'upload'}
       onUploadImage={images.uploadAssetImage}
-      generationStatus={isGenerating ? 'generating' : (generation?.status ?? (asset?.previewUrl ? 'complete' : 'idle'))}
+      generationStatus={generation?.status ?? (asset?.previewUrl ? 'complete' : 'idle')}
       generationStartedAt={generation?.queuedAt ?? generation?.startedAt}
       generationError={generation?.generationError}
       generationErrorCode={generation?.generationErrorCode}
