@@ -111,6 +111,17 @@ test('a clip that no longer fits its shot says so', async () => {
   expect(page.getByText('Out of date', { exact: true }).all()).toHaveLength(1)
 })
 
+test('the prompt of a shot says when its clip is made with another one', async () => {
+  const own = { promptSource: 'user', prompt: 'Gulls dive.', sourceScriptPrompt: 'Gulls rise.' } as const
+  const data = { sourceScriptWindowId: 'script', sourceScriptShotId: 'shot-1', ...own }
+  await openStoryboard([{}, {}], [createSampleWindow({ id: 'clip', type: 'video-generation', data })])
+  await button(/^Open the prompt of clip 1/).click()
+  await expect.element(page.getByText('The clip has its own prompt')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await button(/^Open the prompt of clip 2/).click()
+  await expect.element(page.getByText('This text goes to the video model')).toBeVisible()
+})
+
 test("a deleted shot's video and board keep what they have, and one undo brings all back", async () => {
   const source = { sourceScriptWindowId: 'script', sourceScriptShotId: 'shot-1', sourceScriptShotIndex: 1 }
   const binding = { scriptWindowId: 'script', sourceShotId: 'shot-1', sourceShotIndex: 1 }

@@ -31,6 +31,8 @@ import { type EditedPrompt, useFinalPromptEditor } from './use-final-prompt-edit
 export interface FinalPromptDialogProps extends EditedPrompt {
   /** No prompt may be composed now. Saving stays possible. */
   actionsDisabled: boolean
+  /** The clip is made with another text. */
+  hasOwnPrompt: boolean
   mentionOptions: readonly AssetMentionOption[]
   onClose: () => void
 }
@@ -38,7 +40,7 @@ export interface FinalPromptDialogProps extends EditedPrompt {
 type PromptEditor = ReturnType<typeof useFinalPromptEditor>
 
 /** The large editor of one shot's video prompt. Key it by the shot. */
-export function FinalPromptDialog({ actionsDisabled, mentionOptions, onClose, ...edited }: FinalPromptDialogProps) {
+export function FinalPromptDialog({ actionsDisabled, hasOwnPrompt, mentionOptions, onClose, ...edited }: FinalPromptDialogProps) {
   const { t, locale } = useI18n()
   const text = useDialogText()
   const { shot } = edited
@@ -76,7 +78,7 @@ export function FinalPromptDialog({ actionsDisabled, mentionOptions, onClose, ..
             <DialogTitle>{title}</DialogTitle>
             {!isGenerating && <PromptStatusPill shot={shot} composing={false} />}
           </div>
-          <DialogDescription>{text('prompts.promptEditorDescription')}</DialogDescription>
+          <DialogDescription>{text(`prompts.${hasOwnPrompt ? 'promptEditorOwnPrompt' : 'promptEditorDescription'}`)}</DialogDescription>
         </DialogHeader>
         <div className="relative flex min-h-0 flex-1">
           {isBusy ? (

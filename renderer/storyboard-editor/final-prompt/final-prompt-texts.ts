@@ -23,6 +23,11 @@ export const finalPromptTexts = {
           zh: '这段文字会发送给视频模型，输入 @ 可引用资产。',
           ja: 'このテキストが動画モデルに送られます。@ でアセットを参照できます。',
         },
+        promptEditorOwnPrompt: {
+          en: 'The clip has its own prompt, which goes to the video model instead of this text. “Use the storyboard’s” beside the clip changes that.',
+          zh: '该片段有自己的提示词，发送给视频模型的是它，而不是这段文字。可在片段旁点击“改用分镜的”。',
+          ja: 'このクリップには独自のプロンプトがあり、動画モデルにはこのテキストではなくそちらが送られます。クリップの横の「絵コンテのものを使う」で切り替えられます。',
+        },
         promptEditorPlaceholder: {
           en: 'Write the prompt yourself, or have it composed from the storyboard',
           zh: '手写提示词，或根据分镜自动编写',
