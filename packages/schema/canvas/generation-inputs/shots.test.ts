@@ -119,6 +119,20 @@ it.each([
 })
 
 it.each([
+  ['浜で@すず「お母さん！」', ['suzu']],
+  ['@平太（大声で）「源じい！」', ['heita']],
+  ['@すずは涙をふいて「お母さんは、この鈴の音がわかるよ」と言う。', ['suzu']],
+  ['@すずが@平太を見あげる。', []],
+])('in the Japanese prompt %s speak %j', (prompt, speakers) => {
+  const people = { suzu: 'すず', heita: '平太' }
+  const windows = Object.entries(people).map(([entityId, entityName]) =>
+    createSampleWindow({ id: entityId, type: 'world-asset', data: { entityType: 'character', entityId, entityName } }),
+  )
+  const { speakingCharacters } = resolveVideoSpeakingCharacters({ prompt, promptSource: 'user' }, createSampleDocument(windows), null)
+  expect(speakingCharacters.map(({ entityId }) => entityId)).toEqual(speakers)
+})
+
+it.each([
   [['a', 'b'], [], 'Voices: A、B'],
   [['a'], ['a', 'b'], 'Sheets: B'],
   [['a', 'b'], ['b', 'a'], 'Order'],

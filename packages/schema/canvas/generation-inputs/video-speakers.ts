@@ -127,8 +127,8 @@ function resolvePromptMentionSpeakingCharacters(
   prompt: string,
   characters: readonly Pick<CharacterMentionReference, 'label' | 'entityId'>[],
 ): { speakingCharacterIds: string[]; unresolvedSpeakerLabels: string[] } {
-  // Whom a line of dialogue mentions doesn't speak it.
-  const narration = maskQuotedDialogue(prompt, '""\n')
+  // Whom a line of dialogue mentions doesn't speak it. Japanese has no colon in front of one: "@すず「お母さん！」".
+  const narration = maskQuotedDialogue(prompt, (passage) => (passage.startsWith('「') ? ':""\n' : '""\n'))
   const speakers = characters.filter(({ label }) => promptMentionIntroducesSpeech(narration, label))
   return {
     speakingCharacterIds: [...new Set(speakers.flatMap(({ entityId }) => entityId ?? []))],
@@ -141,7 +141,8 @@ const MANNER = '低声|轻声|高声|大声|缓缓|愤怒地|激动地|平静地
 const VERB =
   '说道|说到|说着|说|问道|询问|问|回答|答道|喊道|喊|叫道|低语|呢喃|喃喃|嘀咕|开口|宣布|命令|怒吼|吼道|says?|asks?|reply|replies|answers?|whispers?|shouts?|yells?'
 const SAYS = String.raw`(?:(?:${MANNER})\s*)?(?:${VERB})\s*(?:[:：]|[,，]?\s*(?=["'“‘「『]))`
-const SPEECH_FOLLOWS = new RegExp(String.raw`^\s*(?:${TAGGED}|[:：]|${SAYS})\s*\S`, 'iu')
+const JA_SAYS = '(?:[はが][^。:：]{0,20}|[(（][^()（）]{1,20}[)）])[:：]?:(?="")'
+const SPEECH_FOLLOWS = new RegExp(String.raw`^\s*(?:${TAGGED}|[:：]|${SAYS}|${JA_SAYS})\s*\S`, 'iu')
 const SPEECH_LOOKAHEAD = 180
 
 export function promptMentionIntroducesSpeech(text: string, label: string): boolean {

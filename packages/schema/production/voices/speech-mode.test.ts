@@ -33,6 +33,8 @@ const modes = [
   { text: '旁白：那年冬天', expected: 'dialogue' },
   { text: '旁白（画外音）：那年冬天', expected: 'offscreen_dialogue' },
   { text: '张三（内心独白，画外音）：怎么办', expected: 'inner_narration' },
+  { text: '平太（画面外）：「源じい！」', expected: 'offscreen_dialogue' },
+  { text: '源造（心の声）：「油がない」', expected: 'inner_narration' },
 ]
 for (const { text, expected } of modes) {
   test(`"${text.slice(0, 20)}" is ${expected}`, () => expect(inferScriptSpeechMode(text)).toBe(expected))

@@ -4,8 +4,8 @@ import { extractDialogueSpeakerLabels, foldDialogue, hasSpokenWords, NARRATOR_LA
 export const SCRIPT_SPEECH_MODES = ['dialogue', 'inner_narration', 'narration', 'offscreen_dialogue', 'none'] as const
 export type ScriptSpeechMode = (typeof SCRIPT_SPEECH_MODES)[number]
 
-const INNER_NARRATION = /内心旁白|内心独白|inner narration|inner monologue/iu
-const OFFSCREEN = /画外音|off[- ]?screen/iu
+const INNER_NARRATION = /内心旁白|内心独白|心の声|モノローグ|inner narration|inner monologue/iu
+const OFFSCREEN = /画外音|画面外|off[- ]?screen/iu
 const NARRATOR_WITH_NOTE = new RegExp(`^(?:${NARRATOR_LABELS.join('|')}|voice-over)\\s*\\(`, 'iu')
 
 /** Screenplays write "Lin (V.O.)" and "Lin (O.S.)"; Chinese ones write "OS" for a thought, whose thinker is seen. */

@@ -8,13 +8,13 @@ interface SegmentSpeech {
   speakerName?: string
 }
 
-const NO_SPEECH = /无(?:对白|台词|旁白|言语)|no speech|no dialogue|no spoken words/iu
+const NO_SPEECH = /无(?:对白|台词|旁白|言语)|(?:セリフ|台詞|ナレーション)(?:なし|無し)|no speech|no dialogue|no spoken words/iu
 const SPEECH_AS_SOUND =
   /耳语|低语|喊话|(?:呼喊|喊叫|叫喊|吼叫|怒吼|呼叫|说话|讲话|交谈|旁白)的?声|\b(?:spoken words|dialogue|narration|whisper(?:ed|ing)?|shout(?:ed|ing)?|yell(?:ed|ing)?)\b/iu
 const SPEAKER_WITH_NOTE = /[^\s:：]\s*[（(][^（()）]+[)）]/u
 const SOURCE_SPEAKER = /^\s*(?:对白|台词|Dialogue|Speech)?\s*[@＠]?([^（()）:："“\n]{1,40})\s*[（(]/gimu
-const OFFSCREEN = /画外|off[- ]?screen/iu
-const NARRATION = new RegExp(`独白|monologue|${NARRATOR_LABELS.join('|')}`, 'iu')
+const OFFSCREEN = /画面?外|off[- ]?screen/iu
+const NARRATION = new RegExp(`独白|monologue|モノローグ|心の声|${NARRATOR_LABELS.join('|')}`, 'iu')
 
 /** The codes of what a cut's speech and sound fields make of its source dialogue. */
 export function validateTimelineSpeech(source: SegmentSpeech, speech: string, sound: string): string[] {
