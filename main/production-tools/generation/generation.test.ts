@@ -176,7 +176,7 @@ test("an asset's picture is made in its World's style, and then goes with the sh
   const other = await call('create_character', { worldId, name: 'MaryAnn' })
   await call('attach_character_asset', { worldId, entityId: other.id, blobHash: addTestBlob(store, 'other') })
   await call('set_active_project', { projectId: (await createFilm('Other')).projectId })
-  const video = { projectId, prompt: 'At the door', promptContext: { dialogueOrNarration: 'MaryAnn: Hello.' } }
+  const video = { projectId, prompt: 'At the door', promptContext: { dialogueOrNarration: 'Maryann (hoarse): "Hello."' } }
   const { items } = await call('preview_video_generation_batch', { items: [video] })
   expect(items).toMatchObject([{ worldReferences: ['character: MaryAnn'], replacesClip: false }])
   await call('submit_video_generation', video)

@@ -80,12 +80,12 @@ export function resolveMcpVideoReferenceMedia(
   return references.filter(({ blobHash }) => blobHash).map(toReferenceMedia)
 }
 
-/** Those whose whole name stands before a colon, in the order in which they first speak. */
+/** Those whose whole name stands before a colon, perhaps with how they speak, in the order in which they first speak. */
 function resolveMcpDialogueSpeakerCharacterIds(dialogue: string, characters: readonly CharacterRecord[]): string[] {
   const labels = characters.flatMap(({ id, name }) => {
     const literal = name.trim().replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
     // "Ann" is not the speaker of "MaryAnn:". Chinese and Japanese names follow other words without a blank.
-    const pattern = new RegExp(`(?<![A-Za-z0-9])${literal}(?=\\s*(?:（[^）]{0,80}）)?\\s*[：:])`, 'g')
+    const pattern = new RegExp(`(?<![A-Za-z0-9])${literal}(?=\\s*(?:[(（][^)）]{0,80}[)）])?\\s*[：:])`, 'gi')
     return literal ? [...dialogue.matchAll(pattern)].map(({ index, 0: text }) => ({ id, start: index, end: index + text.length })) : []
   })
   const whole = labels.filter((label) => !labels.some((other) => other.end === label.end && other.start < label.start))
