@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { endWithFilm } from '#schema/prompts/timeline/timed-video-prompt'
 import { validateVideoPromptTimeline } from '#schema/prompts/timeline/video-prompt-timeline'
 import { resolveScriptShotSpeakers } from '#schema/scripts/mentions/dialogue-speakers'
 import { resolveScriptShotReferencedAssets, syncScriptShotAssetReferences } from '#schema/scripts/mentions/script-asset-mentions'
@@ -51,7 +52,7 @@ for (const { provider, locale, cast, line } of journeys) {
         sourceScript: grouped,
         sourceScriptShotId: unit.id,
       })
-      expect(validateVideoPromptTimeline(prompt, unit)).toEqual([])
+      expect(validateVideoPromptTimeline(prompt, endWithFilm(unit))).toEqual([])
       prompts.push(prompt)
     }
     expect(prompts.join('\n')).toContain(line)

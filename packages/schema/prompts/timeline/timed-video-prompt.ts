@@ -146,9 +146,18 @@ export function findVideoPromptSourceShot({
   return sourceScript?.shots.find((shot) => (id ? shot.id === id : shot.index === index))
 }
 
+/** The unit as the film shows it. The clip of a single shot is ordered a little longer, and what is said there would get lost. */
+export function endWithFilm(shot: GeneratedScriptShot): GeneratedScriptShot {
+  const { timelineSegments: segments, editorialDurationSeconds: durationSeconds = 0 } = shot
+  if ((segments?.length ?? 0) > 1 || durationSeconds <= 0 || durationSeconds >= shot.durationSeconds) return shot
+  const timelineSegments = segments?.map((segment) => ({ ...segment, endSeconds: durationSeconds, durationSeconds }))
+  return { ...shot, durationSeconds, timelineSegments }
+}
+
 /** The time ranges that the prompt of a shot must have: its cuts, else its planned phases, else an even pacing. */
 export function resolveVideoPromptTimelineRanges(source: VideoPromptSource): VideoPromptTimelineRange[] {
-  const shot = findVideoPromptSourceShot(source)
+  const given = findVideoPromptSourceShot(source)
+  const shot = given && endWithFilm(given)
   const cuts = (shot?.timelineSegments ?? [])
     .map(({ startSeconds, endSeconds }) => ({ startSeconds, endSeconds }))
     .filter(({ startSeconds, endSeconds }) => Number.isFinite(startSeconds) && Number.isFinite(endSeconds) && endSeconds > startSeconds)
@@ -157,6 +166,8 @@ export function resolveVideoPromptTimelineRanges(source: VideoPromptSource): Vid
   const durationSeconds = roundClipSeconds(shot?.durationSeconds ?? source.durationSeconds)
   if (durationSeconds === undefined) return []
   const phases = parseVideoPromptTimelineRanges(shot?.directorPlan?.actionProgression)
+    .filter(({ startSeconds }) => startSeconds < durationSeconds)
+    .map((phase) => ({ ...phase, endSeconds: Math.min(phase.endSeconds, durationSeconds) }))
   return isCompleteVideoPromptTimeline(phases, durationSeconds) ? phases : paceClip(durationSeconds)
 }
 

@@ -6,6 +6,7 @@ import { composeStructuredShotTimeline } from './script-shot-timeline'
 import { reconcileVideoPromptSourceTimeline } from '../timeline/source-timeline'
 import {
   blockMarkerPattern,
+  endWithFilm,
   formatTimelineTime,
   formatVideoPromptTimelineRange,
   isMissingFieldValue,
@@ -49,8 +50,8 @@ const headingPattern = new RegExp(`${blockMarkerPattern.source}[ \\t]*`, blockMa
 export function prepareOptimizedVideoPrompt(answer: string, sourceShot?: GeneratedScriptShot): string {
   const written = openWithoutTransition(normalizeVideoPromptLayout(answer))
   const isOneShot = (sourceShot?.timelineSegments?.length ?? 0) < 2
-  const prompt = isOneShot ? endWithClip(written, sourceShot?.durationSeconds) : written
-  const shot = sourceShot && reconcileVideoPromptSourceTimeline(sourceShot)
+  const shot = sourceShot && endWithFilm(reconcileVideoPromptSourceTimeline(sourceShot))
+  const prompt = isOneShot ? endWithClip(written, shot?.durationSeconds) : written
   if (!shot?.timelineSegments?.length) return prompt
   const issues = validateVideoPromptTimeline(prompt, shot)
   if (issues.length === 0) return prompt

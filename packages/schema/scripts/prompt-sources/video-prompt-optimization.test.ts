@@ -3,6 +3,9 @@ import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from 
 import { syncScriptShotAssetReferences } from '../mentions/script-asset-mentions'
 import { createSampleVideoScript } from '../../prompts/video/sample-video-shots'
 import { composeGeneratedScriptShotPromptFromFields } from '../../prompts/writing/script-shot-prompt'
+import { prepareOptimizedVideoPrompt } from '../../prompts/writing/optimized-video-prompt'
+import { createSampleShot } from '../sample-scripts'
+import { attachSingleShotTimeline } from '../shots/timeline-segment'
 import { buildVideoPromptOptimizationRequest, type VideoPromptOptimizationInput } from './video-prompt-optimization'
 
 const CUT_ONLY = ['REPAIR CONTRACT:', 'FINAL SOURCE CHECK:', 'LOCKED FOCUS:']
@@ -36,6 +39,18 @@ test('asks for every cut of a unit with its camera, and for the repair of what t
   expect(payload.currentShot).not.toHaveProperty('cameraMotion')
   expect(payload).not.toHaveProperty('previousShot')
   expect(payload.nextShot).toMatchObject({ id: 'shot-2' })
+})
+
+test('a clip of one shot is told how long the film shows it, and not how long it is ordered', () => {
+  const row = createSampleShot({ index: 1, durationSeconds: 9, editorialDurationSeconds: 8, dialogueOrNarration: '苏晚：“走。”' })
+  const unit = attachSingleShotTimeline(row)
+  for (const shot of [row, unit]) {
+    const { payload } = request({ sourceScript: { ...createScript(), shots: [shot] }, sourceScriptShotId: shot.id, durationSeconds: 9 })
+    expect(payload.runtime.durationSeconds).toBe(8)
+    expect(payload.timelineContract.ranges.at(-1).endSeconds).toBe(8)
+    expect(JSON.stringify(payload.currentShot)).not.toContain('Seconds":9')
+  }
+  expect(prepareOptimizedVideoPrompt('[0-9秒] 开场\n画面：雨夜。', unit)).toMatch(/^\[0-8秒\] /u)
 })
 
 test('names the sizes, which are stored in Chinese, in the output language', () => {

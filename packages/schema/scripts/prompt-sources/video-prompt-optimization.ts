@@ -17,6 +17,7 @@ import {
 import { listOptimizationInstructions } from '../../prompts/writing/optimization-instructions'
 import { composeVisibleGeneratedScriptShotPromptFromFields } from '../../prompts/writing/script-shot-prompt'
 import {
+  endWithFilm,
   findVideoPromptSourceShot,
   resolveVideoPromptTimelineRanges,
   VIDEO_TIMELINE_FIELDS,
@@ -48,9 +49,10 @@ export interface VideoPromptOptimizationInput extends VideoPromptSource {
 /** The request that has a language model rewrite the prompt of one clip: instructions, then the production context. */
 export function buildVideoPromptOptimizationRequest(input: VideoPromptOptimizationInput): string {
   const shot = findVideoPromptSourceShot(input)
+  const filmed = shot && endWithFilm(shot)
   const ranges = resolveVideoPromptTimelineRanges(input)
   const instructions = listOptimizationInstructions(ranges, Boolean(shot?.timelineSegments?.length), input.locale ?? 'zh')
-  return [...instructions, JSON.stringify(composePayload(input, shot, ranges))].join('\n')
+  return [...instructions, JSON.stringify(composePayload(input, shot, filmed, ranges))].join('\n')
 }
 
 /** The draft, unless it only repeats what the unit's fields say. */
@@ -69,8 +71,14 @@ function compactOptimizationCurrentUserPrompt(
   return composed.includes(withMentions(draft)) ? undefined : draft
 }
 
-function composePayload(input: VideoPromptOptimizationInput, shot: GeneratedScriptShot | undefined, ranges: VideoPromptTimelineRange[]) {
-  const { sourceScript: script, sourceInstruction, durationSeconds, aspectRatio, generateAudio, generationContract, locale = 'zh' } = input
+function composePayload(
+  input: VideoPromptOptimizationInput,
+  shot: GeneratedScriptShot | undefined,
+  filmed: GeneratedScriptShot | undefined,
+  ranges: VideoPromptTimelineRange[],
+) {
+  const { sourceScript: script, sourceInstruction, aspectRatio, generateAudio, generationContract, locale = 'zh' } = input
+  const durationSeconds = filmed === shot ? input.durationSeconds : filmed?.durationSeconds
   const position = script && shot ? script.shots.indexOf(shot) : -1
   const links = script && shot ? findGeneratedScriptShotLinks(script, shot.id) : undefined
   const neighbour = (offset: number) => compactOptimizationAdjacentShot(shot && script?.shots[position + offset], locale)
@@ -92,8 +100,8 @@ function composePayload(input: VideoPromptOptimizationInput, shot: GeneratedScri
     },
     previousShot: neighbour(-1),
     incomingShotLink: compactOptimizationShotLink(links?.incoming),
-    currentShot: script && shot && compactOptimizationShot(shot, script, locale),
-    timelineContract: composeTimelineContract(input, shot, ranges),
+    currentShot: script && filmed && compactOptimizationShot(filmed, script, locale),
+    timelineContract: composeTimelineContract(input, filmed, ranges),
     outgoingShotLink: compactOptimizationShotLink(links?.outgoing),
     nextShot: neighbour(1),
     resolvedPromptContext: compactOptimizationPromptContext(input.promptContext, Boolean(shot?.timelineSegments?.length)),
