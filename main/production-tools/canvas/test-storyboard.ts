@@ -1,5 +1,7 @@
+import { expect } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
+import { episodeIds } from '#schema/canvas/episode-ids'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
@@ -8,38 +10,50 @@ import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { applyOptimizedScriptShotPrompt } from '#interface-rules/script-prompts/index'
 import { planScriptVideoNodes, reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
-import { settle } from '../../capabilities/test-capabilities'
 import { openTestTools } from '../test-tools'
 
-const SCRIPT_ID = 'storyboard'
+interface StoryboardOptions {
+  /** It was planned and laid out by an agent, in place of the interface. */
+  isOfAgent?: boolean
+}
 
-/** For tests: a storyboard that was written in the interface, with its clips' nodes, and the ways in which its user works on it. */
-export async function openTestStoryboard(shots: readonly Partial<GeneratedScriptShot>[]) {
-  const tools = await openTestTools()
+/** For tests: a storyboard with its clips' nodes, and the ways in which its user works on it. */
+export async function openTestStoryboard(shots: readonly Partial<GeneratedScriptShot>[], { isOfAgent = false }: StoryboardOptions = {}) {
+  // An order that is taken back holds its place until its provider answers.
+  const tools = await openTestTools({ concurrency: 200 })
   const { store, call } = tools
   const { id: projectId } = await call('create_project', { name: 'Dawn' })
+  const { id: episodeOfAgent } = isOfAgent ? await call('upsert_episode', { projectId }) : {}
+  const scriptId = isOfAgent ? episodeIds(episodeOfAgent).script : 'storyboard'
   const canvas = () => store.canvas.getCanvasDocument(projectId) as CanvasDocument
   const save = (document: CanvasDocument) => store.canvas.saveCanvasDocument(projectId, settleCanvasDocument(document, canvas()))
-  const storyboard = () => asNode(canvas().windows.find(({ id }) => id === SCRIPT_ID)!, 'script')!
+  const storyboard = () => asNode(canvas().windows.find(({ id }) => id === scriptId)!, 'script')!
   const script = () => storyboard().data.script!
   const clips = () => canvas().windows.flatMap((node) => asNode(node, 'video-generation') ?? [])
   const editNode = (id: string, data: object) =>
     save({ ...canvas(), windows: canvas().windows.map((node) => (node.id === id ? { ...node, data: { ...node.data, ...data } } : node)) })
   const editStoryboard = (edit: (script: GeneratedScript) => GeneratedScript | undefined) =>
-    editNode(SCRIPT_ID, { script: editScript(script(), edit) })
+    editNode(scriptId, { script: editScript(script(), edit) })
 
-  const written = shots.map((shot, at) =>
-    createSampleShot({ id: `row-${at}`, index: at + 1, finalPromptSource: 'optimized', finalPromptStatus: 'ready', ...shot }),
-  )
-  store.canvas.saveCanvasDocument(
-    projectId,
-    createSampleDocument([createSampleWindow({ id: SCRIPT_ID, type: 'script', data: { script: createSampleScript(written) } })]),
-  )
+  if (isOfAgent) {
+    const planned = shots.map(({ finalPrompt: prompt, dialogueOrNarration, durationSeconds, lightingMood }, at) => {
+      const camera = { params: { lightingMood } }
+      return { index: at + 1, prompt, dialogue: dialogueOrNarration || null, durationSeconds, camera }
+    })
+    await call('replace_episode_shots', { episodeId: episodeOfAgent, shots: planned })
+    await call('sync_episode_to_canvas', { projectId, episodeId: episodeOfAgent })
+  } else {
+    const written = shots.map((shot, at) =>
+      createSampleShot({ id: `row-${at}`, index: at + 1, finalPromptSource: 'optimized', finalPromptStatus: 'ready', ...shot }),
+    )
+    const window = createSampleWindow({ id: scriptId, type: 'script', data: { script: createSampleScript(written) } })
+    store.canvas.saveCanvasDocument(projectId, createSampleDocument([window]))
+  }
 
   /** What "Generate videos" does. Answers the prompts of the nodes that it would queue. */
   async function generateVideos() {
     const [document, scriptWindow] = [canvas(), storyboard()]
-    const source = { projectId, sourceScriptWindowId: SCRIPT_ID }
+    const source = { projectId, sourceScriptWindowId: scriptId }
     const episodeId = store.production.upsertEpisode(source).id
     const episode = await reconcileScriptWithEpisode(
       { reconcileEpisodeShots: async (input) => store.production.reconcileEpisodeShots(input) },
@@ -64,7 +78,7 @@ export async function openTestStoryboard(shots: readonly Partial<GeneratedScript
   async function order(tool: string, request: object): Promise<string[]> {
     const known = tools.calls.length
     const { id, taskIds = [id] } = await call(tool, request)
-    await settle()
+    await expect.poll(() => tools.calls.length).toBe(known + taskIds.length)
     const prompts = tools.calls.slice(known).map(({ request: sent }) => (sent as { prompt: string }).prompt)
     for (const taskId of taskIds) await call('cancel_generation_task', { taskId })
     return prompts
@@ -74,6 +88,7 @@ export async function openTestStoryboard(shots: readonly Partial<GeneratedScript
     ...{ ...tools, projectId, canvas, save, script, clips, editNode, editStoryboard, generateVideos, order },
     shotIds: clips().map(({ data }) => data.shotId!),
     shots: () => script().shots,
+    rowIds: script().shots.map(({ id }) => id),
     editRow: (shotId: string, patch: Partial<GeneratedScriptShot>) => editStoryboard((before) => updateShot(before, shotId, () => patch)),
     editClip: (at: number, data: VideoGenerationData) => editNode(clips()[at]!.id, data),
     composeAll: (write: (shot: GeneratedScriptShot) => string) =>
