@@ -44,7 +44,8 @@ export interface BrowserProcessOptions extends BrowserSwitches {
   onExit: (lost: boolean) => void
 }
 
-const START_MS = 30_000
+// A browser that fails ends, which is noticed at once. This is for one that hangs: on a busy or slow computer a sound one can take minutes.
+const START_MS = 5 * 60_000
 const EXIT_MS = 5_000
 // A browser that is just ending keeps the profile from the next one. Each try opens a window in it for a moment, so they get rare.
 const PROFILE_PAUSES_MS = [300, 1000, 3000]
@@ -145,7 +146,7 @@ export class BrowserProcess {
   async #expectPage(key: string): Promise<{ page?: BrowserPage; exitCode?: number | null }> {
     const answered = new AbortController()
     const late = sleep(START_MS, undefined, { signal: answered.signal }).then(() => {
-      throw this.#noWindow(`opened no window in ${START_MS / 1000} seconds`)
+      throw this.#noWindow(`opened no window in ${START_MS / 60_000} minutes`)
     })
     try {
       return await Promise.race([
