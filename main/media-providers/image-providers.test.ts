@@ -224,11 +224,10 @@ test.each([
   const order = () => open(t).generateImage({ prompt: 'A lighthouse' }, t.listener)
   expect(await failureOf(order())).toMatchObject({ code: 'GENERATION_ARTIFACT_PERSIST_FAILED' })
   const resumeTaskId = t.events.at(-1)!.taskId!
-  const room = vi.spyOn(t.store.assets, 'measureRoom').mockResolvedValue(0)
   expect(await failureOf(order())).toMatchObject({ code: 'GENERATION_DRIVE_FULL' })
   expect(t.ledger.charges).toHaveLength(1)
 
-  for (const drive of [storing, receipts, room]) drive.mockRestore()
+  for (const drive of [storing, receipts]) drive.mockRestore()
   const image = await new OtherMediaProvider(t.services).generateImage({ prompt: '', resumeTaskId }, t.listener)
   expect(image).toMatchObject({ provider: name.toLowerCase(), prompt: 'A lighthouse', sizeBytes: expect.any(Number) })
   expect(await order()).toMatchObject({ kind: 'image' })

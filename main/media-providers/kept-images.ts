@@ -6,12 +6,14 @@ import { FinalProviderError } from './provider-errors'
 import { MB } from './provider-http'
 
 /** For several of the largest images at once, as text. */
-const ROOM_BYTES = 200 * MB
+const ROOM_BYTES = 100 * MB
 
-/** An image that comes with its answer exists nowhere else. Nothing is ordered while neither the store nor the receipts could take it. */
-export async function requireRoomForImage({ store, keys }: Pick<AdapterServices, 'store' | 'keys'>): Promise<void> {
-  const room = Math.max(await keys.mediaTasks.measureRoom(), await store.assets.measureRoom())
-  if (room < ROOM_BYTES)
+/**
+ * An image that comes with its answer exists nowhere else. Nothing is ordered without room for its receipt, which lies on the drive
+ * of the database: without that the store takes no image either.
+ */
+export async function requireRoomForImage({ keys }: Pick<AdapterServices, 'keys'>): Promise<void> {
+  if ((await keys.mediaTasks.measureRoom()) < ROOM_BYTES)
     throw new FinalProviderError('No drive has room for the image. Nothing was ordered.', { code: 'GENERATION_DRIVE_FULL' })
 }
 

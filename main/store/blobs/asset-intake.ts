@@ -4,7 +4,6 @@ import { pathToFileURL } from 'node:url'
 import { extensionFromMimeType, inferAssetKind, inferMimeType } from '#schema/media-types'
 import type { JsonRecord } from '#schema/record-reading'
 import type { StoredAsset } from '#schema/records/stored-asset'
-import { measureFreeBytes } from '../../platform/free-space'
 import { decodeGeneratedAssetInput, type EncodedAsset } from './asset-data'
 import { type BlobFile, hashFile, IncomingFile, readChunks, storeBlobFile } from './blob-files'
 import { type BlobStore, toStoredAsset } from './blob-store'
@@ -141,11 +140,6 @@ export class AssetIntake {
   /** For a download that may break off and go on, and is checked before `storeGeneratedMedia` gets it. */
   openIncomingFile(): Promise<IncomingFile> {
     return IncomingFile.open(this.#core.assetRoot)
-  }
-
-  /** In bytes. */
-  measureRoom(): Promise<number> {
-    return measureFreeBytes(this.#core.assetRoot)
   }
 
   /** For a composed video, whose size and length are read from the file itself. */
