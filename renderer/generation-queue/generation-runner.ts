@@ -113,8 +113,8 @@ function createGenerationRunner(editor: CanvasEditor) {
 
   function canStart(run: MediaRun): boolean {
     const document = editor.documentRef.current
-    const { activeWorld, worldAssetGenerationStates } = editor.get()
-    if (!isReadyToStart(run, document) || awaitsFace(run, document, activeWorld, worldAssetGenerationStates)) return false
+    const { activeWorld, worldAssetGenerationStates, project } = editor.get()
+    if (!isReadyToStart(run, document) || awaitsFace(run, document, activeWorld, worldAssetGenerationStates, project.id)) return false
     return !takesCloudAccount(run) || queueSurroundings.get(editor).cloudAccount !== undefined
   }
 

@@ -13,6 +13,7 @@ export function awaitsFace(
   { windows }: Pick<CanvasDocument, 'windows'>,
   world: WorldBundle | null,
   stored: readonly WorldAssetGenerationState[],
+  projectId: string,
 ): boolean {
   const { kind, entityId: ownId } = readNodeSubject(run.node)
   if (!world || run.kind !== 'image' || kind !== 'character' || !isPurchase(run)) return false
@@ -20,8 +21,12 @@ export function awaitsFace(
   const changesPicture = isRecord(run.state.assetRefinement) || readOrderedImageEdit(run.state) !== null
   if (!character || changesPicture) return false
   const statuses = new Map<string, string>()
-  // Another project's canvas may never tell how its run has ended.
-  for (const { entityId, sourceProjectId, state } of stored) if (!sourceProjectId) statuses.set(entityId, toText(state.status))
+  const ids = new Set(windows.map(({ id }) => id))
+  for (const { entityId, sourceProjectId, sourceWindowId, state } of stored) {
+    // Another project's canvas may never tell how its run has ended. One of this project goes on when its node is deleted.
+    const isLeft = sourceProjectId === projectId && !ids.has(sourceWindowId ?? '')
+    if (!sourceProjectId || isLeft) statuses.set(entityId, toText(state.status))
+  }
   for (const window of windows) {
     const [{ entityId }, state] = [readNodeSubject(window), getImageGenerationTaskData(window)]
     if (entityId && state?.status && isGenerationRunning(state)) statuses.set(entityId, state.status)
