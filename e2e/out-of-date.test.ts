@@ -123,6 +123,22 @@ test('finished clips are made again only when something else would be sent', { t
   await selectScript()
   await expectDue([], 'a shot was edited and edited back')
 
+  const light = first!.lightingMood
+  for (const [from, to, due] of [
+    [light, 'Noon, no shadows', [1]],
+    ['Noon, no shadows', light, []],
+  ] as const) {
+    await button(page, 'Open storyboard').click()
+    await page.getByRole('tab', { name: /^Prompts/ }).click()
+    await rewrite(from, to)
+    await dialogButton(page, 'Compose all prompts').click()
+    await expect.poll(async () => (await readCanvas(page)).script.data.promptCompositionStatus).toBe('succeeded')
+    await button(page, 'Close').last().click()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await selectScript()
+    await expectDue([...due], `${to}, and the prompts worded anew`)
+  }
+
   await page.getByRole('region', { name: 'Generation panel' }).getByRole('button', { name: 'Write again' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Generate again' }).click()
   await page.getByText('The storyboard is ready.').waitFor()
