@@ -44,14 +44,14 @@ test('an image survives a reload and a video the death of the program after a ch
   expect(ledger.charges).toHaveLength(2)
 })
 
-test('a finished video that cannot be downloaded is fetched by the button of its node, and not ordered again', async () => {
+test('a paid video that was lost sight of is fetched by the button of its node, and not ordered again', async () => {
   const { env, ledger, media, close } = await startStandIns()
   onTestFinished(close)
   const { page } = await startStudio({ environment: { ...env, ...(await startKeychain()) } })
   await page.evaluate(() => window.tovan!.byok!.setRoute('video', 'volcengine'))
   await button(page, 'New project').click()
 
-  media.ark.faults.at('download', { kind: 'fail', status: 404 })
+  media.ark.faults.at('poll', { kind: 'fail', status: 400 })
   await generate(page, 'Video', 'Gulls rise')
   await expect.poll(() => readNode(page, 'Gulls rise')).toMatchObject({ status: 'failed', generationTaskId: expect.any(String) })
   await button(page, 'Fetch the result').first().click()
