@@ -169,7 +169,7 @@ function remember(known: WeakMap<GeneratedScriptShot, string>, shot: GeneratedSc
 
 // The studio itself tells by their numbers which rows a merged clip covers and which shots a link joins. These move on when an earlier
 // one is added or deleted. All other numbers are the user's.
-const COVERED_ROWS = /(覆盖原分镜第|Covers storyboard rows) \d+-\d+/g
+const COVERED_ROWS = /(覆盖原分镜第|Covers storyboard rows|もとのショット) \d+-\d+/g
 const JOINED_SHOT = /(镜(?= \d+ (?:的“|的构图|首帧))|[Ss]hot(?= \d+ “)) \d+/g
 
 export const withoutCoveredRows = (text: string): string => text.replace(COVERED_ROWS, '$1')

@@ -37,6 +37,16 @@ test('writes a Chinese unit from its rows', () => {
   })
 })
 
+test('writes a Japanese unit without a Chinese word', () => {
+  const rows = ['源造が浜へおりる。', 'すずが岩かげで泣いている。'].map((visualDescription, position) =>
+    createSampleShot({ index: position + 1, visualDescription, cameraMotion: '' }),
+  )
+  const unit = mergeGeneratedScriptShots(rows)?.shot
+  expect(unit?.directorPlan?.sceneBeat).toMatch(/^もとのショット 1-2：源造が浜へおりる。/u)
+  expect(unit?.cameraMotion).toContain('固定カメラ')
+  expect(JSON.stringify(unit)).not.toMatch(/秒|镜|视角/u)
+})
+
 test('writes an English unit without a Chinese word', () => {
   const shot = mergeGeneratedScriptShots(createLighthouseScript().shots)?.shot
   expect(shot?.visualDescription.split('\n')[1]).toBe(

@@ -1,7 +1,7 @@
 import { type DirectorPlan, synchronizeGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import { toText, toTexts } from '../../record-reading'
-import { readTextLanguage, type TextLanguage } from '../../text-language'
+import { readTextLanguage, readWrittenLanguage, type WrittenLanguage } from '../../text-language'
 import {
   collectSegmentAssets,
   expandGeneratedScriptGenerationUnit,
@@ -57,7 +57,8 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
   const last = directedShots.at(-1)
   if (!firstGiven || !first || !last) return undefined
 
-  const language = readTextLanguage(directedShots.map((shot) => shot.visualDescription).join(''))
+  const visible = directedShots.map((shot) => shot.visualDescription).join('')
+  const language = readTextLanguage(visible)
   const lengths = directedShots.map(resolveGeneratedScriptEditorialDurationSeconds)
   const editorialSeconds = normalizeSegmentDuration(lengths.reduce((total, length) => total + length, 0))
   const totalSeconds = Math.max(MIN_GENERATION_SECONDS, editorialSeconds)
@@ -84,7 +85,8 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
     timed(directedShots.map((shot) => toText(shot.directorPlan.actionProgression) || shot.visualDescription)),
     language,
   )
-  const lockedCamera = language === 'zh' ? '固定镜头' : 'locked camera'
+  const writtenLanguage = readWrittenLanguage(visible)
+  const lockedCamera = { zh: '固定镜头', en: 'locked camera', ja: '固定カメラ' }[writtenLanguage]
 
   const shot: GeneratedScriptShot = {
     ...first,
@@ -104,7 +106,7 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
     soundEffect: joinOrNothing(timed(segments.map((segment) => segment.soundEffect))),
     cameraMotion: joinClauses(timed(directedShots.map((source) => toText(source.cameraMotion) || lockedCamera)), language),
     sourceEvidence: [...new Set(directedShots.flatMap((source) => source.sourceEvidence ?? []))],
-    directorPlan: mergeDirectorPlans(directedShots, actionProgression, language),
+    directorPlan: mergeDirectorPlans(directedShots, actionProgression, writtenLanguage),
     ...collectSegmentAssets(directedShots),
     generationContract: mergeContracts(directedShots, first, last, hasSpeech),
     mentionRefs: undefined,
@@ -169,11 +171,17 @@ function mergeContracts(shots: readonly DirectedShot[], first: DirectedShot, las
   }
 }
 
-function mergeDirectorPlans(shots: readonly DirectedShot[], actionProgression: string, language: TextLanguage): Partial<DirectorPlan> {
+function mergeDirectorPlans(
+  shots: readonly DirectedShot[],
+  actionProgression: string,
+  writtenLanguage: WrittenLanguage,
+): Partial<DirectorPlan> {
   const plans = shots.map((shot) => shot.directorPlan)
-  const joinDistinct = (read: (plan: DirectorPlan) => string) => uniqueClauses(plans.map(read), language)
+  const joinDistinct = (read: (plan: DirectorPlan) => string) => uniqueClauses(plans.map(read), writtenLanguage === 'zh' ? 'zh' : 'en')
   const rows = `${shots[0]?.index}-${shots.at(-1)?.index}`
-  const position = language === 'zh' ? `覆盖原分镜第 ${rows} 镜：` : `Covers storyboard rows ${rows}: `
+  const position = { zh: `覆盖原分镜第 ${rows} 镜：`, en: `Covers storyboard rows ${rows}: `, ja: `もとのショット ${rows}：` }[
+    writtenLanguage
+  ]
   return {
     ...plans[0],
     sceneBeat: position + joinDistinct((plan) => plan.sceneBeat),
