@@ -277,6 +277,14 @@ test('a large picture inside the answer of an image task arrives', async () => {
   expect(await (await throughProtocol('aipai')(t)).generateImage({ prompt: 'A' })).toMatchObject({ sizeBytes: picture.length })
 })
 
+test('a result that is no picture is told as the answer of the service, not as input that it refuses', async () => {
+  const t = await startTestProviders()
+  const body = { status: 'completed', response: { data: [{ b64_json: Buffer.from('GIF89a').toString('base64') }] } }
+  t.mediaProtocols.faults.at('poll', { kind: 'fail', status: 200, body })
+  const order = (await throughProtocol('aipai')(t)).generateImage({ prompt: 'A' })
+  expect(await failureOf(order)).toMatchObject({ code: 'PROVIDER_RESPONSE_INVALID', retryable: false })
+})
+
 test.each([
   { name: 'Kie', service: (t: TestProviders) => t.kie, open: async (t: TestProviders) => new KieImageProvider(t.services) },
   { name: 'a task service', service: (t: TestProviders) => t.mediaProtocols, open: throughProtocol('aipai') },

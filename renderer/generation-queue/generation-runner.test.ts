@@ -256,7 +256,7 @@ test('a shot waits for the last frame of the one before, and fails with it', asy
   const second = await call(1)
   expect(second.request.referenceMedia).toMatchObject([{ blobHash: 'end-of-first' }])
   second.fail('Refused')
-  await expect.poll(() => dataOf('c')?.generationError).toBe('The previous shot did not produce a stored video for continuity.')
+  await expect.poll(() => dataOf('c')?.generationErrorCode).toBe('GENERATION_CONTINUITY_SOURCE_MISSING')
   expect(calls).toHaveLength(2)
 })
 

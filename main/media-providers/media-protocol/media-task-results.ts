@@ -20,6 +20,8 @@ const POLL_INTERVAL_MS = 3000
 const MAX_POLL_ATTEMPTS = 1200
 const MAX_FAILURES_IN_A_ROW = 3
 const ENDED_STATUSES = new Set(['failed', 'cancelled', 'expired'])
+/** Fetched again, it would be the same. */
+const UNUSABLE = { code: 'PROVIDER_RESPONSE_INVALID', retryable: false }
 const RUNNING_STATUSES = new Set(['pending', 'queued', 'in_progress'])
 
 export function unconfirmedSubmission(): Error {
@@ -127,7 +129,8 @@ async function readImage(
   const [entry] = toList(payload.data)
   const base64 = readString(entry, 'b64_json')
   if (base64) {
-    if (base64.length > 1.4 * MAX_IMAGE_BYTES || /[^A-Za-z\d+/=\r\n]/.test(base64)) throw new Error('Invalid generated image encoding.')
+    if (base64.length > 1.4 * MAX_IMAGE_BYTES || /[^A-Za-z\d+/=\r\n]/.test(base64))
+      throw new MediaProviderError('Invalid generated image encoding.', UNUSABLE)
     return Buffer.from(base64, 'base64')
   }
   const url = readImageUrl(payload)
@@ -143,8 +146,8 @@ function readImageUrl({ data }: JsonRecord): string {
 }
 
 function imageMime(data: Buffer): string {
-  if (data.length > MAX_IMAGE_BYTES) throw new Error('Generated image is too large.')
+  if (data.length > MAX_IMAGE_BYTES) throw new MediaProviderError('Generated image is too large.', UNUSABLE)
   const mimeType = detectImageMimeType(data)
-  if (!mimeType) throw new Error('Unsupported generated image format; expected PNG, JPEG, or WebP.')
+  if (!mimeType) throw new MediaProviderError('Unsupported generated image format; expected PNG, JPEG, or WebP.', UNUSABLE)
   return mimeType
 }

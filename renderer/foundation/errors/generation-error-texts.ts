@@ -42,6 +42,11 @@ export const generationErrorTexts = {
     zh: '已在提交前取消，未扣积分。',
     ja: '送信前にキャンセルしました。クレジットは消費していません。',
   },
+  GENERATION_CONTINUITY_SOURCE_MISSING: {
+    en: 'This clip goes on from the last frame of the one before, which isn’t finished. Generate that one first.',
+    zh: '此片段接续上一片段的最后一帧，但上一片段尚未完成。请先生成上一片段。',
+    ja: 'このクリップは前のクリップの最後のフレームから続きますが、前のクリップがまだできていません。先にそちらを生成してください。',
+  },
   GENERATION_DRIVE_FULL: {
     en: 'There is no room on your drives for the result, so nothing was ordered or charged. Free some space, then generate again.',
     zh: '磁盘空间不足，无法保存结果，因此未提交生成，也未计费。请释放空间后重新生成。',

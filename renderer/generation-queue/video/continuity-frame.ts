@@ -8,9 +8,11 @@ import { patchRun } from '../run-writes'
 export async function prepareSelectiveContinuityReference(editor: CanvasEditor, run: VideoRun): Promise<void> {
   const { continuityIncomingReference, continuityPredecessorShotId: predecessorShotId, generationContract } = run.state
   const predecessor = findContinuityPredecessor(run.state, editor.documentRef.current)
-  if (!predecessor) throw new Error('The previous shot required for continuity is missing.')
+  if (!predecessor) throw new Error('[GENERATION_CONTINUITY_SOURCE_MISSING] The previous shot required for continuity is missing.')
   const { status, videoBlobHash } = predecessor.data
-  if (status !== 'complete' || !videoBlobHash) throw new Error('The previous shot did not produce a stored video for continuity.')
+  if (status !== 'complete' || !videoBlobHash) {
+    throw new Error('[GENERATION_CONTINUITY_SOURCE_MISSING] The previous shot did not produce a stored video for continuity.')
+  }
   if (continuityIncomingReference?.sourceVideoBlobHash === videoBlobHash) return
   const store = localStore()
   if (!store) throw new Error('The local continuity-frame extractor is unavailable.')
