@@ -34,7 +34,8 @@ const FILM_MAKING = [
 ]
 /** What most changes of a film take, and going back to what was there before. */
 const FILM_CHANGING = [
-  ...['update_shot', 'submit_video_generation', 'update_character', 'submit_image_generation', 'activate_world_asset_image_version'],
+  ...['update_shot', 'create_shot', 'submit_video_generation'],
+  ...['update_character', 'submit_image_generation', 'activate_world_asset_image_version'],
   ...['list_canvas_media_versions', 'activate_canvas_media_version', 'update_composition', 'export_composition'],
 ]
 

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { episodeIds } from '#schema/canvas/episode-ids'
+import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import { readString } from '#schema/record-reading'
 import { openTestTools } from '../test-tools'
+import { openTestStoryboard } from './test-storyboard'
 
 test('the clips of replaced shots are named, and can be put on the new ones', async () => {
   const { client, call, createFilm, storeClip } = await openTestTools()
@@ -26,20 +28,15 @@ test('a film that has clips gets a further shot as the guide says, which stays t
   const shotVideos = [red, blue].map(({ blobHash }, at) => ({ shotId: shotIds[at], blobHash }))
   const { compositionWindowId: windowId } = await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos })
 
-  const inserts = await call('upsert_episode', { projectId, title: 'Inserts' })
-  const [shot] = await call('replace_episode_shots', { episodeId: inserts.id, shots: [{ index: 1, prompt: 'Gulls' }] })
-  const { videoWindowIds } = await call('sync_episode_to_canvas', { projectId, episodeId: inserts.id })
-  const { id: taskId } = await call('submit_video_generation', { shotId: shot.id, prompt: 'Gulls' })
+  const shot = await call('create_shot', { episodeId, index: 2, prompt: 'Gulls' })
+  const { id: taskId, canvasWindowId } = await call('submit_video_generation', { shotId: shot.id })
   await expect.poll(() => calls.length).toBe(1)
   calls[0]!.succeed(green)
   await call('get_generation_tasks', { taskIds: [taskId], waitSeconds: 20 })
-  const { revision, nodes } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
-  const clip = { id: 'gulls', blobHash: green.blobHash, sourceWindowId: videoWindowIds[0] }
-  const clips = nodes[0].data.clips.toSpliced(1, 0, clip)
-  expect(await call('update_composition', { projectId, windowId, clips, expectedRevision: revision })).toMatchObject({ blocker: null })
   await call('update_shot', { shotId: shotIds[0], emotion: 'calm' })
   expect(node(windowId).data.clips).toMatchObject([red, green, blue].map(({ blobHash }) => ({ blobHash })))
-  expect(canvas().connections).toContainEqual(expect.objectContaining({ fromWindowId: videoWindowIds[0], toWindowId: windowId }))
+  expect(canvas().connections).toContainEqual(expect.objectContaining({ fromWindowId: canvasWindowId, toWindowId: windowId }))
+  expect(canvas().windows.filter(({ type }) => type === 'composition')).toHaveLength(1)
 })
 
 test("an agent's cut is refused after one of the user's, and not because the canvas was moved", async () => {
@@ -161,4 +158,30 @@ test('a tool answers what it has stored, also when a canvas cannot follow', asyn
   if (!store.canvas.getCanvasDocument(projectId)) store.canvas.saveCanvasDocument(projectId, { windows: 7 } as never)
   expect(await call('create_prop', { worldId, name: 'Lantern' })).toMatchObject({ name: 'Lantern' })
   expect(await call('update_shot', { shotId: shotIds[0], emotion: 'calm' })).toMatchObject({ emotion: 'calm' })
+})
+
+test("an agent's further shot joins the user's storyboard, its clips and its film", async () => {
+  const { call, store, canvas, save, shots, clips, generateVideos, orderShot } = await openTestStoryboard(
+    ['Gulls rise over the pier.', 'Ann climbs the stairs.'].map((text) => ({ visualDescription: text, finalPrompt: text })),
+  )
+  const film = createSampleWindow({ id: 'film', type: 'composition', data: { clips: [] } })
+  const connections = clips().map(({ id }) => createSampleConnection(id, 'film'))
+  save({ ...canvas(), windows: [...canvas().windows, film], connections: [...canvas().connections, ...connections] })
+  const { episodeId } = store.production.requireShot(clips()[0]!.data.shotId!).shot
+  const { id } = await call('create_shot', { episodeId, index: 2, prompt: 'A boat drifts in fog.' })
+  expect((await call('list_shots', { episodeId })).map(({ id }: { id: string }) => id).indexOf(id)).toBe(1)
+  expect(shots().map(({ finalPrompt }) => finalPrompt)).toEqual([
+    'Gulls rise over the pier.',
+    'A boat drifts in fog.',
+    'Ann climbs the stairs.',
+  ])
+  expect(await orderShot(id)).toContain('A boat drifts in fog.')
+  expect(canvas().connections.filter(({ toWindowId }) => toWindowId === 'film')).toHaveLength(3)
+  expect(
+    canvas()
+      .windows.map(({ type }) => type)
+      .toSorted(),
+  ).toEqual(['composition', 'script', ...clips().map(({ type }) => type)])
+  await generateVideos()
+  expect(clips().map(({ data }) => data.shotId)).toHaveLength(3)
 })

@@ -174,7 +174,7 @@ function toScriptAsset({ kind, entityId, windowId, data }: EpisodeAsset, bundle:
   })
 }
 
-function toScriptShot({ shot, policy, scriptShotId }: PlannedShot, assets: readonly EpisodeAsset[]): GeneratedScriptShot {
+export function toScriptShot({ shot, policy, scriptShotId }: PlannedShot, assets: readonly EpisodeAsset[]): GeneratedScriptShot {
   const used = assetsOfShot(assets, policy)
   return setFields({
     id: scriptShotId,

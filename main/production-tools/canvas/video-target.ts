@@ -12,6 +12,7 @@ import { type JsonRecord, numberOr, toRecord, toText } from '#schema/record-read
 import { generationOperation, type LocalStore } from '../../store'
 import { findMedia, findShot } from '../lookups'
 import { settleAgentEdit, syncEpisodeToCanvas } from './episode-canvas'
+import { addShotVideo } from './new-shot'
 import {
   findCanvas,
   findWindow,
@@ -155,13 +156,14 @@ export function listShotClips(store: LocalStore, episodeId: string) {
   })
 }
 
-/** Lays the shot's episode out when its node is missing. */
+/** Makes the shot's node when it is missing: beside the user's storyboard, else by laying its episode out. */
 export function ensureMcpVideoCanvasWindow(store: LocalStore, destination: VideoDestination): NodeTarget | undefined {
   const target = resolveVideoCanvasTarget(store, destination)
   if (!target || findWindow(requireCanvas(store, target.projectId).document, target.windowId)) return target
   const episode = findShot(store, destination.shotId)?.episode
-  if (episode) syncEpisodeToCanvas(store, { projectId: episode.projectId, episodeId: episode.id })
-  return target
+  const added = episode && destination.shotId ? addShotVideo(store, episode, destination.shotId) : undefined
+  if (episode && !added) syncEpisodeToCanvas(store, { projectId: episode.projectId, episodeId: episode.id })
+  return added ?? target
 }
 
 export function queueVideoNode(store: LocalStore, { projectId, windowId }: NodeTarget, taskId: string, settings: JsonRecord): void {

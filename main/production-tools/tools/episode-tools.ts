@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { refreshMaterializedEpisodeCanvas, syncEpisodeToCanvas } from '../canvas/episode-canvas'
+import { addShot } from '../canvas/new-shot'
 import { followChange } from '../canvas/follow-change'
 import { listShotClips, placeShotVideos } from '../canvas/video-target'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
@@ -34,8 +35,7 @@ export const episodeTools = {
     run: ({ episodeId }, { localStore }) => found(localStore.production.getEpisode(episodeId), 'Episode', episodeId),
   }),
   upsert_episode: defineTool({
-    description:
-      'Create an episode, or update the one that has the same sourceScriptWindowId. Without that key every call creates another.',
+    description: 'Create an episode, or update the one with the same sourceScriptWindowId. Without that key every call creates another.',
     input: {
       projectId: id,
       sourceScriptWindowId: id.optional().describe('A key of your choice that stays the same for this episode.'),
@@ -60,7 +60,7 @@ export const episodeTools = {
   }),
   replace_episode_shots: defineTool({
     description:
-      "Replace ALL shots of an episode by new ones with new ids. The old ones' plans, reviews and video nodes are deleted; the answer names the clips that left the film. Once clips exist, change shots with update_shot instead.",
+      "Replace ALL shots of an episode by new ones. The old ones' plans, reviews and video nodes are deleted; the answer names the clips that left the film. Once clips exist, use update_shot and create_shot.",
     input: {
       episodeId: id,
       shots: z.array(z.object({ index: z.int().positive(), prompt: text.describe(SHOT_PROMPT), ...shotFields })).max(500),
@@ -77,9 +77,14 @@ export const episodeTools = {
       return new NotedAnswer(shots, { removedClips, note })
     },
   }),
+  create_shot: defineTool({
+    description: 'Add a shot to a film. Those from its index on move up, and its clip joins the others in the film.',
+    input: { episodeId: id, index: z.int().positive(), prompt: text },
+    run: ({ episodeId, ...shot }, { localStore: store }) => addShot(store, episodeId, shot),
+  }),
   sync_episode_to_canvas: defineTool({
     description:
-      "Lay an episode out on its project's canvas: story, script, World assets, a video node for each shot, and the composition that collects the clips. Safe to repeat: what the user did there stays. Answers the compositionWindowId for export_composition.",
+      "Lay an episode out on its project's canvas: story, script, World assets, a video node for each shot, and their composition. Safe to repeat: what the user did there stays. Answers the compositionWindowId for export_composition.",
     input: {
       projectId: id,
       episodeId: id,

@@ -64,6 +64,7 @@ export const PRODUCTION_TOOLS = {
   list_shots: { kind: 'read', activity: 'readShots' },
   get_shot: { kind: 'read', activity: 'readShots' },
   replace_episode_shots: { kind: 'write', activity: 'updateShots' },
+  create_shot: { kind: 'write', activity: 'updateShots' },
   sync_episode_to_canvas: { kind: 'write', activity: 'placeEpisode', isRepeatable: true },
   update_shot: { kind: 'write', activity: 'updateShots', isRepeatable: true },
   assemble_shot_references: { kind: 'read', activity: 'gatherReferences' },
