@@ -106,7 +106,7 @@ function correctRow(script: GeneratedScript, rowId: string, from: GeneratedScrip
   if (seconds !== undefined && seconds !== from.editorialDurationSeconds)
     corrected = edit(corrected, (unit) =>
       place.segmentIndex === undefined
-        ? { ...createDurationPatch(unit, Math.max(unit.durationSeconds, to.durationSeconds)), editorialDurationSeconds: seconds }
+        ? { ...createDurationPatch(unit, fitClip(unit, seconds, to.durationSeconds)), editorialDurationSeconds: seconds }
         : createSegmentDurationPatch(unit, place.segmentIndex, seconds),
     )
   const sceneLocation = directorPlan?.sceneLocation
@@ -115,6 +115,12 @@ function correctRow(script: GeneratedScript, rowId: string, from: GeneratedScrip
       patchRow(unit, place, (row) => ({ directorPlan: { ...row.directorPlan, ...(sceneLocation !== undefined && { sceneLocation }) } })),
     )
   return corrected
+}
+
+/** The seconds of a clip whose row plays that long. One that was made longer for its row gets its own length back with it. */
+function fitClip({ durationSeconds, intendedCut }: GeneratedScriptShot, rowSeconds: number, neededSeconds: number): number {
+  const planned = intendedCut?.seconds === rowSeconds ? intendedCut.clipSeconds : undefined
+  return planned ?? Math.max(durationSeconds, neededSeconds)
 }
 
 function createRowTextPatch(
