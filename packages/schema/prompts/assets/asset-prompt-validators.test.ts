@@ -67,6 +67,23 @@ const cases: { name: string; candidate: Partial<AssetPromptCandidate>; codes: st
   { name: 'a whole place', candidate: { kind: 'scene_ref', imagePrompt: `${pier}画面中无任何人物、人影。` }, codes: [] },
   { name: 'a whole place in English', candidate: { kind: 'scene_ref', imagePrompt: `${pierEn} Alley, moss.` }, codes: [] },
   {
+    name: 'a place that is named after those who use it',
+    candidate: { kind: 'scene_ref', imagePrompt: `Guest bedroom. ${pierEn} A bench for two people, a servant staircase.` },
+    codes: [],
+  },
+  {
+    name: 'an old animal',
+    candidate: {
+      kind: 'character_sheet',
+      subjectForm: 'animal',
+      species: 'bear',
+      gender: 'male',
+      voiceDirection: { ageGroup: 'elderly' },
+      imagePrompt: 'Brown bear, old male, grey muzzle',
+    },
+    codes: [],
+  },
+  {
     name: 'a place with a character of the story in it',
     candidate: { kind: 'scene', imagePrompt: `${pier}林远坐着抽烟，广角镜头。` },
     codes: ['scene_asset_contains_photographic_instruction', 'scene_asset_contains_character', 'scene_asset_contains_shot_action'],

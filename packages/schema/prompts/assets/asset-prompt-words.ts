@@ -13,12 +13,18 @@ export const scenePhotographicInstructionPattern = words(
   'カメラ|レンズ|ピント|被写界深度|アングル|俯瞰',
 )
 
+/** What is named after those who use it. */
+const PLACE_FOR_PEOPLE = [
+  String.raw`\w*(?:rooms?|houses?|ways?|bridges?)|quarters|dorm(?:itory|itories)?|barracks|cottages?|cabins?|huts?|apartments?|suites?|wing|hall|kitchen|lounge|toilets?`,
+  'seats?|beds?|bunks?|chairs?|benches|tables?|desks?|lockers?|entrance|exit|door|gate|stairs?|staircase|lift|elevator|crossing|path|area|zone|section|deck|platform',
+  'carriages?|compartments?|cars?|ferry|train|ship|tower|post|booth|box|rails?|barriers?|statues?|portraits?|made|sized|height',
+].join('|')
 /** "行人道" and "student dormitory" are places. */
 export const scenePersonPattern = new RegExp(
   [
-    '(?<!无|没有|不见)(?:人物|人群|人影|行人|路人|顾客|客人|游客|乘客|村民|渔民|工人|士兵|侍卫|仆人|店员|学生|孩子|儿童|老人|男[子人孩]|女[子人孩]|主角|众人|[两几]人)(?![^,;。]{0,2}(?:房|屋|舍|院|营|椅|床|桌|道|天桥|乐园|雕|像|席|区|厕))',
-    '(?:人々|村人|通行人|[男女]の[子人]|子ども)(?!たちの声|部屋|[はがも]い?な[いく])',
-    String.raw`(?<!\b(?:no|without|(?:empty|devoid|free) of) )\b(?:people|persons?|pedestrians?|crowds?|villagers?|passers-?by|customers?|guests?|tourists?|passengers?|soldiers?|guards?|servants?|students?|workers?|[wm]om[ae]n|m[ae]n|boys?|girls?|child(?:ren)?|protagonists?|main characters?)\b(?!['’]|[- ](?:crossing|bridge|rooms?|quarters|dorm(?:itory)?|seats?|entrance|area|statues?|made|sized|height|house|barracks|tower|post|rails?)\b)`,
+    '(?<!无|没有|不见)(?:人物|人群|人影|行人|路人|顾客|客人|游客|乘客|村民|渔民|工人|士兵|侍卫|仆人|店员|学生|孩子|儿童|老人|男[子人孩]|女[子人孩]|主角|众人|[两几]人)(?![^,;。]{0,2}(?:房|屋|舍|院|营|卧室|浴室|食堂|椅|床|桌|道|天桥|乐园|雕|像|席|区|厕))',
+    '(?:人々|村人|通行人|[男女]の[子人]|子ども)(?!たちの声|の?(?:部屋|寝室)|[はがもの]い?な[いく])',
+    String.raw`(?<!\b(?:no|without|(?:empty|devoid|free) of|for(?: \w+)?) )\b(?:people|persons?|pedestrians?|crowds?|villagers?|passers-?by|customers?|guests?|tourists?|passengers?|soldiers?|guards?|servants?|students?|workers?|[wm]om[ae]n|m[ae]n|boys?|girls?|child(?:ren)?|protagonists?|main characters?)\b(?!['’]|[- ](?:${PLACE_FOR_PEOPLE})\b)`,
   ].join('|'),
   'iu',
 )

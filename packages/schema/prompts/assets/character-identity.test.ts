@@ -25,6 +25,8 @@ const identities: [text: string, identity: string][] = [
   ['十七八岁的少年，瘦高', 'human, male, young, -'],
   ['男，35岁，人鱼线清晰', 'unknown, male, mature, -'],
   ['年近六旬的老汉，山羊胡', 'human, male, elderly, -'],
+  ['Middle-aged woman with a bun', 'human, female, mature, -'],
+  ['Brown bear, old male, grey muzzle', 'animal, male, elderly, bear'],
   ['五岁时失去双亲，现年二十岁，温和的女性', 'human, female, young, -'],
   ['和母亲住在渔村，抱着一只小猫', 'unknown, -, -, -'],
   ['机器人工程师，三十多岁', 'unknown, -, mature, -'],

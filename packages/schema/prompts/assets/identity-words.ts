@@ -130,8 +130,8 @@ export const lifeStagePatterns: LifeStagePatterns = {
   ),
   mature: identityWords('(?<!young )adult|middle-aged', '中年|大人の|(?<!未)成年(?!后|礼|之后)|壮年|[四五]旬'),
   elderly: identityWords(
-    'elderly|aged(?! \\d)|old (?:man|woman|lady|gentleman|person|fellow|monk|master|hermit|sailor|fisherman|soldier|king|queen|witch|wizard|farmer)',
-    `老年|年老い|高齢|年配|お[婆爺]さん|お(?:ばあ|じい)さん|老(?:人(?!院)|者|翁|汉|头|伯|妇人?|妪|太太?|奶奶|爷爷)${ZH_NO_OWNER}|年迈|年老|花甲|古稀|耄耋|暮年|[六七八九]旬`,
+    'elderly|(?<!middle-)aged(?! \\d)|(?<!years?[- ])old (?:male|female|dog|cat|horse|bear|wolf|man|woman|lady|gentleman|person|fellow|monk|master|hermit|sailor|fisherman|soldier|king|queen|witch|wizard|farmer)',
+    `老年|老(?:[雄雌]性|[犬猫狗])|年老い|高齢|年配|お[婆爺]さん|お(?:ばあ|じい)さん|老(?:人(?!院)|者|翁|汉|头|伯|妇人?|妪|太太?|奶奶|爷爷)${ZH_NO_OWNER}|年迈|年老|花甲|古稀|耄耋|暮年|[六七八九]旬`,
   ),
 }
 
