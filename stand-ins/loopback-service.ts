@@ -3,6 +3,7 @@ import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Serv
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { gunzipSync } from 'node:zlib'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { Faults } from './faults'
 import { type Charge, Ledger } from './ledger'
@@ -136,7 +137,8 @@ function matchPath(path: Route['path'], request: ServiceRequest): boolean {
 
 async function readRequest(incoming: IncomingMessage): Promise<ServiceRequest> {
   const { method = 'GET', headers, url = '/' } = incoming
-  const body = await buffer(incoming)
+  const sent = await buffer(incoming)
+  const body = headers['content-encoding'] === 'gzip' ? gunzipSync(sent) : sent
   const json = headers['content-type']?.includes('json') ? parseObject(body) : {}
   return { method, url: new URL(url, `http://${headers.host}`), headers, body, json, params: {} }
 }

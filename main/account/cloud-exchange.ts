@@ -1,4 +1,6 @@
+import { buffer } from 'node:stream/consumers'
 import { failureMessage } from '#schema/generation/technical-message'
+import { compress, encodeInSteps } from '../platform/json-in-steps'
 import { AuthRequestError, refusalError, timeoutError } from './auth-request-error'
 import { FileForm } from './file-form'
 
@@ -23,14 +25,28 @@ export interface CloudRequest extends RequestOptions {
 
 const PART_BYTES = 64 * 1024
 
+/** A JSON body that may be so long that nothing else must wait while it is written. */
+export class LongJson {
+  readonly value: unknown
+
+  constructor(value: unknown) {
+    this.value = value
+  }
+}
+
+/** The addresses of services that have said that they take compressed requests. */
+const takingGzip = new Set<string>()
+
 /** One exchange with the cloud service. A body that isn't JSON is answered as its text. */
 export async function rawRequest(send: typeof fetch, { baseUrl, token }: CloudTarget, { method, path, body, timeoutMs }: CloudRequest) {
   const address = serviceAddress(baseUrl, path)
   const { signal, extend, end } = timeLimit(timeoutMs)
-  const content = encodeBody(body, extend)
-  const headers = { Accept: 'application/json', ...bearer(token), ...content.headers }
   try {
+    const content = body instanceof LongJson ? await encodeLongJson(body, takingGzip.has(baseUrl), extend) : encodeBody(body, extend)
+    const headers = { Accept: 'application/json', ...bearer(token), ...content.headers }
     const response = await send(address, { ...content, method, headers, signal })
+    if (response.headers.get('accept-encoding')?.includes('gzip')) takingGzip.add(baseUrl)
+    else if (response.status === 415) takingGzip.delete(baseUrl)
     const answer = parseBody(await readText(response, extend))
     if (!response.ok) throw refusalError(response, answer)
     return { response, body: answer }
@@ -88,10 +104,25 @@ function readStrongTag({ headers }: Response): string | null {
   return tag?.startsWith('"') && !headers.has('content-encoding') ? tag : null
 }
 
-function encodeBody(body: unknown, onProgress: () => void): Omit<RequestInit, 'headers'> & { headers?: Record<string, string> } {
+type Content = Omit<RequestInit, 'headers'> & { headers?: Record<string, string> }
+
+/** A request that may be redirected keeps all that it has sent. */
+const inParts = { duplex: 'half', redirect: 'error' } as const
+
+async function encodeLongJson({ value }: LongJson, isCompressed: boolean, onProgress: () => void): Promise<Content> {
+  async function* read() {
+    for await (const chunk of encodeInSteps(value)) {
+      onProgress()
+      yield chunk
+    }
+  }
+  const bytes = isCompressed ? await compress(read()) : await buffer(read())
+  const headers = { 'Content-Type': 'application/json', 'Content-Length': String(bytes.length) }
+  return { body: readParts(bytes, onProgress), headers: { ...headers, ...(isCompressed && { 'Content-Encoding': 'gzip' }) }, ...inParts }
+}
+
+function encodeBody(body: unknown, onProgress: () => void): Content {
   if (body === undefined || body instanceof FormData) return { body }
-  // A request that may be redirected keeps all that it has sent.
-  const inParts = { duplex: 'half', redirect: 'error' } as const
   if (body instanceof FileForm) return { body: body.read(onProgress), headers: body.headers, ...inParts }
   const headers = { 'Content-Type': 'application/json' }
   const text = JSON.stringify(body)

@@ -1,4 +1,5 @@
 export { AuthRequestError } from './auth-request-error'
 export { AuthSessionService, type CloudCredential } from './auth-session-service'
+export { LongJson } from './cloud-exchange'
 export { DesktopAccount } from './desktop-account'
 export { FileForm } from './file-form'

@@ -31,6 +31,7 @@ export { evidenceValue, isSecretKey, parseEmbeddedJson, redactSecrets, redactSig
 export { ShotCreativeRepository } from './projects/shot-creative-repository'
 export { ShotRepository } from './projects/shot-repository'
 export { SkillRuntimeRepository } from './conversations/skill-runtime-repository'
+export { describePacked, PACKED_BYTES, type PackedSnapshot } from './synced/packed-snapshot'
 export { SyncOperationRepository } from './synced/sync-operation-repository'
 export { SyncStateRepository } from './synced/sync-state-repository'
 export { PulledRowRepository } from './synced/pulled-row-repository'

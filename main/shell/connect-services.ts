@@ -45,9 +45,12 @@ async function connectAccountServices(startup: Startup, data: OpenData): Promise
   startup.connectStore(desktop)
   void settled.then(() => autoSync.start())
   windows.on('focus', () => autoSync.schedule({ pull: true, delayMs: 0 }))
-  life.beforeQuit('sync', () => autoSync.stop())
+  life.beforeQuit('sync', () => autoSync.finish(), LAST_SYNC_LIMIT_MS)
   return desktop
 }
+
+/** No window is open any more. What can't go by then goes at the next start. */
+const LAST_SYNC_LIMIT_MS = 20_000
 
 async function run({ life }: Startup, name: string, service: BackgroundService): Promise<BackgroundService> {
   life.beforeQuit(name, () => service.stop())

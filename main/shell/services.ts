@@ -71,7 +71,7 @@ export interface PersonalSync {
 
 export interface AutoSync {
   start(): void
-  stop(): void
+  finish(): Promise<void>
   pauseAndDrain(): Promise<void>
   onAccountChanged(): void
   schedule(options: { pull: boolean; delayMs: number }): void

@@ -60,6 +60,13 @@ export class PersonalAutoSync {
     this.#started = undefined
   }
 
+  /** Before the program ends: who goes on at another computer finds all of it there. */
+  async finish(): Promise<void> {
+    await this.pauseAndDrain()
+    if (!this.#deps.mayRun() || findSyncUser(this.#deps) === null) return
+    await this.#deps.service.synchronizePersonalWorkspace(false, undefined, { isLast: true })
+  }
+
   async pauseAndDrain(): Promise<void> {
     this.stop()
     this.#deps.service.stopCarrying()

@@ -24,8 +24,8 @@ export class PersonalSyncService {
     this.#deps = deps
   }
 
-  /** What the pull had to skip is reported after the push. */
-  async synchronizePersonalWorkspace(pull = true, onActivity: ReportActivity = () => {}): Promise<void> {
+  /** What the pull had to skip is reported after the push. The last push before the program ends takes all that waits. */
+  async synchronizePersonalWorkspace(pull = true, onActivity: ReportActivity = () => {}, { isLast = false } = {}): Promise<void> {
     const run = this.#beginWriting()
     while (run.store.sync.rememberNextUnchangedSnapshot(run.workspace.id)) {
       await setImmediate()
@@ -39,7 +39,7 @@ export class PersonalSyncService {
       incomplete = error
     }
     if (pull) await sendLeftOutFiles(run)
-    await pushPendingPersonalWorkspace(run, onActivity)
+    await pushPendingPersonalWorkspace(run, onActivity, isLast)
     if (incomplete) throw incomplete
   }
 
@@ -104,6 +104,7 @@ export class PersonalSyncService {
         largeToSend: new Set(),
         largeToFetch: new Set(),
         awaiting: new Map(),
+        rests: new Map(),
       }
       this.#media.set(ownerId, known)
       return known

@@ -1,7 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { LocalStore } from '../store'
 import { addTestBlob, recordChanges } from '../store/test-store'
 import { PersonalSyncService } from './personal-sync-service'
@@ -391,6 +391,38 @@ test('a project that is too large for the cloud keeps no other from it', async (
   await home.sync()
   expect([status(home), cloud.synced.latest(id)?.payload.canvas]).toEqual(['failed', { text: 'first' }])
   expect(home.store.sync.getPersonalSyncStatus('project', other)).toBe('synced')
+})
+
+test('a large project is sent compressed, rests between two pushes while it is open, and goes before the program ends', async () => {
+  const { cloud, home, studio, id, write, read } = await shareProject()
+  const serial = { story: 'Gulls rise over the harbour. '.repeat(200_000) }
+  const readCloud = () => toRecord(cloud.synced.latest(id)?.payload.canvas).text
+  const edit = async (text: string) => {
+    write(home, text, serial)
+    await home.sync(false)
+    return readCloud()
+  }
+  home.store.settings.setActiveProjectId(id)
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now())
+  onTestFinished(() => clock.mockRestore())
+  const pass = (seconds: number) => clock.mockReturnValue(performance.now() + seconds * 1000)
+  expect([await edit('one'), await edit('two')]).toEqual(['one', 'one'])
+  const { headers } = cloud.requests.findLast(({ step }) => step === 'sync-push')!
+  expect([headers['content-encoding'], Number(headers['content-length']) < 200_000]).toEqual(['gzip', true])
+  pass(25)
+  expect(await edit('three')).toBe('one')
+  pass(10)
+  expect([await edit('four'), await edit('five')]).toEqual(['four', 'four'])
+  await home.service.synchronizePersonalWorkspace(false, undefined, { isLast: true })
+  await studio.sync()
+  expect([readCloud(), read(studio)]).toEqual(['five', 'five'])
+
+  // What both have changed since goes back to the stored snapshot.
+  write(studio, 'five', { ...serial, title: 'Tides' })
+  await studio.sync()
+  write(home, 'six', serial)
+  await home.sync()
+  expect(home.store.canvas.getCanvasDocument(id)).toEqual({ text: 'six', title: 'Tides', ...serial })
 })
 
 test('a large file goes and comes after all else, and its project follows with it, though the line breaks', async () => {

@@ -4,7 +4,7 @@ import { SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-oper
 import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
 import { awaitsLargeFiles, ensureRemoteAssets, forgetOldRefusals, noteAwaitedFiles } from './media-transfer'
-import { changeLeftOut, readLeftOut, readSyncAssetBlobHashes } from '../store'
+import { changeLeftOut, packSnapshot, readLeftOut, readSyncAssetBlobHashes } from '../store'
 import { entityKey, type PushAnswer, readEntityKey, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
 import { queueEntity, type SyncRun } from './sync-run'
@@ -15,15 +15,25 @@ export type ReportActivity = (activity: { entityType: string; entityId: string; 
 const ENTITY_SCOPED_STATUSES = [402, 413, 507]
 const ENTITY_SCOPED_CODES = ['WORLD_SYNC_MEDIA_UNAVAILABLE', 'WORLD_SYNC_SNAPSHOT_INVALID', 'USER_ASSET_TOO_LARGE']
 
-/** Tries each queued change once, also those that are queued meanwhile. */
-export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportActivity): Promise<void> {
+/** Each push of a project sends all of it. While somebody works in a large one, this is how much it may send on average. */
+const BYTES_PER_SECOND = 200_000
+const LARGE_BYTES = 2 * 2 ** 20
+/** Who leaves a project may go to another computer. */
+const LONGEST_REST_WHEN_LEFT_MS = 60_000
+
+/** Tries each queued change once, also those that are queued meanwhile. Large projects rest between two pushes, except before the end. */
+export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportActivity, isLast = false): Promise<void> {
   const attempted = new Set<string>()
   // The cloud would only answer with the state that is still on its way.
   const isAwaited = (operation: SyncOperation) => !operation.deliveryUncertain && run.media.awaiting.has(entityKey(operation))
   const isOpen = (operation: SyncOperation) =>
-    !attempted.has(operation.id) && isOneOf(SYNC_ENTITY_TYPES, operation.entityType) && !isAwaited(operation)
-  // A device that pulls between two pushes must find the world of a project.
-  const goesFirst = ({ entityType, operationType }: SyncOperation) => Number(entityType === 'world' && operationType === 'upsert')
+    !attempted.has(operation.id) &&
+    isOneOf(SYNC_ENTITY_TYPES, operation.entityType) &&
+    !isAwaited(operation) &&
+    (isLast || !isResting(run, operation))
+  // A device that pulls between two pushes must find the world of a project. Nothing waits for what is large.
+  const goesFirst = (operation: SyncOperation) =>
+    Number(operation.entityType === 'world' && operation.operationType === 'upsert') - Number(run.media.rests.has(entityKey(operation)))
   for (;;) {
     const operations = run.queue.listPending(run.workspace.id).filter(isOpen)
     if (operations.length === 0) return
@@ -62,16 +72,18 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     run.assertActiveOwner()
     const queued = queue.findSendable(operationId)
     if (!queued) return null
-    const { payload } = withSnapshot(run, queued)
-    const unsent = await ensureRemoteAssets(run, readSyncAssetBlobHashes(payload))
-    const found = queue.findSendable(operationId)
-    if (!found) return null
-    const operation = unsent.length > 0 ? { ...found, payload: withoutFiles(payload, unsent) } : found
+    const snapshot = await takeSnapshot(run, queued)
+    const unsent = await ensureRemoteAssets(run, readSyncAssetBlobHashes(snapshot))
+    const payload = unsent.length > 0 ? withoutFiles(snapshot, unsent) : snapshot
+    if (!queue.findSendable(operationId)) return null
+    const packed = await packSnapshot(payload)
+    const operation = queue.findSendable(operationId)
+    if (!operation) return null
     // Under one key the cloud takes only one content.
-    if (unsent.length > 0) queue.storePayload(operationId, operation.payload)
+    if (payload !== queued.payload) queue.storePayload(operationId, packed)
     queue.markPushing([operationId])
     isSent = true
-    const answer = await sendOperation(run, operation)
+    const answer = await sendOperation(run, operation, payload).finally(() => beginRest(run, operation, packed.length))
     if (!answer) throw new Error(unansweredMessage)
     if (!answer.conflict) {
       queue.markAccepted(operationId, answer.acceptedAt)
@@ -86,6 +98,19 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     }
     throw error
   }
+}
+
+function beginRest({ media }: SyncRun, operation: SyncOperation, sizeBytes: number): void {
+  const key = entityKey(operation)
+  if (sizeBytes < LARGE_BYTES) media.rests.delete(key)
+  else media.rests.set(key, { from: performance.now(), ms: (sizeBytes / BYTES_PER_SECOND) * 1000 })
+}
+
+function isResting({ media, store }: SyncRun, operation: SyncOperation): boolean {
+  const rest = media.rests.get(entityKey(operation))
+  if (!rest || operation.operationType === 'delete') return false
+  const isOpen = store.settings.getActiveProjectId() === operation.entityId
+  return performance.now() < rest.from + (isOpen ? rest.ms : Math.min(rest.ms, LONGEST_REST_WHEN_LEFT_MS))
 }
 
 /** One file that can't go keeps nothing else from the other devices. */
@@ -120,9 +145,9 @@ export async function sendLeftOutFiles(run: SyncRun): Promise<void> {
 }
 
 /** Without one, the cloud keeps the copy that it has. */
-function withSnapshot(run: SyncRun, operation: SyncOperation): SyncOperation {
+async function takeSnapshot(run: SyncRun, operation: SyncOperation): Promise<JsonRecord> {
   try {
-    return run.store.sync.withSnapshot(operation)
+    return await run.store.sync.takeSnapshot(operation)
   } catch (cause) {
     throw new SyncError('entity-skipped', failureMessage(cause), { cause })
   }

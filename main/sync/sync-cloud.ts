@@ -7,6 +7,7 @@ import {
   type SyncEntityType,
   type SyncOperation,
 } from '#schema/records/sync-operation'
+import { LongJson } from '../account'
 import { isNotFound, type SyncRun } from './sync-run'
 
 export interface RemoteEntity extends PulledSyncEntity {
@@ -69,9 +70,9 @@ export async function fetchRemoteEntity(run: SyncRun, entity: { entityType: stri
 }
 
 /** Null when the answer names the operation nowhere. */
-export async function sendOperation(run: SyncRun, operation: SyncOperation): Promise<PushAnswer | null> {
+export async function sendOperation(run: SyncRun, operation: SyncOperation, payload: JsonRecord): Promise<PushAnswer | null> {
   const { id, kind, name } = run.workspace
-  const answer = await run.request('POST', '/v1/sync/push', {
+  const body = new LongJson({
     workspace: { id, kind, name, sync_mode: 'automatic', team_id: null },
     client_id: operation.clientId,
     idempotency_key: `sync_batch_${randomUUID()}`,
@@ -81,7 +82,7 @@ export async function sendOperation(run: SyncRun, operation: SyncOperation): Pro
         entity_type: operation.entityType,
         entity_id: operation.entityId,
         operation_type: operation.operationType,
-        payload: operation.payload,
+        payload,
         base_server_revision: operation.baseServerRevision,
         actor_type: operation.actorType,
         actor_id: operation.actorId,
@@ -90,6 +91,7 @@ export async function sendOperation(run: SyncRun, operation: SyncOperation): Pro
       },
     ],
   })
+  const answer = await run.request('POST', '/v1/sync/push', body)
   const [accepted, conflict] = [answer.accepted, answer.conflicts].map((list) =>
     toList(list)
       .map(toRecord)

@@ -9,7 +9,7 @@ export interface SyncDeps {
   account: Pick<CloudAccount, 'getState' | 'requestCloudApi' | 'downloadCloudAsset'>
 }
 
-/** What the cloud has said about an account's files since the program started, so that not every edit asks for each again. */
+/** What is known of an account's files and pushes since the program started, so that not every edit asks for each file again. */
 export interface KnownMedia {
   inCloud: Set<string>
   unsendable: Map<string, 'refused' | 'no-room' | 'lost'>
@@ -20,6 +20,8 @@ export interface KnownMedia {
   largeToFetch: Set<string>
   /** The files that the newest state of a project or world waits for, by its key. */
   awaiting: Map<string, string[]>
+  /** When a large project or world was last sent, on the clock of `performance`, and for how long it is left alone since, by its key. */
+  rests: Map<string, { from: number; ms: number }>
 }
 
 /** Counted from the last bytes that moved. */

@@ -27,6 +27,7 @@ export function syncRoutes({ accounts, assets }: GenerationDesk, workspaces: Syn
       answer(request) {
         const asked = (name: string) => request.url.searchParams.get(name) ?? ''
         return {
+          headers: { 'accept-encoding': 'gzip' },
           json: workspaces.page(accounts.of(request).id, asked('workspace_id'), Number(asked('since_revision')), Number(asked('limit'))),
         }
       },

@@ -11,6 +11,7 @@ import type {
 } from '#schema/records/sync-operation'
 import { readJsonObject } from '../json-column'
 import { timestamp } from '../timestamp'
+import { type PackedSnapshot, packSnapshotNow, unpackSnapshot } from './packed-snapshot'
 
 interface SyncOperationRow {
   id: string
@@ -168,8 +169,8 @@ export class SyncOperationRepository {
     return null
   }
 
-  storePayload(operationId: string, payload: JsonRecord): void {
-    this.#db.prepare('UPDATE sync_operations SET payload_json = ? WHERE id = ?').run(JSON.stringify(payload), operationId)
+  storePayload(operationId: string, { text }: PackedSnapshot): void {
+    this.#db.prepare('UPDATE sync_operations SET payload_json = ? WHERE id = ?').run(text, operationId)
   }
 
   markPushing(operationIds: readonly string[]): void {
@@ -208,7 +209,7 @@ export class SyncOperationRepository {
     const parameters = {
       operationId: conflict.operationId,
       serverRevision: conflict.serverRevision,
-      remotePayload: JSON.stringify(conflict.remotePayload),
+      remotePayload: packSnapshotNow(conflict.remotePayload),
       conflictId: `sync_conflict_${randomUUID()}`,
       time: timestamp(),
     }
@@ -277,7 +278,7 @@ export class SyncOperationRepository {
   rememberSnapshot({ workspaceId, entityType, entityId }: Entity, serverRevision: number, payload: JsonRecord): void {
     this.#db
       .prepare('INSERT OR REPLACE INTO synced_snapshots VALUES (@workspaceId, @entityType, @entityId, @serverRevision, @payload)')
-      .run({ workspaceId, entityType, entityId, serverRevision, payload: JSON.stringify(payload) })
+      .run({ workspaceId, entityType, entityId, serverRevision, payload: packSnapshotNow(payload) })
   }
 
   /** Something that is as the cloud has it, but was last synchronised by a version that kept no snapshots. */
@@ -301,7 +302,7 @@ export class SyncOperationRepository {
       )
       .pluck()
       .get({ workspaceId, entityType, entityId })
-    return text === undefined ? undefined : readJsonObject(text)
+    return text === undefined ? undefined : unpackSnapshot(text)
   }
 
   /** As this device and the cloud last had them in common. */
@@ -419,13 +420,17 @@ export class SyncOperationRepository {
 }
 
 function toOperation(row: SyncOperationRow): SyncOperation {
+  let payload: JsonRecord | undefined
   return {
     id: row.id,
     workspaceId: row.workspace_id,
     entityType: row.entity_type,
     entityId: row.entity_id,
     operationType: row.operation_type,
-    payload: readJsonObject(row.payload_json),
+    // That of a large project takes a while, and most who ask for an operation don't need it.
+    get payload() {
+      return (payload ??= unpackSnapshot(row.payload_json))
+    },
     baseServerRevision: row.base_server_revision,
     actorType: row.actor_type,
     actorId: row.actor_id,

@@ -2,6 +2,7 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { PersonalSyncConflict, SyncEntityKey, SyncEntityStatus, SyncEntityType, SyncOperation } from '#schema/records/sync-operation'
 import type { WorldBundle } from '#schema/records/world'
 import { duplicateWorldBundle } from '#schema/worlds/world-bundle-copy'
+import { runInSteps } from '../../platform/run-in-steps'
 import type { StoreCore } from '../store-core'
 import { readLeftOut } from './left-out'
 import { readProjectSyncPayload, readWorldSyncSnapshot } from './sync-snapshots'
@@ -79,15 +80,20 @@ export class SyncRecords {
   }
 
   /**
-   * A change is queued without its snapshot, which would cost every save more than the save itself. It gets it here, once, so
-   * that each attempt sends the same under the same key. Fails for a project whose canvas can't be read.
+   * A change is queued without its snapshot, which would cost every save more than the save itself. Once an attempt to send it has been
+   * made, it has one, so that each sends the same under the same key. Fails for a project whose canvas can't be read.
    */
   withSnapshot(operation: SyncOperation): SyncOperation {
-    const { id, entityType, entityId, operationType } = operation
-    if (operationType === 'delete' || Object.keys(operation.payload).length > 0) return operation
-    const payload = this.readSnapshot(entityType, entityId)
-    this.#core.repositories.syncOperations.storePayload(id, payload)
-    return { ...operation, payload }
+    return hasSnapshot(operation) ? operation : { ...operation, payload: this.readSnapshot(operation.entityType, operation.entityId) }
+  }
+
+  /** For sending it. A large canvas is read in steps, between which other work has its turn. */
+  async takeSnapshot(operation: SyncOperation): Promise<JsonRecord> {
+    const { entityType, entityId } = operation
+    if (hasSnapshot(operation)) return operation.payload
+    if (entityType !== 'project') return this.readSnapshot(entityType, entityId)
+    const canvas = await runInSteps(this.#core.repositories.canvasDocuments.getInSteps(entityId))
+    return readProjectSyncPayload(this.#core, entityId, canvas)
   }
 
   resolvePersonalSyncLocalWins(entity: SyncEntityKey, serverRevision: number): void {
@@ -151,3 +157,5 @@ export class SyncRecords {
     }, 'none')
   }
 }
+
+const hasSnapshot = ({ operationType, payload }: SyncOperation) => operationType === 'delete' || Object.keys(payload).length > 0

@@ -5,10 +5,10 @@ import type { StoreCore } from '../store-core'
 import { withAwaitedWorld } from './awaited-world'
 import { readLeftOut } from './left-out'
 
-/** The whole project as the cloud keeps it. Production rows go as they are stored, deleted ones included. */
-export function readProjectSyncPayload(core: StoreCore, projectId: string): JsonRecord {
+/** The whole project as the cloud keeps it. Production rows go as they are stored, deleted ones included. `known` is its canvas, if it was read. */
+export function readProjectSyncPayload(core: StoreCore, projectId: string, known?: JsonRecord | null): JsonRecord {
   const stored = core.requireProject(projectId)
-  const canvas = core.repositories.canvasDocuments.get(projectId)
+  const canvas = known === undefined ? core.repositories.canvasDocuments.get(projectId) : known
   const rows = readProjectProductionRows(core.db, projectId)
   const awaited = readLeftOut(core, stored.workspaceId).awaitedWorlds[projectId]
   const project = awaited ? { ...stored, activeWorldId: stored.activeWorldId ?? awaited.worldId } : stored
