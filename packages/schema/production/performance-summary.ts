@@ -14,7 +14,9 @@ export function compactPerformanceSummary(...candidates: unknown[]): string | un
   const clauseEnd = Math.max(...CLAUSE_ENDS.map((end) => start.lastIndexOf(end)))
   // Chinese and Japanese have no spaces between words: one that stands far ahead ends nothing.
   const wordEnd = /^[a-zÀ-ɏ]{2}/i.test(text.slice(MAX_LENGTH - 1)) ? text.lastIndexOf(' ', MAX_LENGTH) : -1
-  const end = [clauseEnd, wordEnd].find((position) => position >= MIN_CLAUSE_LENGTH)
+  // In Japanese it ends a clause, in Chinese only an item of a list.
+  const itemEnd = start.lastIndexOf('、')
+  const end = [clauseEnd, itemEnd, wordEnd].find((position) => position >= MIN_CLAUSE_LENGTH)
   return end === undefined ? cutText(text, MAX_LENGTH) : text.slice(0, end).trim()
 }
 

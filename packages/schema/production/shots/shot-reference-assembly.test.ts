@@ -193,6 +193,11 @@ const summaries = [
   { name: 'takes the first text that says anything', texts: [' ', 4, ' 短发 \n 灰衣 '], expected: '短发 灰衣' },
   { name: 'ends at a late clause', texts: [`${'甲'.repeat(20)}，${'乙'.repeat(39)}`], expected: '甲'.repeat(20) },
   { name: 'ignores an early clause', texts: [`${'甲'.repeat(5)}，${'乙'.repeat(54)}`], expected: `${'甲'.repeat(5)}，${'乙'.repeat(42)}` },
+  {
+    name: 'ends where a Japanese clause does',
+    texts: ['人間、老年の男性、日に焼けた面長の顔、豊かな白いひげ、落ちくぼんだ黒い目、短い白髪、広い肩、少し曲がった背。'],
+    expected: '人間、老年の男性、日に焼けた面長の顔、豊かな白いひげ、落ちくぼんだ黒い目、短い白髪、広い肩',
+  },
   { name: 'says nothing without a text', texts: [null, ''], expected: undefined },
 ]
 for (const { name, texts, expected } of summaries) {
