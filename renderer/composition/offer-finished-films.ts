@@ -9,24 +9,31 @@ import { compositionDialog } from './composition-workflow'
 /** Whoever comes back later finds the film selected. */
 const OFFER_MS = 12_000
 
-/** Tells when the last clip that a film was waiting for is there, and leads to the cutting room. */
+const noticeOf = (windowId: string) => `film-${windowId}`
+
+/** Tells when the last clip that a film was waiting for is there, and leads to the cutting room. Whoever is there needs no notice. */
 export function offerFinishedFilms(editor: CanvasEditor): () => void {
-  return editor.store.subscribe(({ document, canvasLoad }, before) => {
+  const stopWithdrawing = compositionDialog.subscribe(editor, (opened) => opened && appToast.dismiss(noticeOf(opened.windowId)))
+  const stopOffering = editor.store.subscribe(({ document, canvasLoad }, before) => {
     if (document.windows === before.document.windows || canvasLoad.status !== 'ready' || before.canvasLoad.status !== 'ready') return
     const finished = document.windows.find((window) => {
       if (window.type !== 'composition') return false
       const earlier = before.document.windows.find(({ id }) => id === window.id)
       return earlier !== undefined && earlier !== window && isReady(window) && waitsForClips(earlier)
     })
-    if (finished) offer(editor, finished.id)
+    if (finished && finished.id !== compositionDialog.get(editor)?.windowId) offer(editor, finished.id)
   })
+  return () => {
+    stopWithdrawing()
+    stopOffering()
+  }
 }
 
 function offer(editor: CanvasEditor, windowId: string) {
   const { t } = editor.get()
   if (getSelectedWindowIds(editor.get()).length === 0) editor.set(selectOnlyWindow(windowId))
   appToast.success(t('canvas.compositionDialog.clipsReady'), {
-    id: `film-${windowId}`,
+    id: noticeOf(windowId),
     duration: OFFER_MS,
     action: { label: t('canvas.nodeCards.composition.open'), onClick: () => compositionDialog.set(editor, { windowId }) },
   })

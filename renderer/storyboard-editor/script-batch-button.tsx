@@ -5,13 +5,12 @@ import type { ScriptWorkflowActionState } from '#interface-rules/script-state/in
 import { Button } from '../foundation/controls'
 import { useI18n } from '../foundation/texts/i18n'
 import type { MessageKey } from '../foundation/texts/messages'
-import { GenerationCancelButton } from '../generation-controls'
-import { cancelScriptBatchById } from '../generation-queue'
 import { scriptAssetActions } from '../script-workflows/assets/script-asset-actions'
 import { useGenerateAllLabel } from '../script-workflows/assets/use-generate-all-label'
 import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
+import { BatchCancelButton } from './batch-cancel-button'
 import { ScriptBatchActionTooltip } from './videos/script-batch-action-tooltip'
 
 export interface ScriptBatchButtonProps {
@@ -32,10 +31,7 @@ export function ScriptBatchButton({ windowId, workspace, data, workflow }: Scrip
   const isRunning = isAssets
     ? workflow.assetGenerationActive && !isAuditing
     : workflow.promptCompositionActive || getComposingShotIds(data).size > 0
-  if (isRunning) {
-    const cancel = () => cancelScriptBatchById(editor, windowId, workspace)
-    return <GenerationCancelButton key={workspace} batch labelOverride={t('canvas.generationTasks.cancelAll')} onCancel={cancel} />
-  }
+  if (isRunning) return <BatchCancelButton key={workspace} windowId={windowId} batch={workspace} />
 
   const obstacle = isAssets ? findAssetObstacle(workflow, isAuditing) : findPromptObstacle(workflow)
   function start() {

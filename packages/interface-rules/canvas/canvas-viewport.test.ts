@@ -14,9 +14,9 @@ test('reads a viewport from whatever is stored', () => {
 
 test('fits a canvas into the view', () => {
   const view = { width: 1000, height: 800 }
-  expect(fitCanvasViewportToWindows([{ x: 0, y: 0, width: 100, height: 100 }], view, start)).toEqual({ x: 430, y: 330, zoom: 1.4 })
+  expect(fitCanvasViewportToWindows([{ x: 0, y: 0, width: 100, height: 100 }], view, start)).toEqual({ x: 430, y: 357, zoom: 1.4 })
   const wide = fitCanvasViewportToWindows([{ x: -1000, y: 0, width: 1640, height: 10 }], view, start)
-  expect(wide).toEqual({ x: 590, y: 397.5, zoom: 0.5 })
+  expect(wide).toEqual({ x: 590, y: 424.5, zoom: 0.5 })
   expect(fitCanvasViewportToWindows([], view, { x: 3, y: 4, zoom: 0 })).toEqual({ x: 3, y: 4, zoom: 0.05 })
   expect(fitCanvasViewportToWindows([{ x: NaN, y: 0, width: 1, height: 1 }], view, start)).toEqual(start)
 })

@@ -8,8 +8,10 @@ export const maxCanvasZoom = 4
 /** In screen pixels. Beyond it browsers place elements imprecisely. */
 export const maxCanvasOffset = 4_000_000
 
-/** The room that a fitted canvas leaves free on both sides together, in screen pixels. */
-const FIT_MARGIN = 180
+/** What lies above a node that is looked at: the header, the node's own bar and its title. In screen pixels. */
+export const ROOM_ABOVE_NODE = 144
+/** What a fitted canvas leaves free on each other side. */
+const FIT_MARGIN = 90
 const MAX_FIT_ZOOM = 1.4
 /** Between a node and what covers the canvas beside it, and the least room beside that which is worth using. */
 const COVER_GAP = 16
@@ -35,18 +37,22 @@ export function normalizeCanvasViewport(value: unknown, fallback: CanvasViewport
   }
 }
 
-/** Shows all the nodes in a view of that many screen pixels, and none behind what covers a part of it. */
+/** Shows all the nodes in a view of that many screen pixels, and none behind what covers a part of it. `below` stays free at the foot. */
 export function fitCanvasViewportToWindows(
   windows: readonly CanvasBox[],
   view: CanvasSize,
   fallback: CanvasViewport,
   covers: readonly CanvasBox[] = [],
+  below: number = FIT_MARGIN,
 ): CanvasViewport {
   const bounds = getBoundsForItems(windows)
   const isUsable = bounds && Object.values(bounds).every(Number.isFinite) && view.width > 0 && view.height > 0
   if (!isUsable) return normalizeCanvasViewport(fallback, START)
-  const margin = FIT_MARGIN / 2
-  const whole = { x: margin, y: margin, width: Math.max(1, view.width - FIT_MARGIN), height: Math.max(1, view.height - FIT_MARGIN) }
+  const whole = {
+    ...{ x: FIT_MARGIN, y: ROOM_ABOVE_NODE },
+    width: Math.max(1, view.width - 2 * FIT_MARGIN),
+    height: Math.max(1, view.height - ROOM_ABOVE_NODE - below),
+  }
   const isClear = (viewport: CanvasViewport) =>
     !windows.some((node) => covers.some((cover) => rectsIntersect(toScreen(node, viewport), cover)))
   const fitted = fitInto(bounds, whole)

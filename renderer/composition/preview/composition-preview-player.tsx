@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import { type CompositionClip, getCompositionDuration, isMainTrackClip } from '#schema/canvas/composition/composition-clip'
 import type { OutputSize } from '#schema/canvas/composition/export-presets'
 import { withPlainOpening } from '#schema/canvas/composition/main-track'
+import { Spinner } from '../../foundation/controls'
 import { MediaPlayerController, mediaPlayerLabels, useExclusiveMediaPlayback } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -27,6 +28,7 @@ export function CompositionPreviewPlayer({ clips: cut, clock, width, height }: C
   const [compositor] = useState(() => new PreviewCompositor())
   const mode = useStore(compositor.mode)
   const unshown = useStore(compositor.unshown)
+  const hasDrawn = useStore(compositor.hasDrawn)
   useExclusiveMediaPlayback(isPlaying, clock.pause)
   useEffect(() => () => compositor.close(), [compositor])
   // Another size clears the canvas, and another mode has other elements.
@@ -65,6 +67,11 @@ export function CompositionPreviewPlayer({ clips: cut, clock, width, height }: C
           />
         )}
         {fallback && <FallbackVideo key={fallback.id} clip={fallback} {...{ time, isPlaying }} volumeOf={() => volume} />}
+        {videos.length > 0 && mode !== 'degraded' && !hasDrawn && (
+          <p role="status" className="pointer-events-none absolute inset-0 grid place-content-center text-fg-secondary">
+            <Spinner size={24} aria-label={t('common.loading')} />
+          </p>
+        )}
         {videos.length > 0 && mode === 'degraded' && <PreviewNotice>{t('canvas.compositionDialog.player.fallbackNotice')}</PreviewNotice>}
         {black && (
           <PreviewNotice>

@@ -30,6 +30,8 @@ export class PreviewCompositor {
   readonly mode = createStore<'loading' | 'compositor' | 'degraded'>(() => 'loading')
   /** The clips that stay black, by their files. All others are shown as ever. */
   readonly unshown = createStore<ReadonlyMap<string, 'unsupported' | 'error'>>(() => new Map())
+  /** Until then the canvas is black, whatever the film shows. */
+  readonly hasDrawn = createStore<boolean>(() => false)
   /** Files that only a playing element can decode. */
   readonly #playable = new Set<string>()
   readonly #sources = new Map<string, ClipVideoSource>()
@@ -159,8 +161,10 @@ export class PreviewCompositor {
 
   #draw({ canvas }: PreviewScene, layers: readonly Layer[], time: number): void {
     const context = canvas?.getContext('2d')
-    if (context) compositeLayersOntoCanvas(context, layers, time)
-    else if (canvas) this.#enter('degraded')
+    if (context) {
+      compositeLayersOntoCanvas(context, layers, time)
+      this.hasDrawn.setState(true, true)
+    } else if (canvas) this.#enter('degraded')
   }
 }
 

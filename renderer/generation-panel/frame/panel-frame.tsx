@@ -11,6 +11,8 @@ import './panel.css'
 interface PanelFrameProps {
   node: CanvasBox
   busy: boolean
+  /** The node plays its result. */
+  playable?: boolean
   expandable?: boolean
   firstRow: ReactNode
   children?: ReactNode
@@ -20,13 +22,13 @@ interface PanelFrameProps {
 }
 
 /** Floats over the canvas, and stands in the inspector of the folder view. */
-export function PanelFrame({ node, busy, expandable = true, firstRow, children, settings, actions }: PanelFrameProps) {
+export function PanelFrame({ node, busy, playable = false, expandable = true, firstRow, children, settings, actions }: PanelFrameProps) {
   const { t } = useI18n()
   const { nodeBottomPanelRef } = useCanvasEditor()
   const isInline = useEditorState((state) => state.projectView === 'folder')
   const wheelSurfaceId = useEditorState((state) => `canvas-workbench:${state.project.id}`)
   const [expanded, setExpanded] = useState(false)
-  const place = usePanelPlace(nodeBottomPanelRef, node, busy)
+  const place = usePanelPlace(nodeBottomPanelRef, node, busy || playable)
   useDoubleClickShield(nodeBottomPanelRef)
 
   return (

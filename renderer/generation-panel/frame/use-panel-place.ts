@@ -9,7 +9,7 @@ import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-c
 import { detachedBarPlace } from '../../workbench/chrome/detached-bar-place'
 import { perEditor } from '../../workbench/features/per-editor'
 import { readCanvasCovers } from '../../workbench/viewport/canvas-covers'
-import { NODE_BOTTOM_PANEL_HEIGHT, TOOLBAR_HEIGHT } from '../../workbench/viewport/focus-viewport'
+import { FAR_ZOOM, LEAST_PANEL_HEIGHT, NODE_BOTTOM_PANEL_HEIGHT, TOOLBAR_HEIGHT } from '../../workbench/viewport/focus-viewport'
 import { useDisplayedViewport } from '../../workbench/viewport/use-displayed-viewport'
 import { findPanelRoom } from './find-panel-room'
 import { HEADER_HEIGHT, placePanel } from './place-panel'
@@ -27,8 +27,6 @@ interface PanelPlace {
 const WIDTH = 680
 /** The rail at the left, and a little air at the right. */
 const WINDOW_MARGIN = { left: 76, right: 12 }
-/** Seen from further away, a node is one of many that are being looked at. */
-const FAR_ZOOM = 0.5
 /** So far away it shows a few lines of the prompt, and the rest when it is scrolled or enlarged. */
 const FAR_MAX_HEIGHT = 260
 /** The minimap, which the panel would cover, ends before this. */
@@ -38,8 +36,11 @@ const BAR_HEIGHT = 50
 
 const lastRoom = perEditor((): { place?: CanvasPoint } => ({}))
 
-/** Beside its node, or where it covers none of the others while the canvas is seen from far away. */
-export function usePanelPlace(panelRef: RefObject<HTMLElement | null>, node: CanvasBox, busy: boolean): PanelPlace {
+/**
+ * Beside its node, or where it covers none of the others while the canvas is seen from far away. A node may have controls at its foot:
+ * those of a player, or the way to stop a run.
+ */
+export function usePanelPlace(panelRef: RefObject<HTMLElement | null>, node: CanvasBox, hasControls: boolean): PanelPlace {
   const editor = useCanvasEditor()
   const viewport = useDisplayedViewport()
   const settled = useEditorState((state) => state.document.viewport)
@@ -59,7 +60,7 @@ export function usePanelPlace(panelRef: RefObject<HTMLElement | null>, node: Can
   }, [editor, isFar, settled, x, y, node.width, node.height, width, height, viewWidth, viewHeight])
   useLayoutEffect(() => () => detachedBarPlace.set(editor, undefined), [editor])
 
-  if (!isFar || !room) return placeBesideNode(node, viewport, { width, height }, busy)
+  if (!isFar || !room) return placeBesideNode(node, viewport, { width, height }, hasControls)
   return { left: room.x, top: room.y + BAR_HEIGHT, width, maxHeight: `${FAR_MAX_HEIGHT}px` }
 }
 
@@ -81,21 +82,22 @@ function findRoom(editor: CanvasEditor, node: CanvasBox, viewport: CanvasViewpor
   return { x: corner.x + half, y: corner.y }
 }
 
-function placeBesideNode(node: CanvasBox, viewport: CanvasViewport, { width, height }: CanvasSize, busy: boolean): PanelPlace {
+function placeBesideNode(node: CanvasBox, viewport: CanvasViewport, { width, height }: CanvasSize, hasControls: boolean): PanelPlace {
   const middle = viewport.x + (node.x + node.width / 2) * viewport.zoom
   const { top, isAbove, mostLift } = placePanel(node, viewport, height, window.innerHeight)
   // It keeps inside the window for as long as it can do so without leaving its node.
   const rightmost = window.innerWidth - WINDOW_MARGIN.right - width / 2
   const inWindow = clamp(middle, Math.max(WINDOW_MARGIN.left + width / 2, Math.min(MINIMAP_END + width / 2, rightmost)), rightmost)
   const room = `100vh - ${top + TOOLBAR_HEIGHT}px`
-  // A running card shows its progress and the way to stop it at its foot. Its panel gets lower instead.
-  const lift = busy ? '0px' : `clamp(${-mostLift}px, ${room} - 100%, 0px)`
+  // Over a foot with controls it moves only when it can't get any lower.
+  const least = hasControls ? `min(100%, ${LEAST_PANEL_HEIGHT}px)` : '100%'
+  const lift = `clamp(${-mostLift}px, ${room} - ${least}, 0px)`
   return {
     left: Math.round(clamp(inWindow, middle - width / 2, middle + width / 2)),
     top: Math.round(top),
     width,
     translate: `-50% ${isAbove ? '-100%' : lift}`,
-    maxHeight: busy && !isAbove ? `clamp(${NODE_BOTTOM_PANEL_HEIGHT}px, ${room}, 42vh)` : '42vh',
+    maxHeight: hasControls && !isAbove ? `clamp(${LEAST_PANEL_HEIGHT}px, ${room}, 42vh)` : '42vh',
   }
 }
 

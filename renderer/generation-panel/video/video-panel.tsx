@@ -83,6 +83,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
     <PanelFrame
       node={node}
       busy={isRunning}
+      playable={Boolean(data.videoBlobHash)}
       firstRow={
         <NodeReferences {...{ node, prompt, items, speakingCharacterIds }} allowance={isCloud && !cloudModel ? undefined : allowance} />
       }

@@ -32,6 +32,7 @@ export function VideoUpscalePanel({ node, source }: { node: CanvasNode<'video-ge
     <PanelFrame
       node={node}
       busy={isGenerationRunning(node.data)}
+      playable={Boolean(node.data.videoBlobHash)}
       expandable={false}
       firstRow={
         <VideoUpscaleControls

@@ -8,8 +8,7 @@ import { hasActiveScriptVideoGeneration } from '#interface-rules/canvas/producti
 import { getScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
-import { ControlSeparator, GenerationCancelButton, NodeBarButton } from '../../generation-controls'
-import { cancelScriptBatchById, type ScriptBatchKind } from '../../generation-queue'
+import { ControlSeparator, NodeBarButton } from '../../generation-controls'
 import { useScriptAssetPreparationActive } from '../../script-workflows/assets/preparation-registry'
 import { scriptAssetActions } from '../../script-workflows/assets/script-asset-actions'
 import { useGenerateAllLabel } from '../../script-workflows/assets/use-generate-all-label'
@@ -18,6 +17,7 @@ import { scriptPromptActions } from '../../script-workflows/prompts/prompt-actio
 import { activeScriptVideoWindowIds } from '../../script-workflows/videos/video-workflow'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
+import { BatchCancelButton } from '../batch-cancel-button'
 import { findAssetsObstacle, findPromptsObstacle, findRegenerationObstacle } from './script-step-obstacles'
 
 /** The steps of a script up to its prompts. */
@@ -40,14 +40,6 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
   if (!data?.script) return canGenerate && <GenerateScriptButton onClick={generate} />
 
   const hinder = (obstacle: MessageKey | undefined) => obstacle && { disabled: true, tooltip: t(obstacle) }
-  const stopButton = (batch: ScriptBatchKind) => (
-    <GenerationCancelButton
-      batch
-      className="mx-2"
-      labelOverride={t('canvas.generationTasks.cancelAll')}
-      onCancel={() => cancelScriptBatchById(editor, windowId, batch)}
-    />
-  )
   return (
     <>
       <NodeBarButton
@@ -60,7 +52,7 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
       />
       <ControlSeparator />
       {workflow.assetGenerationActive ? (
-        stopButton('assets')
+        <BatchCancelButton className="mx-2" windowId={windowId} batch="assets" />
       ) : (
         <NodeBarButton
           icon={<Images />}
@@ -70,7 +62,7 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
         />
       )}
       {workflow.promptCompositionActive ? (
-        stopButton('prompts')
+        <BatchCancelButton className="mx-2" windowId={windowId} batch="prompts" />
       ) : (
         <NodeBarButton
           icon={<WandSparkles />}

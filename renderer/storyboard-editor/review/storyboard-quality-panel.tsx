@@ -24,9 +24,9 @@ export function StoryboardQualityPanel({ onMaterialize, ...props }: StoryboardQu
   const { t } = useI18n()
   const text = useDialogText()
   const [open, setOpen] = useState(false)
-  const { errors, warnings, issues, passedForVideoGeneration } = props.report
+  const { errors, warnings, issues } = props.report
   const look = errors.length > 0 ? 'text-fg-danger' : 'text-fg-warn'
-  const mark = passedForVideoGeneration ? <Check className="text-fg-brand" /> : <TriangleAlert className={look} />
+  const mark = issues.length === 0 ? <Check className="text-fg-brand" /> : <TriangleAlert className={look} />
   return (
     <Popover modal open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>

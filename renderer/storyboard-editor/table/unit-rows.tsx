@@ -1,6 +1,10 @@
 import { GripVertical } from 'lucide-react'
 import { type ComponentProps, memo } from 'react'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import {
+  expandGeneratedScriptGenerationUnit,
+  resolveGeneratedScriptEditorialDurationSeconds,
+} from '#schema/production/shots/editorial-shots'
 import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import {
   createDirectorPlanPatch,
@@ -48,6 +52,7 @@ export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
   const segments = unit.timelineSegments ?? []
   const isMany = segments.length > 1
   const rows = isMany ? segments : [unit]
+  const cutSeconds = isMany ? expandGeneratedScriptGenerationUnit(unit).map(resolveGeneratedScriptEditorialDurationSeconds) : []
 
   const dragHandle = (segmentIndex?: number): ComponentProps<'span'> => ({
     // A grouping under way knows the shots by their numbers.
@@ -82,7 +87,7 @@ export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
           {isMany ? (
             <EditableDurationCell
               label={text('shots.duration')}
-              value={row.durationSeconds}
+              value={cutSeconds[index] ?? row.durationSeconds}
               disabled={composing}
               onCommit={(seconds) => operations.updateShot(unit.id, (stored) => createSegmentDurationPatch(stored, index, seconds))}
             />
@@ -136,20 +141,31 @@ function UnitDurations({ unit, composing, detailed, operations }: UnitRowsProps)
       onCommit={(seconds) => operations.updateShot(unit.id, (stored) => createDurationPatch(stored, seconds))}
     />
   )
-  if (!detailed) return clip
+  const cutSeconds = unit.editorialDurationSeconds ?? unit.durationSeconds
+  const cut = (
+    <EditableDurationCell
+      label={text('shots.editorialDuration')}
+      value={cutSeconds}
+      disabled={composing}
+      onCommit={(seconds) => operations.updateShot(unit.id, (stored) => createEditorialDurationPatch(stored, seconds))}
+    />
+  )
+  if (!detailed) {
+    if (cutSeconds === unit.durationSeconds) return clip
+    return (
+      <div className="grid justify-items-start gap-1">
+        {clip}
+        <span className="text-2xs whitespace-nowrap text-fg-muted">{text('shots.editorialDuration')}</span>
+        {cut}
+      </div>
+    )
+  }
   return (
     <div className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-3.5">
       <span className="pt-0.5 text-2xs text-fg-muted">{text('shots.duration')}</span>
       <div>{clip}</div>
       <span className="pt-0.5 text-2xs text-fg-muted">{text('shots.editorialDuration')}</span>
-      <div>
-        <EditableDurationCell
-          label={text('shots.editorialDuration')}
-          value={unit.editorialDurationSeconds ?? unit.durationSeconds}
-          disabled={composing}
-          onCommit={(seconds) => operations.updateShot(unit.id, (stored) => createEditorialDurationPatch(stored, seconds))}
-        />
-      </div>
+      <div>{cut}</div>
     </div>
   )
 }

@@ -2,10 +2,10 @@ import { Clapperboard, ScrollText } from 'lucide-react'
 import type { ComponentType, ReactNode } from 'react'
 import { Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
-import { GenerationCancelButton, NodeBarButton } from '../../generation-controls'
-import { cancelScriptBatchById } from '../../generation-queue'
+import { NodeBarButton } from '../../generation-controls'
 import { requestScriptVideoCreation } from '../../script-workflows/videos/video-creation'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { BatchCancelButton } from '../batch-cancel-button'
 import { ScriptBatchActionTooltip } from './script-batch-action-tooltip'
 import { useBatchVideoState } from './use-batch-video-state'
 
@@ -37,17 +37,7 @@ function ScriptBatchVideoActions({ windowId, BatchButton }: { windowId: string; 
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const { isGenerating, obstacles } = useBatchVideoState(windowId)
-  if (isGenerating) {
-    const label = t('canvas.generationTasks.cancelAll')
-    return (
-      <GenerationCancelButton
-        batch
-        className="mx-2"
-        labelOverride={label}
-        onCancel={() => cancelScriptBatchById(editor, windowId, 'videos')}
-      />
-    )
-  }
+  if (isGenerating) return <BatchCancelButton className="mx-2" windowId={windowId} batch="videos" />
   return ACTIONS.map(({ action, Icon, label }) => {
     const obstacle = obstacles[action]
     return (

@@ -83,5 +83,7 @@ function createNodeAt(editor: CanvasEditor, definition: ModuleDefinition, menu: 
   }
   const { width, height } = definition.defaultSize
   const position = { x: menu.worldX - (menu.direction === 'incoming' ? width : 0), y: menu.worldY - height / 2 }
-  return editor.createConnectedWindowFromGesture(definition, position, menu) !== undefined
+  const id = editor.createConnectedWindowFromGesture(definition, position, menu)
+  if (id) editor.showNewNode(id)
+  return id !== undefined
 }

@@ -19,6 +19,8 @@ import { getFolderNodePosition } from './folder-node-position'
 export interface NodeCreation {
   /** In world units. A free place while the canvas isn't on the screen. */
   getCanvasCenter: () => CanvasPoint
+  /** Moves there only when the node, or the panel that it opens, isn't wholly in view. */
+  showNewNode: (windowId: string) => void
   /** Opens the canvas's menu, unless a node was clicked. */
   handleContextMenu: (event: MouseEvent) => void
 
@@ -76,32 +78,37 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
     const { windows, groups } = documentRef.current
     const place = findFreePosition(wanted, definition.defaultSize, [...windows, ...groups])
     const id = addNode('node.add', definition, place)
-    if (id && !isWholeInView(definition, place)) editor.focusWindow(id, documentRef.current.viewport.zoom)
+    if (id) showNewNode(id)
     return id !== undefined
   }
 
+  function showNewNode(windowId: string) {
+    const node = documentRef.current.windows.find(({ id }) => id === windowId)
+    if (node && !isWholeInView(node)) editor.focusWindow(windowId, documentRef.current.viewport.zoom)
+  }
+
   /** Where a new node has the header above it, and its panel below. */
-  function readRoom(definition: ModuleDefinition) {
+  function readRoom(node: CanvasWindow) {
     const box = containerRef.current?.getBoundingClientRect()
     if (!box) return undefined
-    const hasPanel = shouldShowNodeBottomPanel(createNode(definition, { x: 0, y: 0 }, []))
+    const hasPanel = shouldShowNodeBottomPanel(node)
     const room = getRoomForNode(box.height, hasPanel ? NODE_BOTTOM_PANEL_HEIGHT : 0)
     const topLeft = editor.screenToWorld(box.left, box.top + room.middle - room.height / 2)
     const bottomRight = editor.screenToWorld(box.left + box.width, box.top + room.middle + room.height / 2)
     return { topLeft, bottomRight, middle: { x: (topLeft.x + bottomRight.x) / 2, y: (topLeft.y + bottomRight.y) / 2 } }
   }
 
-  function isWholeInView(definition: ModuleDefinition, { x, y }: CanvasPoint): boolean {
-    const room = readRoom(definition)
+  function isWholeInView(node: CanvasWindow): boolean {
+    const room = readRoom(node)
     if (!room) return true
     const { topLeft, bottomRight } = room
-    const { width, height } = definition.defaultSize
+    const { x, y, width, height } = node
     return x >= topLeft.x && y >= topLeft.y && x + width <= bottomRight.x && y + height <= bottomRight.y
   }
 
   function addInMiddle(definition: ModuleDefinition): boolean {
     const { width, height } = definition.defaultSize
-    const middle = readRoom(definition)?.middle
+    const middle = readRoom(createNode(definition, { x: 0, y: 0 }, []))?.middle
     return addOrChoose(definition, middle ? { x: middle.x - width / 2, y: middle.y - height / 2 } : getCanvasCenter())
   }
 
@@ -119,6 +126,7 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
 
   return {
     getCanvasCenter,
+    showNewNode,
     handleContextMenu(event) {
       if (event.target instanceof Element && event.target.closest('[data-canvas-window]')) {
         set({ contextMenu: null })

@@ -20,7 +20,7 @@ const pressElsewhere = () => document.body.dispatchEvent(new PointerEvent('point
 test('a pointer that only crosses a script lights nothing; one that rests does', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const { actions, lit } = openCanvas()
+  const { editor, actions, lit } = openCanvas()
   actions.handleProductionHoverChange('script', true)
   vi.advanceTimersByTime(PRODUCTION_SCOPE_HOVER_OPEN_DELAY_MS - 1)
   actions.handleProductionHoverChange('script', false)
@@ -29,6 +29,8 @@ test('a pointer that only crosses a script lights nothing; one that rests does',
   actions.handleProductionHoverChange('script', true)
   vi.runAllTimers()
   expect(lit()).toEqual(['script', 'story'])
+  editor.selectWindow('note')
+  expect(lit(), 'what is selected stays lit').toEqual(['script', 'story', 'note'])
 })
 
 test('a click holds the production until the next press elsewhere, immersion until Escape', () => {

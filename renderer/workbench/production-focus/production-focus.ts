@@ -1,6 +1,8 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
+import { isEqual } from '#schema/is-equal'
 import { type CanvasProductionScope, resolveProductionScope } from '#interface-rules/canvas/production-scope'
+import { getSelectedWindowIds } from '../editor/editor-selectors'
 import { createFeatureState } from '../features/feature-state'
 import { perEditor } from '../features/per-editor'
 import { createSlot } from '../features/slot'
@@ -31,7 +33,7 @@ export const productionFocusActions = perEditor((editor) => {
   const pauseAssistant = () => pauseAssistantFollowSlot.of(editor)?.()
 
   function show(focus: ProductionFocus | null) {
-    const scope = focus ? resolveLitScope(editor.documentRef.current, focus) : undefined
+    const scope = focus ? resolveLitScope(editor.documentRef.current, focus, getSelectedWindowIds(editor.get())) : undefined
     productionFocus.set(editor, scope ? focus : null)
     litScope.set(editor, scope)
   }
@@ -94,13 +96,15 @@ export const productionFocusActions = perEditor((editor) => {
 
     /** Keeps the focus in step with the document, the view and the user's presses, and answers how to stop. */
     follow(): () => void {
-      const unsubscribe = editor.store.subscribe(({ document, projectView, selectedWindowId }, before) => {
+      const unsubscribe = editor.store.subscribe((state, before) => {
+        const { document, projectView, selectedWindowId } = state
         const focus = productionFocus.get(editor)
+        const hasOtherSelection = focus?.heldBy === 'hover' && !isEqual(getSelectedWindowIds(state), getSelectedWindowIds(before))
         const hasMovedOn = selectedWindowId !== before.selectedWindowId && !!selectedWindowId
         if (projectView === 'folder' && before.projectView !== 'folder') exitProductionImmersion()
         // A node that has just been pasted, dropped or added can be seen.
         else if (focus?.heldBy === 'click' && hasMovedOn && !litScope.get(editor)?.windowIds.has(selectedWindowId)) focusOn(null)
-        else if (focus && hasOtherContent(document, before.document)) show(focus)
+        else if (focus && (hasOtherSelection || hasOtherContent(document, before.document))) show(focus)
       })
       const listening = new AbortController()
       window.addEventListener('keydown', handleKey, { capture: true, signal: listening.signal })
@@ -115,11 +119,21 @@ export const productionFocusActions = perEditor((editor) => {
 })
 
 /** Only scripts lead a production, but the assistant's node is lit whatever it is. */
-function resolveLitScope(document: CanvasDocument, { windowId, heldBy }: ProductionFocus): LitScope | undefined {
+function resolveLitScope(
+  document: CanvasDocument,
+  { windowId, heldBy }: ProductionFocus,
+  selectedIds: readonly string[],
+): LitScope | undefined {
   const production = resolveProductionScope(document, windowId)
+  // A pointer that only rests somewhere takes nothing away from the node that is being worked on.
+  if (production && heldBy === 'hover') return withNodes(production, document, selectedIds)
   if (production || heldBy !== 'assistant' || !indexWindows(document.windows).has(windowId)) return production
-  const groups = document.groups.filter(({ windowIds }) => windowIds.includes(windowId))
-  return { windowIds: new Set([windowId]), groupIds: new Set(groups.map(({ id }) => id)) }
+  return withNodes({ windowIds: new Set(), groupIds: new Set() }, document, [windowId])
+}
+
+function withNodes({ windowIds, groupIds }: LitScope, { groups }: CanvasDocument, nodeIds: readonly string[]): LitScope {
+  const around = groups.filter((group) => group.windowIds.some((id) => nodeIds.includes(id))).map(({ id }) => id)
+  return { windowIds: new Set([...windowIds, ...nodeIds]), groupIds: new Set([...groupIds, ...around]) }
 }
 
 const hasOtherContent = (document: CanvasDocument, before: CanvasDocument) =>

@@ -1,13 +1,14 @@
-import { fitCanvasViewportToWindows, maxCanvasZoom, minCanvasZoom } from '#interface-rules/canvas/canvas-viewport'
+import { maxCanvasZoom, minCanvasZoom } from '#interface-rules/canvas/canvas-viewport'
 import { isEqual } from '#schema/is-equal'
 import { clamp } from '#schema/record-reading'
 import { zoomViewportAt } from '#canvas/canvas-zoom'
 import { NONMODAL_PANEL } from '../clipboard/is-canvas-editable-event'
 import type { CanvasEditor } from '../editor/canvas-editor'
+import { getSelectedWindow } from '../editor/editor-selectors'
 import { readCanvasCovers } from './canvas-covers'
 import { type CanvasDrops, createCanvasDrops } from './canvas-drops'
 import { getDisplayedViewport } from './displayed-viewport'
-import { focusCanvasViewport, NODE_BOTTOM_PANEL_HEIGHT, revealCanvasViewport } from './focus-viewport'
+import { fitCanvasViewport, focusCanvasViewport, NODE_BOTTOM_PANEL_HEIGHT, revealCanvasViewport } from './focus-viewport'
 import { shouldShowNodeBottomPanel } from './should-show-node-bottom-panel'
 import { ViewportTravel } from './viewport-travel'
 
@@ -78,7 +79,9 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
       const view = readView()
       if (windows.length === 0) travel.jumpTo(EMPTY_VIEWPORT)
       else if (view) {
-        const next = fitCanvasViewportToWindows(windows, view, viewport, readCovers())
+        const node = getSelectedWindow(editor.get())
+        const panelHeight = nodeBottomPanelRef.current?.offsetHeight
+        const next = fitCanvasViewport(windows, view, viewport, readCovers(), node && panelHeight ? { node, panelHeight } : undefined)
         travel.travelTo(next, windows.length <= QUICKLY_DRAWN_WINDOW_COUNT ? next : undefined)
       }
     },

@@ -1,12 +1,10 @@
 import { zoomViewportAt } from '#canvas/canvas-zoom'
 import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
-import { fitCanvasViewportToWindows } from '#interface-rules/canvas/canvas-viewport'
+import { fitCanvasViewportToWindows, ROOM_ABOVE_NODE } from '#interface-rules/canvas/canvas-viewport'
 import { clamp } from '#schema/record-reading'
 
 // In screen pixels: what lies over the canvas around a focused node.
-/** The header, the node's own bar and its title. */
-const TOP = 144
 const BOTTOM = 32
 /** The header and the node's title, which is all where the assistant's panel leaves little room. */
 const LOW_TOP = 88
@@ -17,17 +15,21 @@ const LEAST_HEIGHT = 260
 export const TOOLBAR_HEIGHT = 72
 /** Until the panel is on the screen. */
 export const NODE_BOTTOM_PANEL_HEIGHT = 172
+/** With a line of the prompt and two rows of controls. */
+export const LEAST_PANEL_HEIGHT = 216
+/** Seen from further away, a node is one of many that are being looked at, and its panel stands where there is room. */
+export const FAR_ZOOM = 0.5
 
 /** The strip of the view in which a node has the header above it, and its panel below. */
 export function getRoomForNode(viewHeight: number, panelHeight: number): { middle: number; height: number } {
   const below = panelHeight > 0 ? PANEL_GAP + panelHeight + TOOLBAR_HEIGHT : BOTTOM
-  const room = viewHeight - TOP - below
+  const room = viewHeight - ROOM_ABOVE_NODE - below
   if (panelHeight === 0 && room < LEAST_HEIGHT) {
     const height = Math.max(LEAST_HEIGHT / 2, viewHeight - LOW_TOP - PANEL_GAP)
     return { middle: LOW_TOP + height / 2, height }
   }
   const height = Math.max(LEAST_HEIGHT, room)
-  return { middle: TOP + height / 2, height }
+  return { middle: ROOM_ABOVE_NODE + height / 2, height }
 }
 
 /** Shows one node as large as is good to work with, and leaves room for its panel. */
@@ -40,6 +42,22 @@ export function focusCanvasViewport(window: CanvasBox, view: CanvasSize, panelHe
     y: middle - (window.y + window.height / 2) * zoom,
     zoom,
   }
+}
+
+/** Shows all the nodes, with room for a panel below them where that doesn't make them smaller, or where one is open. */
+export function fitCanvasViewport(
+  windows: readonly CanvasBox[],
+  view: CanvasSize,
+  now: CanvasViewport,
+  covers: readonly CanvasBox[],
+  selected: { node: CanvasBox; panelHeight: number } | undefined,
+): CanvasViewport {
+  const fitted = fitCanvasViewportToWindows(windows, view, now, covers)
+  if (fitted.zoom < FAR_ZOOM) return fitted
+  const room = PANEL_GAP + Math.max(LEAST_PANEL_HEIGHT, selected?.panelHeight ?? 0) + TOOLBAR_HEIGHT
+  const withPanel = fitCanvasViewportToWindows(windows, view, now, covers, room)
+  const isCovered = selected && fitted.y + (selected.node.y + selected.node.height) * fitted.zoom + room > view.height
+  return isCovered || withPanel.zoom === fitted.zoom ? withPanel : fitted
 }
 
 /** Shows all the nodes, no larger than now. Nothing when they are wholly in view already. */
