@@ -13,7 +13,6 @@ import { applyPreparedScriptAssetsToCanvas } from './apply-prepared-assets'
 import { listAssetPlaces, removeScriptAssets, restoreScriptAssets } from './asset-edits'
 import { syncScriptAssetStateFromImageWindows } from './asset-state-sync'
 import { patchScriptNode, syncScriptAssetsOnCanvas } from './canvas-sync'
-import { canRepairGeneratedEpisodePrompt } from './episode-prompt-repair'
 import { countGeneratedAssets } from '../script-state/script-assets'
 import { linkPreparedAsset, prepareScriptAssetIdentitiesInWorld } from './prepare-identities'
 import { reconcileGeneratedScriptWithWorld } from './world-reconciliation'
@@ -253,18 +252,4 @@ test('restored assets return to their places, also when another was added meanwh
   const ids = new Set(['asset-a', 'asset-c'])
   const changed = scriptOf(...removeScriptAssets(script, ids).characters, linked('d'))
   expect(restoreScriptAssets(changed, listAssetPlaces(script, ids)).characters.map(({ name }) => name)).toEqual(['a', 'b', 'c', 'd'])
-})
-
-test.for([
-  ['Ann meets Ann Lee', true],
-  ['Annie meets the captain', true],
-  ['Primary shot: a meeting\nAvoid： blur', true],
-  ['Primary shot: a meeting', false],
-  ['Ann greets Ann Lee', false],
-] as const)('a production prompt "%s" is machine-made: %s', ([current, expected]) => {
-  const script = scriptOf(
-    linked('a', { name: 'Ann', proposedName: 'Annie' }),
-    linked('b', { name: 'Ann Lee', proposedName: 'the captain' }),
-  )
-  expect(canRepairGeneratedEpisodePrompt(current, '@Ann meets @Ann Lee', script)).toBe(expected)
 })

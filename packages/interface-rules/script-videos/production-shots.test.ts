@@ -5,7 +5,7 @@ import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scr
 import { carryProductionShotChange, generatedScriptToShotInputs } from '#schema/canvas/production-shots'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
-import { createCanonicalScriptVideoPromptContext } from './prompt-context'
+import { createShotVideoPromptContext } from './prompt-context'
 
 const SPOKEN = { dialogueOrNarration: '林夏：是谁？', speechMode: 'dialogue', emotionChange: '警惕' } as const
 const USERS = { finalPrompt: '门开了。', finalPromptSource: 'user', finalPromptStatus: 'ready' } as const
@@ -17,7 +17,7 @@ function editInStore(fields: Partial<GeneratedScriptShot>, edit: Partial<ShotRec
   const stored = { ...input!, id: 'stored' }
   const edited = { ...stored, ...edit }
   const [before, after] = [script.shots[0]!, carryProductionShotChange(script, 'shot-1', stored, edited).shots[0]!]
-  return { before, after, input, context: createCanonicalScriptVideoPromptContext(script, before, edited) }
+  return { before, after, input, context: createShotVideoPromptContext(script, before) }
 }
 
 test("a user's prompt says all: the shot's line, mood and camera are not sent", () => {
@@ -37,11 +37,10 @@ test('an edit of one camera member leaves the others, also where none was sent',
   expect(after).toMatchObject({ cameraMotion: '快速推进', shotSize: '中景', lightingMood: '冷蓝雨夜' })
 })
 
-test('edited fields reach the script and the prompt context, but a cleared duration does not', () => {
-  const { after, context } = editInStore(SPOKEN, { prompt: '改过了', dialogue: null, durationSeconds: null })
+test('edited fields reach the script, but a cleared duration does not', () => {
+  const { after } = editInStore(SPOKEN, { prompt: '改过了', dialogue: null, durationSeconds: null })
   expect(after).toMatchObject({ finalPrompt: '改过了', finalPromptSource: 'user', durationSeconds: 6 })
   expect(after.dialogueOrNarration).toBeUndefined()
-  expect(context).toMatchObject({ visualDescription: '改过了', speechMode: 'none', shotSize: '中景', emotionChange: '警惕' })
 })
 
 test.each([

@@ -17,7 +17,7 @@ import { speechModeHasGeneratedVoice } from '#schema/production/voices/speech-mo
 import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/writing/script-shot-prompt'
 import { resolveVideoSpeakers } from '#schema/scripts/mentions/dialogue-speakers'
 import { getScriptConnectedReferenceWindows } from '../script-assets/asset-windows'
-import { createCanonicalScriptVideoPromptContext } from './prompt-context'
+import { createShotVideoPromptContext } from './prompt-context'
 import type { ProductionShot, ShotVideoBatch } from './shot-video-batch'
 import { resolveShotVideoReferences } from './shot-video-references'
 import { resolveShotVideoSettings } from './shot-video-settings'
@@ -80,7 +80,7 @@ function draftData(batch: ShotVideoBatch, pass: Pass, video: ShotVideo): VideoGe
   const prompt = resolveLinkedPrompt(existing?.prompt ?? '', production.prompt, existing?.promptSource, (text) =>
     pass.shownPrompts.has(text),
   )
-  const promptContext = createCanonicalScriptVideoPromptContext(batch.script, shot, production)
+  const promptContext = createShotVideoPromptContext(batch.script, shot)
   const { dialogueOrNarration, speechMode = 'none' } = promptContext
   const speakers = resolveVideoSpeakers(batch.script, shot, dialogueOrNarration, speechMode)
   const contract =

@@ -6,7 +6,6 @@ import { isEqual } from '#schema/is-equal'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
 import { syncScriptShotAssetReferences } from '#schema/scripts/mentions/script-asset-mentions'
-import { canRepairGeneratedEpisodePrompt } from '#interface-rules/script-assets/episode-prompt-repair'
 import { localStore } from '../../library/local-store'
 import { perEditor } from '../../workbench/features/per-editor'
 
@@ -45,12 +44,7 @@ export const syncEpisodeShots = perEditor((editor) => {
     if (isKnown || !store) return
     const episode = (await store.getEpisode(episodeId))?.episode
     if (!episode || !isScriptOf(episode, sourceScriptWindowId)) return
-    const { items } = await store.reconcileEpisodeShots({ episodeId, sourceScriptWindowId, shots })
-    const prompts = new Map(shots.map(({ sourceScriptShotId, prompt }) => [sourceScriptShotId, prompt]))
-    for (const { sourceScriptShotId, shot } of items) {
-      const prompt = prompts.get(sourceScriptShotId) ?? ''
-      if (canRepairGeneratedEpisodePrompt(shot.prompt, prompt, script)) await store.updateShot(shot.id, { prompt })
-    }
+    await store.reconcileEpisodeShots({ episodeId, sourceScriptWindowId, shots })
   }
 
   let passes = 0
