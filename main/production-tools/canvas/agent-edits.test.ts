@@ -3,6 +3,8 @@ import { episodeIds } from '#schema/canvas/episode-ids'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import { readString } from '#schema/record-reading'
+import { createSampleShot } from '#schema/scripts/sample-scripts'
+import { insertShot } from '#schema/scripts/shots/shot-arrangement'
 import { openTestTools } from '../test-tools'
 import { openTestStoryboard } from './test-storyboard'
 
@@ -161,16 +163,18 @@ test('a tool answers what it has stored, also when a canvas cannot follow', asyn
 })
 
 test("an agent's further shot joins the user's storyboard, its clips and its film", async () => {
-  const { call, store, canvas, save, shots, clips, generateVideos, orderShot } = await openTestStoryboard(
+  const { call, store, canvas, save, shots, clips, editStoryboard, generateVideos, orderShot } = await openTestStoryboard(
     ['Gulls rise over the pier.', 'Ann climbs the stairs.'].map((text) => ({ visualDescription: text, finalPrompt: text })),
   )
   const film = createSampleWindow({ id: 'film', type: 'composition', data: { clips: [] } })
   const connections = clips().map(({ id }) => createSampleConnection(id, 'film'))
   save({ ...canvas(), windows: [...canvas().windows, film], connections: [...canvas().connections, ...connections] })
   const { episodeId } = store.production.requireShot(clips()[0]!.data.shotId!).shot
+  editStoryboard((script) => insertShot(script, createSampleShot({ id: 'of-user', index: 1, finalPrompt: 'Dawn.' }), 0))
   const { id } = await call('create_shot', { episodeId, index: 2, prompt: 'A boat drifts in fog.' })
-  expect((await call('list_shots', { episodeId })).map(({ id }: { id: string }) => id).indexOf(id)).toBe(1)
+  expect((await call('list_shots', { episodeId })).map((shot: { id: string }) => shot.id).indexOf(id)).toBe(2)
   expect(shots().map(({ finalPrompt }) => finalPrompt)).toEqual([
+    expect.anything(),
     'Gulls rise over the pier.',
     'A boat drifts in fog.',
     'Ann climbs the stairs.',
@@ -183,5 +187,5 @@ test("an agent's further shot joins the user's storyboard, its clips and its fil
       .toSorted(),
   ).toEqual(['composition', 'script', ...clips().map(({ type }) => type)])
   await generateVideos()
-  expect(clips().map(({ data }) => data.shotId)).toHaveLength(3)
+  expect(new Set(clips().map(({ data }) => data.sourceScriptShotId))).toEqual(new Set(shots().map((shot) => shot.id)))
 })

@@ -41,7 +41,12 @@ function addToStoryboard(store: LocalStore, episode: EpisodeRecord, shot: ShotRe
   const storyboard = findStoryboard(canvas.document, episode)
   if (!storyboard?.data.script) return false
   const row = toScriptShot({ shot, policy: normalizeShotPolicy(shot, null), scriptShotId: shot.id, videoWindowId: '' }, [])
-  const script = editScriptAsAgent(storyboard.data.script, (before) => insertShot(before, row, shot.index - 1))
+  // The user may have added rows there that have no production shot yet.
+  const previous = store.production.listShots(episode.id).findLast(({ index }) => index < shot.index)?.id ?? ''
+  const previousId = store.repositories.shots.mapScriptShotIds(episode.id, storyboard.id).get(previous) ?? previous
+  const script = editScriptAsAgent(storyboard.data.script, (before) =>
+    insertShot(before, row, before.shots.findIndex(({ id }) => id === previousId) + 1),
+  )
   const told = patchWindow(storyboard, { script, ...recordReplacedWork('script', storyboard.data, { script }) })
   saveCanvas(store, canvas, settleAgentEdit(canvas.document, withWindow(canvas.document, told)))
   const shots = generatedScriptToShotInputs(script).map((input, at) => ({ ...input, sourceScriptShotId: script.shots[at]!.id }))
