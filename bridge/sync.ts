@@ -59,6 +59,8 @@ export const sync = {
   /** Answers the id of the personal world that is synced. */
   enableWorld: request<(worldId: string) => Promise<string>>(),
   resolveConflict: request<(conflictId: string, localOperationId: string, resolution: SyncResolution) => Promise<void>>(),
+  /** Sends what waits, and answers how many projects and worlds have changes that the cloud still lacks. */
+  sendUnsent: request<() => Promise<number>>(),
   /** Any status may have changed. */
   onDidChange: event(),
 }

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { failureMessage } from '#schema/generation/technical-message'
-import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
+import { type JsonRecord, readString, toList, toRecord, toText, toTexts } from '#schema/record-reading'
 import type { PulledSyncEntity } from '#schema/records/sync-operation'
 import { AuthRequestError, FileForm } from '../account'
 import { changeLeftOut, readChunks, readLeftOut, readSyncAssetBlobHashes } from '../store'
@@ -131,6 +131,8 @@ export async function downloadMissingAssets(run: SyncRun, { payload, ...entity }
   for (const blobHash of missing) if (!large.includes(blobHash)) await download(run, blobHash)
   run.assertActiveOwner()
   noteAwaitedFiles(run, entityKey(entity), large)
+  const coming = toTexts(payload.comingFiles).filter((blobHash) => !run.store.blobs.getAssetFile(blobHash))
+  changeLeftOut(run.store, run.workspace.id, { comingFiles: { [entityKey(entity)]: coming.length > 0 ? coming : undefined } })
 }
 
 /** Those that the cloud has lost are looked for there again with what can't go. */

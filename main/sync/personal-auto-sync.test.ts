@@ -20,6 +20,7 @@ async function startScheduler() {
         runs.push([(performance.now() - began) / 1000, pull])
         return work()
       },
+      countUnsent: () => 0,
       resolveConflict: async () => {},
       carryLargeFiles: async () => false,
       isCarryingRestOf: () => false,

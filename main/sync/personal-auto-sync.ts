@@ -9,7 +9,7 @@ import { findSyncUser, requireSyncUser, type SyncDeps } from './sync-run'
 interface Deps extends SyncDeps {
   service: Pick<
     PersonalSyncService,
-    'synchronizePersonalWorkspace' | 'resolveConflict' | 'carryLargeFiles' | 'isCarryingRestOf' | 'stopCarrying'
+    'synchronizePersonalWorkspace' | 'countUnsent' | 'resolveConflict' | 'carryLargeFiles' | 'isCarryingRestOf' | 'stopCarrying'
   >
   /** Any status may have changed. */
   notify: () => void
@@ -58,6 +58,20 @@ export class PersonalAutoSync {
     this.#started?.unsubscribe()
     this.#pending = undefined
     this.#started = undefined
+  }
+
+  /** Answers how many projects and worlds have changes that could not be sent. */
+  async sendUnsent(): Promise<number> {
+    const { service, mayRun, notify } = this.#deps
+    await this.#running?.catch(() => {})
+    if (findSyncUser(this.#deps) === null) return 0
+    if (mayRun() && service.countUnsent() > 0) {
+      const run = service.synchronizePersonalWorkspace(false, undefined, { isLast: true })
+      this.#running = run.finally(() => (this.#running = undefined))
+      await this.#running.catch((error) => console.warn('[personal-sync] The last changes could not be sent:', failureMessage(error)))
+      notify()
+    }
+    return findSyncUser(this.#deps) === null ? 0 : service.countUnsent()
   }
 
   /** Before the program ends: who goes on at another computer finds all of it there. */

@@ -43,6 +43,11 @@ export class PersonalSyncService {
     if (incomplete) throw incomplete
   }
 
+  countUnsent(): number {
+    const run = this.#begin()
+    return run.queue.listPending(run.workspace.id).length
+  }
+
   /** What a synchronisation has left for later. It may run beside the next ones. */
   async carryLargeFiles(): Promise<boolean> {
     this.#carrying = this.#beginWriting()

@@ -452,10 +452,12 @@ test('a large file goes and comes after all else, and its project follows with i
 })
 
 test('a new device opens a project without its large files, goes on with it, and has them later, also after a restart', async () => {
-  const { home, openDevice, id, write, read, status } = await shareProject()
+  const { home, studio, openDevice, id, write, read, status } = await shareProject()
   const film = addTestBlob(home.store, 'a film '.repeat(5_000_000))
   write(home, 'with film', { film })
   await home.sync()
+  await studio.sync()
+  expect([read(studio), status(studio)]).toEqual(['with film', 'arriving'])
   await home.service.carryLargeFiles()
   await home.sync()
 

@@ -3,7 +3,7 @@ import { isOneOf, isRecord, type JsonRecord, toList, toRecord } from '#schema/re
 import { SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
 import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
-import { awaitsLargeFiles, ensureRemoteAssets, forgetOldRefusals, noteAwaitedFiles } from './media-transfer'
+import { areOnTheirWay, awaitsLargeFiles, ensureRemoteAssets, forgetOldRefusals, noteAwaitedFiles } from './media-transfer'
 import { changeLeftOut, packSnapshot, readLeftOut, readSyncAssetBlobHashes } from '../store'
 import { entityKey, type PushAnswer, readEntityKey, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
@@ -74,7 +74,7 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     if (!queued) return null
     const snapshot = await takeSnapshot(run, queued)
     const unsent = await ensureRemoteAssets(run, readSyncAssetBlobHashes(snapshot))
-    const payload = unsent.length > 0 ? withoutFiles(snapshot, unsent) : snapshot
+    const payload = unsent.length > 0 ? withoutFiles(snapshot, unsent, listComing(run, queued, unsent)) : snapshot
     if (!queue.findSendable(operationId)) return null
     const packed = await packSnapshot(payload)
     const operation = queue.findSendable(operationId)
@@ -114,14 +114,20 @@ function isResting({ media, store }: SyncRun, operation: SyncOperation): boolean
 }
 
 /** One file that can't go keeps nothing else from the other devices. */
-function withoutFiles(payload: JsonRecord, unsent: readonly string[]): JsonRecord {
+function withoutFiles(payload: JsonRecord, unsent: readonly string[], comingFiles: string[]): JsonRecord {
   const { assetBlobs, production } = payload
   const keep = (rows: unknown) => toList(rows).filter((row) => !isOneOf(unsent, toRecord(row).hash))
   return {
     ...payload,
+    ...(comingFiles.length > 0 && { comingFiles }),
     ...(assetBlobs !== undefined && { assetBlobs: keep(assetBlobs) }),
     ...(isRecord(production) && { production: { ...production, assetBlobs: keep(production.assetBlobs) } }),
   }
+}
+
+/** Those that the other devices are told of, since they follow after all else. */
+function listComing(run: SyncRun, { entityType }: SyncOperation, unsent: readonly string[]): string[] {
+  return entityType === 'project' ? unsent.filter((blobHash) => areOnTheirWay(run, [blobHash])) : []
 }
 
 function noteUnsentFiles(run: SyncRun, operation: Pick<SyncOperation, 'entityType' | 'entityId'>, unsent: string[]): void {

@@ -33,6 +33,10 @@ export function syncRequests(
       () => [],
       () => autoSync.listConflicts(),
     ),
+    sendUnsent: answer(
+      () => [],
+      () => autoSync.sendUnsent(),
+    ),
     enableWorld: answer(worldIdInput, (worldId, sender) => signIn(sender).then(() => autoSync.enableWorld(worldId))),
     resolveConflict: answer(
       (conflictId, operationId, chosen) => {

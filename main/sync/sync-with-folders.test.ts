@@ -243,6 +243,28 @@ test('after the clock was set back, a new installation keeps what the folder has
   expect(fresh.store.worlds.getWorld(worldId)).toMatchObject({ world: { lore: { text: 'two' } }, props: [{}, {}] })
 })
 
+test('a project that another computer has renamed in a shared folder keeps its new name', async () => {
+  const devices = await openTestDevices()
+  const home = await withFolder(devices.home)
+  const worldId = home.store.worlds.createWorld({ name: 'Harbour' }).id
+  const { id } = home.store.projects.createProjectFromWorld('Dawn', worldId)
+  await home.folder.rescan()
+  await home.folder.stop()
+  const studio = await withFolder(devices.studio, home.root)
+  await studio.folder.rescan()
+  expect(studio.store.repositories.projects.get(id)?.name).toBe('Dawn')
+  await studio.folder.renameProject(id, 'Dusk')
+  await studio.folder.rescan()
+  await studio.folder.stop()
+
+  const again = await withFolder(devices.home, home.root)
+  await again.folder.rescan()
+  expect(again.store.repositories.projects.get(id)?.name).toBe('Dusk')
+  expect(readdirSync(home.root, { recursive: true, encoding: 'utf8' }).filter((path) => path.endsWith('.project'))).toEqual([
+    expect.stringContaining('Dusk.project'),
+  ])
+})
+
 test('a picture that the cloud refuses stays in its project on every device', async () => {
   const devices = await openTestDevices()
   const [home, studio] = [await withFolder(devices.home), await withFolder(devices.studio)]

@@ -300,6 +300,23 @@ test('what the user was typing when an agent replaced it comes back with one und
   expect(texts).toEqual(['Theirs', 'Mine, and more', 'Mine'])
 })
 
+test('where this device’s prompt stays and another’s has lost its place, the canvas says so and the first undo shows that', async () => {
+  const documentWith = (data: JsonRecord) => createSampleDocument([createSampleWindow({ id: 'node', type: 'image-generation', data })])
+  const store = new TestCanvasStore(documentWith({ prompt: 'Mine' }))
+  const { session, view } = openCanvas(store)
+  await session.load()
+  const replaced = recordReplacedWork('image-generation', { prompt: 'Theirs' }, { prompt: 'Mine' }, 'device')
+  store.write(documentWith({ prompt: 'Mine', ...replaced }))
+  await vi.advanceTimersByTimeAsync(10)
+  expect(view.onReplaced.mock.calls).toEqual([['device']])
+  const read = () => session.document.windows[0]?.data.prompt
+  const shown = [read()]
+  session.undo()
+  shown.push(read())
+  session.redo()
+  expect([...shown, read()]).toEqual(['Mine', 'Theirs', 'Mine'])
+})
+
 test('what an agent replaced while the project was closed can be undone when it is opened, and not for ever', async () => {
   const [type, mine, theirs, theirsAgain] = AGENT_EDITS[4]!
   const { edits, documentWith } = editAsAgent(type, mine, theirs, theirsAgain)

@@ -12,6 +12,7 @@ import type { CanvasHistoryState } from '#interface-rules/canvas/canvas-history-
 import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
 import { isValidCanvasViewport, normalizeCanvasViewport } from '#interface-rules/canvas/canvas-viewport'
 import { isEqual } from '#schema/is-equal'
+import type { Outsider } from '#schema/canvas/replaced-work/index'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { getProjectHistorySession, type ProjectHistorySession } from '#interface-rules/canvas/project-history'
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
@@ -42,6 +43,8 @@ export interface CanvasView {
   /** The window stays open this once, and loses them when it is closed again. */
   onClosingUnsaved(): void
   onStored(options: CanvasSaveOptions): void
+  /** Undo brings back what was there. An agent has told of it in its own place. */
+  onReplaced(by: Exclude<Outsider, 'agent'>): void
 }
 
 export interface CanvasSessionState {
@@ -283,6 +286,7 @@ export class CanvasSession {
     for (const { windowId, id, kind, before } of replacements)
       manager.record(before, document, replacingCanvasCommit(kind, { transactionId: id, screen: windowId }))
     if (replacements.length > 0) this.#change({ history: manager.getState() })
+    for (const by of new Set(replacements.map((replacement) => replacement.by))) if (by !== 'agent') this.#view?.onReplaced(by)
   }
 
   #show(snapshot: CanvasSnapshot, drawing?: { canWait: boolean }): void {

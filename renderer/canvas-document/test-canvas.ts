@@ -117,6 +117,7 @@ export function createTestView() {
     onSaveFailed: vi.fn<CanvasView['onSaveFailed']>(),
     onSaveRecovered: vi.fn<CanvasView['onSaveRecovered']>(),
     onClosingUnsaved: vi.fn<CanvasView['onClosingUnsaved']>(),
+    onReplaced: vi.fn<CanvasView['onReplaced']>(),
     onStored: vi.fn<CanvasView['onStored']>(),
   }
 }

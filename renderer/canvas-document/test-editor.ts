@@ -19,6 +19,7 @@ export async function openTestEditor(projectId: string) {
     onSaveFailed: () => {},
     onSaveRecovered: () => {},
     onClosingUnsaved: () => {},
+    onReplaced: () => {},
     onStored: () => {},
   })
   await session.load()

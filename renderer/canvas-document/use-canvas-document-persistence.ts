@@ -7,6 +7,7 @@ import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snaps
 import type { RunningExportIds } from '#schema/canvas/interrupted-composition'
 import { normalizeWorkbenchDocument } from '#interface-rules/canvas/normalize-canvas-document'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
+import type { Outsider } from '#schema/canvas/replaced-work/index'
 import type { LocalProject } from '#schema/records/project'
 import { localizeUserError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
@@ -92,6 +93,9 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
   const tellLoss = useEffectEvent(() =>
     appToast.warning(t('canvasDocument.closingUnsaved'), { id: `${noticeId}:closing`, duration: 10_000 }),
   )
+  const tellReplaced = useEffectEvent((by: Exclude<Outsider, 'agent'>) =>
+    appToast.info(t(`canvasDocument.replacedBy.${by}`), { id: `canvas-replaced:${project.id}:${by}`, duration: 15_000 }),
+  )
   const touchProject = useEffectEvent(({ updateProjectModifiedAt }: CanvasSaveOptions) => {
     if (updateProjectModifiedAt && !localStore()) onProjectTouched()
   })
@@ -110,6 +114,7 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
         onSaveRecovered: () => tellRecovery(),
         onClosingUnsaved: () => tellLoss(),
         onStored: (options) => touchProject(options),
+        onReplaced: (by) => tellReplaced(by),
       }),
     [session, documentRef],
   )

@@ -13,6 +13,8 @@ export interface LeftOut {
   unsentFiles: Record<string, string[]>
   /** The large files that a snapshot has been taken in without, by the entity's key. They are on their way. */
   awaitedFiles: Record<string, string[]>
+  /** The large files that another device has still to send, by the entity's key. */
+  comingFiles: Record<string, string[]>
 }
 
 type Core = Pick<StoreCore, 'repositories'>
@@ -26,6 +28,7 @@ export function readLeftOut({ repositories: { settings } }: Core, workspaceId: s
     awaitedWorlds: toRecord(stored.awaitedWorlds) as unknown as Record<string, AwaitedWorld>,
     unsentFiles: toRecord(stored.unsentFiles) as Record<string, string[]>,
     awaitedFiles: toRecord(stored.awaitedFiles) as Record<string, string[]>,
+    comingFiles: toRecord(stored.comingFiles) as Record<string, string[]>,
   }
 }
 
@@ -38,6 +41,7 @@ export function changeLeftOut(
     awaitedWorlds?: Record<string, AwaitedWorld | undefined>
     unsentFiles?: Record<string, string[] | undefined>
     awaitedFiles?: Record<string, string[] | undefined>
+    comingFiles?: Record<string, string[] | undefined>
   },
 ): void {
   const before = readLeftOut(core, workspaceId)
@@ -46,6 +50,7 @@ export function changeLeftOut(
     awaitedWorlds: { ...before.awaitedWorlds, ...changes.awaitedWorlds },
     unsentFiles: { ...before.unsentFiles, ...changes.unsentFiles },
     awaitedFiles: { ...before.awaitedFiles, ...changes.awaitedFiles },
+    comingFiles: { ...before.comingFiles, ...changes.comingFiles },
   }
   // Nearly always nothing is left out, and nothing to write.
   if (JSON.stringify(after) !== JSON.stringify(before)) core.repositories.settings.setJson(settingKey(workspaceId), after)

@@ -22,11 +22,11 @@ export class SyncRecords {
     if (!workspaceId || this.#core.requireExecutionWorkspace(workspaceId).kind !== 'personal') return 'local_only'
     if (syncOperations.hasUnresolvedConflict(workspaceId, entityType, entityId)) return 'conflict'
     const entity = { workspaceId, entityType, entityId }
-    const { awaitedFiles, unsentFiles } = readLeftOut(this.#core, workspaceId)
+    const { awaitedFiles, comingFiles, unsentFiles } = readLeftOut(this.#core, workspaceId)
     const key = `${entityType}:${entityId}`
     const status = this.getSyncEntityOperation(entity)?.status
     if (status === 'failed') return status
-    if (awaitedFiles[key]) return 'arriving'
+    if (awaitedFiles[key] ?? comingFiles[key]) return 'arriving'
     if (status === 'pending') return status
     if (syncState.isBeingPushed(entity)) return 'syncing'
     const { serverRevision, dirty } = syncState.getEntityState(entity)

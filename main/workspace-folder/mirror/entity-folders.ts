@@ -123,10 +123,20 @@ export function nameForAdoption(store: LocalStore, folder: EntityFolder, manifes
   return createUniqueNumberedEntityName(name, others, id)
 }
 
-/** A folder that was renamed on disk renames its entity, unless the store refuses the name. */
-export function takeFolderName({ projects, worlds }: LocalStore, folder: EntityFolder, entity: NamedEntity, manifestName: string): void {
-  if (isNamedAfter(folder, manifestName) || isNamedAfter(folder, entity.name)) return
-  const name = cleanEntityName(folder.directory)
+/**
+ * A folder that was renamed on disk renames its entity, unless the store refuses the name. So does another computer's studio, which writes
+ * the name into the manifest too, unless the entity was changed here since.
+ */
+export function takeFolderName(
+  { projects, worlds }: LocalStore,
+  folder: EntityFolder,
+  entity: NamedEntity & { updatedAt: string },
+  manifest: { name: string; updatedAt: string },
+): void {
+  if (isNamedAfter(folder, entity.name)) return
+  const isNamedByStudio = isNamedAfter(folder, manifest.name)
+  if (isNamedByStudio && !(Date.parse(manifest.updatedAt) > Date.parse(entity.updatedAt))) return
+  const name = isNamedByStudio ? manifest.name : cleanEntityName(folder.directory)
   try {
     if (folder.kind === 'project') projects.renameProject(entity.id, name)
     else worlds.updateWorld(entity.id, { name })

@@ -1,4 +1,4 @@
-import { findReplacedWork, forgetReplacedWork, restoreReplacedWork } from '#schema/canvas/replaced-work/index'
+import { findReplacedWork, forgetReplacedWork, type Outsider, restoreReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { RecordedCanvasCommitKind } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
@@ -9,6 +9,7 @@ export interface WorkReplacement {
   state: string
   windowId: string
   kind: RecordedCanvasCommitKind
+  by: Outsider
   /** The canvas with the user's own work. */
   before: CanvasDocument
 }
@@ -33,7 +34,7 @@ export function listWorkReplacements(document: CanvasDocument, known?: CanvasDoc
     const own = restoreReplacedWork(type, node.data, data)
     if (!own) return []
     const windows = document.windows.map((window) => (window === node ? { ...node, data: own.data } : window))
-    return { id: own.id, state: replaced, windowId, kind: STEP_KINDS[type] ?? 'node.data', before: { ...document, windows } }
+    return { id: own.id, state: replaced, windowId, kind: STEP_KINDS[type] ?? 'node.data', by: own.by, before: { ...document, windows } }
   })
 }
 

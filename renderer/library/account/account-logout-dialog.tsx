@@ -79,6 +79,19 @@ function LogoutChoice({ busy, setBusy, onClose, onDone }: LogoutChoiceProps) {
     }
   }, [getRememberedLogin, state])
 
+  /** Undefined while it is being sent. */
+  const [unsent, setUnsent] = useState<number>()
+  useEffect(() => {
+    let open = true
+    const tell = (count: number) => open && setUnsent(count)
+    saveOpenCanvases()
+      .then(() => window.tovan?.sync?.sendUnsent() ?? 0)
+      .then(tell, () => tell(0))
+    return () => {
+      open = false
+    }
+  }, [saveOpenCanvases])
+
   async function signOut() {
     setBusy(true)
     setError(null)
@@ -116,6 +129,11 @@ function LogoutChoice({ busy, setBusy, onClose, onDone }: LogoutChoiceProps) {
           { value: 'forget', title: t('account.logoutDialog.forget.title'), description: t('account.logoutDialog.forget.description') },
         ]}
       />
+      {unsent !== 0 && (
+        <p role="status" className={unsent === undefined ? 'text-fg-secondary' : 'text-fg-danger'}>
+          {t(unsent === undefined ? 'account.logoutDialog.sending' : 'account.logoutDialog.unsent')}
+        </p>
+      )}
       {error && (
         <p role="alert" className="text-fg-danger">
           {error}

@@ -6,6 +6,16 @@ export const accountTexts = {
   },
   logout: { en: 'Sign out', zh: '退出登录', ja: 'ログアウト' },
   logoutDialog: {
+    sending: {
+      en: 'Sending your latest changes to the cloud…',
+      zh: '正在将最近的修改发送到云端…',
+      ja: '最新の変更をクラウドに送信しています…',
+    },
+    unsent: {
+      en: 'Some changes haven’t reached the cloud yet, so your other devices don’t have them. They go when you sign in here again.',
+      zh: '部分修改尚未发送到云端，其他设备上还看不到。在这台电脑上再次登录后会继续发送。',
+      ja: '一部の変更はまだクラウドに届いておらず、ほかのデバイスにはありません。ここで再度サインインすると送信されます。',
+    },
     credentialChoice: { en: 'Saved sign-in', zh: '已保存的登录信息', ja: '保存されたログイン情報' },
     description: {
       en: 'Your projects and Worlds stay on this computer.',
