@@ -1,6 +1,6 @@
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
-import { followStoryboardEdit } from '#interface-rules/canvas/removed-shots'
+import { followStoryboardEdit } from '#schema/canvas/removed-shots'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { discardStaleScriptPromptResults, withScriptPromptTasks } from '#interface-rules/script-prompts/index'

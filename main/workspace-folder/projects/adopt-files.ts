@@ -1,5 +1,6 @@
 import { join } from 'node:path'
-import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { type CanvasDocument, type CanvasWindow, createEmptyDocument } from '#schema/canvas/canvas-document'
+import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import { runWithConcurrency } from '#schema/run-with-concurrency'
 import { hashFile } from '../../store/blobs/blob-files'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
@@ -106,7 +107,8 @@ export async function adoptProjectFiles(
     store.write(() => {
       // First, since what a node without a history shows becomes the version before.
       for (const edited of merge.editedMedia) addEditedVersion(context, projectId, edited)
-      store.canvas.saveCanvasDocument(projectId, merged.document)
+      const [before, after] = [listNodes(stored), merged.document] as unknown as [CanvasWindow[], CanvasDocument]
+      store.canvas.saveCanvasDocument(projectId, { ...followStoryboardEdits(before, after) })
     })
     noteRemovedNodes(context, projectId, stored, merged.document)
   }

@@ -585,6 +585,27 @@ test('a row that is moved or added in the workbook is like one in the table, and
   ])
 })
 
+test('a row that is deleted in the workbook leaves the film, and its clip stays on the canvas', async () => {
+  const { store, projectId, service, save, path, nodes } = await openTestFolder()
+  const shots = ['Harbour', 'Boat'].map((visualDescription, at) => createSampleShot({ index: at + 1, visualDescription }))
+  const clips = shots.map(({ id }, at) => ({
+    ...{ id: `clip-${at + 1}`, type: 'video-generation', title: id },
+    data: { sourceScriptWindowId: 'plan', sourceScriptShotId: id },
+  }))
+  const script = { id: 'plan', type: 'script', title: 'Plan', data: { status: 'succeeded', script: createSampleScript(shots) } }
+  await save(script, ...clips, { id: 'film', type: 'composition', title: 'Film', data: {} })
+  const connections = clips.map(({ id }) => ({ id, fromWindowId: id, toWindowId: 'film', createdAt: id }))
+  store.canvas.saveCanvasDocument(projectId, { ...store.canvas.getCanvasDocument(projectId), connections })
+
+  const workbook = path('Plan.storyboard.xlsx')
+  const { rows } = parseScriptSpreadsheet({ bytes: readFileSync(workbook), fileName: workbook })
+  writeFileSync(workbook, createTextWorkbook(rows.slice(0, -1).map((row) => row.cells.map(String))))
+  expect(await service.rescan()).toMatchObject({ message: null })
+  expect(nodes().map(({ id }) => id)).toEqual(['plan', 'clip-1', 'clip-2', 'film'])
+  expect(nodes()[2]!.data).toMatchObject({ sourceScriptShotMissing: true })
+  expect(nodes()[3]!.data).toMatchObject({ excludedSourceWindowIds: ['clip-2'] })
+})
+
 test('a new installation gets all of a copied folder back: prompts, earlier videos and no waiting run', async () => {
   const { store, service, save, path, root, projectId } = await openTestFolder()
   const takes: string[] = []

@@ -1,6 +1,6 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import type { WindowModule } from '../canvas/create-window-from-module'
-import { createRowTest, leaveFilms, markNodesOfRemovedShots } from '../canvas/removed-shots'
+import { createRowTest, leaveFilms, markNodesOfRemovedShots } from '#schema/canvas/removed-shots'
 import { awaitsResult } from '#schema/canvas/generation-state/index'
 import { upsertAutomaticScriptVideoGroup } from '../layout/automatic-groups'
 import { arrangeNewScriptVideoWindows } from '../layout/script-batches'

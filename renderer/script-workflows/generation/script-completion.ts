@@ -1,6 +1,6 @@
 import { createId } from '#schema/canvas/create-id'
 import type { ScriptData } from '#schema/canvas/node-data'
-import { followStoryboardEdit } from '#interface-rules/canvas/removed-shots'
+import { followStoryboardEdit } from '#schema/canvas/removed-shots'
 import type { ScriptGenerationResult } from '#schema/generation/results'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import type { GeneratedScript } from '#schema/production/generated-script'

@@ -1,10 +1,10 @@
-import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
-import { indexInputs } from '#schema/canvas/canvas-index'
-import { isEqual } from '#schema/is-equal'
-import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
-import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
-import { toTexts } from '#schema/record-reading'
-import { findScriptShot, isStoryboardGuideBoard, readGuideBoardBinding } from '#schema/canvas/script-shots'
+import type { CanvasDocument, CanvasWindow } from './canvas-document'
+import { indexInputs } from './canvas-index'
+import { isEqual } from '../is-equal'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
+import { resolveGeneratedScriptEditorialShots } from '../production/shots/editorial-shots'
+import { toTexts } from '../record-reading'
+import { findScriptShot, isStoryboardGuideBoard, mapGeneratedScripts, readGuideBoardBinding, unlessScriptIsDamaged } from './script-shots'
 
 /**
  * The canvas after an edit of a storyboard. A clip plays as long in its film as the edited shot. That of a shot that was deleted stays
@@ -41,6 +41,18 @@ export function createRowTest(script: GeneratedScript): (shotId: unknown) => boo
 function playSameRows(...[before, after]: [GeneratedScriptShot, GeneratedScriptShot]): boolean {
   const listRows = ({ id, timelineSegments }: GeneratedScriptShot) => timelineSegments?.map(({ sourceShotId }) => sourceShotId) ?? [id]
   return isEqual(listRows(before), listRows(after))
+}
+
+/** The same for all storyboards of a canvas that somebody has edited from outside. */
+export function followStoryboardEdits(before: readonly CanvasWindow[], after: CanvasDocument): CanvasDocument {
+  const known = mapGeneratedScripts(before)
+  let document = after
+  for (const [scriptWindowId, script] of mapGeneratedScripts(after.windows)) {
+    const earlier = known.get(scriptWindowId)
+    if (earlier && earlier !== script)
+      document = unlessScriptIsDamaged(document, () => followStoryboardEdit(document, scriptWindowId, earlier, script))
+  }
+  return document
 }
 
 /** As when the user takes the clips out of each film: connecting or adding them there brings them back. */
