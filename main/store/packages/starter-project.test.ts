@@ -10,7 +10,7 @@ test('a new store receives the starter project once, and the user opens it', asy
   const store = openTestStore()
   await store.starterProject.initializeStarterProject(PACKAGE)
   const [project] = store.projects.listProjects()
-  expect(project?.name).toBe('The Lamp at Moon Harbour – your copy')
+  expect(project?.name).toBe('The Lamp at Moon Harbour')
   expect(store.starterProject.getStarterProjectId()).toBe(project!.id)
   expect(store.settings.getActiveProjectId()).toBeNull()
 
@@ -51,9 +51,14 @@ test('there is one starter project, however often it is asked for', async () => 
   expect(store.projects.listProjects()).toHaveLength(2)
 })
 
-test.each(['en', 'zh', 'ja'])('the starter project holds what its guide points to (%s)', async (language) => {
+test.each([
+  ['en', 'The Lamp at Moon Harbour'],
+  ['zh', '月港的灯'],
+  ['ja', '月の港のあかり'],
+])('the starter project has its plain name and holds what its guide points to (%s)', async (language, name) => {
   const store = openTestStore()
   const { projectId, importedWorldId } = await store.starterProject.createStarterProject(packageIn(language))
+  expect(store.projects.listProjects()).toMatchObject([{ name }])
   const { windows } = store.canvas.getCanvasDocument(projectId) as { windows: { data: JsonRecord }[] }
   const [sample, practice] = ['sample', 'practice'].map((role) => windows.find(({ data }) => data.starterRole === role)!.data)
   expect(practice).toMatchObject({

@@ -1,4 +1,5 @@
 import type { StarterProjectResult } from '#bridge/local-store/packages'
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { isRecord, type JsonRecord, readRecord, toList, toTexts } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import type { StoreCore } from '../store-core'
@@ -7,6 +8,8 @@ import type { Packages } from './packages'
 
 export const STARTER_PROJECT_INITIALIZED_KEY = 'onboarding.starter-project-initialized.v1'
 export const STARTER_PROJECT_ID_KEY = 'onboarding.starter-project-id.v1'
+/** The English package already says whose copy it is going to be. */
+const COPY_MARK = /( – your)? copy( \d+)?$/
 const OTHER_PROJECT_IDS_KEY = 'onboarding.other-project-ids.v1'
 
 /** The sample project that every store receives once, and that the user can ask for again. */
@@ -78,7 +81,14 @@ export class StarterProject {
     if (existing) return this.#reuse(existing)
     const created = await this.#packages.importProjectPackage(packagePath, { projectMode: 'duplicate', worldMode: 'duplicate' })
     this.#remember(created.projectId)
-    return created
+    return { ...created, projectName: this.#namePlainly(created) }
+  }
+
+  /** It is a copy of nothing that the user has. */
+  #namePlainly({ projectId, projectName }: StarterProjectResult): string {
+    const { projects } = this.#core.repositories
+    const name = createUniqueNumberedEntityName(projectName.replace(COPY_MARK, ''), projects.list(), projectId)
+    return this.#core.write(() => projects.rename(projectId, name).name)
   }
 
   #reuse({ id, name, activeWorldId }: LocalProject): StarterProjectResult {
