@@ -219,6 +219,49 @@ test('clips that are only joined take the size and rate of the first', async () 
   expect(readLevels(destination)).toHaveLength(72)
 })
 
+/** As Chromium shows them on an ordinary screen. */
+test.each([
+  { transfer: 'arib-std-b67', signal: [700, 650, 600], shown: [166, 137, 125] },
+  { transfer: 'arib-std-b67', signal: [700, 250, 200], shown: [174, 0, 31] },
+  { transfer: 'arib-std-b67', signal: [767, 767, 767], shown: [184, 184, 184] },
+  { transfer: 'smpte2084', signal: [477, 477, 477], shown: [111, 111, 111] },
+  { transfer: 'smpte2084', signal: [650, 650, 650], shown: [215, 215, 215] },
+])(
+  'what a phone films in $transfer has the colours of its preview in the film and in pictures taken from it: $shown',
+  async ({ transfer, signal, shown }) => {
+    const { store, media, add, destination } = openStudio()
+    const [red, green, blue] = signal
+    const blobHash = await add(
+      'phone.mp4',
+      ...['-f', 'lavfi', '-i', `color=s=160x90:r=30:d=0.2,format=gbrp10,geq=r=${red}:g=${green}:b=${blue}`],
+      ...['-vf', 'scale=out_color_matrix=bt2020:out_range=tv,format=yuv420p10', '-crf', '5'],
+      ...['-color_primaries', 'bt2020', '-color_trc', transfer, '-colorspace', 'bt2020nc', '-color_range', 'tv'],
+    )
+    await media.composeStoredVideo({ clips: [{ blobHash, trimStart: 0, trimEnd: 0.2 }], width: 160, height: 90 }, destination)
+    const frame = await media.extractStoredVideoFrame({ videoBlobHash: blobHash, frameIndex: 0 })
+    const pictures = [destination, store.blobs.getAssetFile(frame.blobHash)!.filePath]
+    for (const path of pictures) {
+      const picture = decodeMedia(path, '-frames:v', '1', '-vf', 'scale=in_color_matrix=bt709,format=rgb24', '-f', 'rawvideo')
+      const middle = picture.subarray(3 * (45 * 160 + 80)).subarray(0, 3)
+      expect([...middle]).toEqual(shown.map((level) => expect.toSatisfy((found: number) => Math.abs(found - level) < 8, `about ${level}`)))
+    }
+  },
+)
+
+test('a film whose music can’t be read fails and names it, and muted music holds nothing up', async () => {
+  const { store, media, numbered, destination } = openStudio()
+  const song = makeMedia('song.m4a', '-f', 'lavfi', '-i', 'sine=d=2')
+  // A copy that broke off: this format has its directory at the end.
+  truncateSync(song, statSync(song).size - 900)
+  const { blobHash } = await store.assets.importAssetFile(song)
+  const music = { blobHash, mediaKind: 'audio', track: 101, startOffset: 0, trimStart: 0, trimEnd: 2 } as const
+  const picture = { blobHash: await numbered(30), trimStart: 0, trimEnd: 2, startOffset: 0 }
+  const compose = (muted: boolean) =>
+    media.composeStoredVideo({ clips: [picture, { ...music, muted }], width: 160, height: 90 }, destination)
+  await expect(compose(false)).rejects.toThrow(`${store.blobs.getAssetFile(blobHash)?.filePath}: The file of a sound can't be read.`)
+  await expect(compose(true)).resolves.toMatchObject({ width: 160 })
+})
+
 test('an export that fails leaves the earlier file as it was', async () => {
   const { media, add, destination } = openStudio()
   writeFileSync(destination, 'earlier')

@@ -9,7 +9,8 @@ import type { LocalStore } from '../store'
 import { withCurrentFilePaths } from './current-asset-file'
 import { copyToDestination } from './export-media'
 import { freezeLocalOperationAccess } from './operation-access'
-import { probeHeaders, probeVideoFrameMetadata } from './probe-media'
+import { writeHdrFilter } from './hdr-colours'
+import { probeStreams, probeVideoFrameMetadata } from './probe-media'
 import { runFfmpeg } from './run-ffmpeg'
 import { inTemporaryFolder } from '../platform/temporary-folder'
 import {
@@ -31,6 +32,7 @@ type FileClip = ComposeVideoClip & { filePath: string }
 
 /** Windows starts no program with more than 32,767 characters of arguments. */
 const LONGEST_NAMES = 28_000
+const FILES_AT_ONCE = 4
 /** Quotes, blanks and the switches of an input. */
 const ROOM_BESIDE_NAME = 12
 
@@ -83,38 +85,29 @@ export async function composeTimelineClips(
   const clips = withPlainOpening(given)
   const folder = dirname(outputPath)
   const { fps, videoBitrate, audioBitrate } = options
-  const withSound = new Set<string>()
+  const { withSound, colourFilters } = await inspectFiles(clips, folder, signal)
+  const encoding = [
+    '-map',
+    '[outv]',
+    '-c:v',
+    'libx264',
+    '-pix_fmt',
+    'yuv420p',
+    '-r',
+    `${fps}`,
+    ...(videoBitrate ? ['-b:v', videoBitrate] : []),
+  ]
+  const stretches = planStretches(clips, fps)
+  const frameCount = stretches.reduce((sum, stretch) => sum + stretch.frameCount, 0)
   const list: string[] = []
-
-  async function findSounds() {
-    for (const filePath of new Set(clips.map((clip) => clip.filePath))) {
-      if (await probeHeaders(filePath, 'audio')) withSound.add(filePath)
-    }
+  for (const [index, stretch] of stretches.entries()) {
+    const name = `stretch-${index}.mp4`
+    const output = [...encoding, '-frames:v', `${stretch.frameCount}`, join(folder, name)]
+    await runGraph(folder, buildPictureFilter(clips, options, stretch, colourFilters), output, signal, (frame) =>
+      onProgress?.((stretch.firstFrame + frame) / frameCount),
+    )
+    list.push(`file ${name}`, `duration ${(stretch.frameCount / fps).toFixed(6)}`)
   }
-  async function encodePictures() {
-    const encoding = [
-      '-map',
-      '[outv]',
-      '-c:v',
-      'libx264',
-      '-pix_fmt',
-      'yuv420p',
-      '-r',
-      `${fps}`,
-      ...(videoBitrate ? ['-b:v', videoBitrate] : []),
-    ]
-    const stretches = planStretches(clips, fps)
-    const frameCount = stretches.reduce((sum, stretch) => sum + stretch.frameCount, 0)
-    for (const [index, stretch] of stretches.entries()) {
-      const name = `stretch-${index}.mp4`
-      const output = [...encoding, '-frames:v', `${stretch.frameCount}`, join(folder, name)]
-      await runGraph(folder, buildPictureFilter(clips, options, stretch), output, signal, (frame) =>
-        onProgress?.((stretch.firstFrame + frame) / frameCount),
-      )
-      list.push(`file ${name}`, `duration ${(stretch.frameCount / fps).toFixed(6)}`)
-    }
-  }
-  await Promise.all([findSounds(), encodePictures()])
 
   const listPath = join(folder, 'stretches.txt')
   await writeFile(listPath, list.join('\n'))
@@ -127,6 +120,24 @@ export async function composeTimelineClips(
   // Older versions on Windows find the listed files beside the list only by "/".
   const pictures = ['-f', 'concat', '-i', listPath.replaceAll(sep, '/')]
   await runGraph(folder, { ...sound, inputs: [...pictures, ...sound.inputs] }, output, signal)
+}
+
+/** Which files have sound, and what the pictures of some need. Sound that can't be read fails the film as a picture does. */
+async function inspectFiles(clips: readonly TimelineClip[], folder: string, signal?: AbortSignal) {
+  const withSound = new Set<string>()
+  const colourFilters = new Map<string, string>()
+  const soundFiles = new Set(clips.filter(({ mediaKind, muted }) => mediaKind === 'audio' && !muted).map(({ filePath }) => filePath))
+  const waiting = [...new Set(clips.map(({ filePath }) => filePath))].values()
+  const inspectNext = async () => {
+    for (const filePath of waiting) {
+      const { hasSound, hdrTransfer } = await probeStreams(filePath, signal)
+      if (hasSound) withSound.add(filePath)
+      else if (soundFiles.has(filePath)) throw new Error(`${filePath}: The file of a sound can't be read.`)
+      if (hdrTransfer) colourFilters.set(filePath, await writeHdrFilter(hdrTransfer, folder))
+    }
+  }
+  await Promise.all(Array.from({ length: FILES_AT_ONCE }, inspectNext))
+  return { withSound, colourFilters }
 }
 
 /** Beside the film's pictures as first input. When one command can't name all files, groups of them are mixed before. */

@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { writeHdrFilter } from './hdr-colours'
+import { probeStreams } from './probe-media'
 import { runFfmpeg } from './run-ffmpeg'
 import { inTemporaryFolder } from '../platform/temporary-folder'
 
@@ -22,14 +24,17 @@ export const lastFrameOf = (filePath: string): PictureAttempt[] =>
 
 /** The PNG of the first attempt that gives one. */
 export function extractPicture(
+  filePath: string,
   attempts: readonly PictureAttempt[],
   { purpose, filter, compression = 4, signal }: PictureOptions,
 ): Promise<Buffer> {
   return inTemporaryFolder('tovan-video-frame-', async (folder) => {
     const path = join(folder, 'frame.png')
+    const { hdrTransfer } = await probeStreams(filePath, signal)
+    const colourFilter = hdrTransfer && `${await writeHdrFilter(hdrTransfer, folder)},format=rgb24`
     const output = [
       '-vf',
-      filter ? `${SQUARE_PIXELS},${filter}` : SQUARE_PIXELS,
+      [SQUARE_PIXELS, filter, colourFilter].filter(Boolean).join(','),
       '-compression_level',
       `${compression}`,
       '-update',

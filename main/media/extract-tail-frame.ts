@@ -35,7 +35,7 @@ export async function extractStableVideoTailFrame(filePath: string): Promise<Con
   const tailOffsetSeconds = stableOffset ?? fixedTailOffset(durationSeconds)
   // Without a duration, ffmpeg would take the first frame for one near the end.
   const nearEnd = durationSeconds ? [{ input: ['-sseof', `-${tailOffsetSeconds.toFixed(3)}`, '-i', filePath] }] : []
-  const data = await extractPicture([...nearEnd, ...lastFrameOf(filePath)], { purpose: 'continuity frame' })
+  const data = await extractPicture(filePath, [...nearEnd, ...lastFrameOf(filePath)], { purpose: 'continuity frame' })
   const selectionMethod = stableOffset === null ? 'fixed_offset' : 'stable_window'
   return { data, ...readPngSize(data), sourceDurationSeconds: durationSeconds, tailOffsetSeconds, selectionMethod }
 }

@@ -29,7 +29,11 @@ export async function extractVideoFrameAtIndex(
   const selection = resolveVideoFrameSelection(metadata, requestedFrameIndex)
   // Behind the input, the time is counted in decoded frames, which is exact.
   const input = ['-i', filePath, '-ss', selection.captureTimeSeconds.toFixed(6)]
-  return { data: await extractPicture([{ input }, ...lastFrameOf(filePath)], { purpose: 'video frame', signal }), metadata, ...selection }
+  return {
+    data: await extractPicture(filePath, [{ input }, ...lastFrameOf(filePath)], { purpose: 'video frame', signal }),
+    metadata,
+    ...selection,
+  }
 }
 
 /** A small picture that tells the video from others: a moment after the start, which is often black. */
@@ -39,7 +43,7 @@ export async function extractRepresentativeVideoPosterFrame(filePath: string, fr
   const captureTimeSeconds = frame === 'first' ? 0 : posterTime(probe.durationSeconds)
   // The picture may have ended by then.
   const attempts = [{ input: ['-ss', captureTimeSeconds.toFixed(3), '-i', filePath] }, { input: ['-i', filePath] }]
-  const data = await extractPicture(attempts, { purpose: 'video poster', filter: fitInto(640), compression: 5 })
+  const data = await extractPicture(filePath, attempts, { purpose: 'video poster', filter: fitInto(640), compression: 5 })
   return { data, ...readPngSize(data), sourceDurationSeconds: probe.durationSeconds, captureTimeSeconds }
 }
 

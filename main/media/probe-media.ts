@@ -1,5 +1,6 @@
 import type { VideoFrameMetadata } from '#bridge/local-store/media'
 import { awakeTimeLimit } from '../platform/awake-time-limit'
+import { HDR_TRANSFERS, type HdrTransfer } from './hdr-colours'
 import { runFfmpeg } from './run-ffmpeg'
 
 /** What isn't known is null, as are the picture's measures of a sound. */
@@ -44,6 +45,16 @@ export async function probeCanvasExternalMedia(
 export async function probeHeaders(filePath: string, kind: 'video' | 'audio', signal?: AbortSignal): Promise<MediaProbe | null> {
   // Without an output, ffmpeg reads the headers, describes them and ends with an error.
   return parseMediaProbe((await runFfmpeg(['-i', filePath], signal)).text, kind)
+}
+
+/** What a film has to know of its clips' files. */
+export async function probeStreams(filePath: string, signal?: AbortSignal): Promise<{ hasSound: boolean; hdrTransfer?: HdrTransfer }> {
+  const lines = (await runFfmpeg(['-i', filePath], signal)).text.split('\n')
+  const picture = lines.find((line) => STREAM.video.test(line))
+  return {
+    hasSound: lines.some((line) => STREAM.audio.test(line)),
+    hdrTransfer: HDR_TRANSFERS.find((transfer) => picture?.includes(transfer)),
+  }
 }
 
 /** A browser's recordings and raw sounds don't tell their length. They are read to the end, but not decoded. Null for a picture. */

@@ -42,6 +42,9 @@ const SLACK_SECONDS = 0.001
 /** Decoded before the wanted time, since the picture that is shown then began earlier. */
 const LEAD_IN_SECONDS = 0.25
 
+const AS_OTHER_VIDEOS =
+  'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p,setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709'
+
 export function planStretches(clips: readonly TimelineClip[], fps: number): Stretch[] {
   const frameAt = (seconds: number) => Math.max(0, Math.ceil((seconds - SLACK_SECONDS) * fps))
   const end = Math.max(1, frameAt(getCompositionDuration(clips)))
@@ -58,6 +61,8 @@ export function buildPictureFilter(
   clips: readonly TimelineClip[],
   format: PictureFormat,
   { firstFrame, frameCount }: Stretch,
+  /** What gives some files' pictures the colours of an ordinary screen, as RGB. */
+  colourFilters: ReadonlyMap<string, string> = new Map(),
 ): FilterGraph {
   const { width, height, fps } = format
   const [from, to] = [firstFrame / fps, (firstFrame + frameCount) / fps]
@@ -71,12 +76,14 @@ export function buildPictureFilter(
     const shift = getClipStart(clip) - clip.trimStart - from
     const seek = Math.max(0, Math.max(clip.trimStart, -shift) - LEAD_IN_SECONDS)
     const crossfade = getCrossfadeDuration(clip)
+    const colourFilter = colourFilters.get(clip.filePath)
     const filters = [
       'settb=AVTB',
       // A picture that begins later than its sound stands still until then.
       `setpts='if(N,PTS,min(PTS,${fixed(seek)}/TB))'`,
       `trim=end=${fixed(clip.trimEnd)}`,
       ...sizeFilters(clip, format),
+      ...(colourFilter ? [colourFilter, AS_OTHER_VIDEOS] : []),
       ...(crossfade > 0
         ? [
             'format=yuva420p',
