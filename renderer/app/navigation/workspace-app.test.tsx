@@ -6,7 +6,7 @@ import { deleteStoredProject } from '../../library/projects/stored-projects'
 import { queryClient } from '../../library/query-cache'
 import type { AccountService } from '../../library/account/account-service'
 import type { InterfaceParts } from '../../library/interface-parts'
-import { renderApp } from '../../library/test-shell'
+import { folderState, renderApp } from '../../library/test-shell'
 
 const parts: Partial<InterfaceParts> = {
   Project: ({ project, onBack }) => (
@@ -72,6 +72,25 @@ test('a new session begins with the project opened last, a reload with the last 
   await expect.element(heading('Worlds')).toBeVisible()
 })
 
+test('a session that ends takes its projects out of reach, which is no deletion', async () => {
+  const user = { id: 'mei', username: 'mei', displayName: 'Mei' } as AccountUser
+  let state: AuthState = { status: 'authenticated', source: 'account_session', user }
+  const getState = vi.fn(async () => state)
+  const auth: Partial<AccountService> = { getState, onStateChanged: () => () => {}, onRequired: () => () => {} }
+  const { stored } = await renderApp({ projects: ['Rain', 'Dusk'], parts, auth })
+  await button('Dusk').click()
+  await expect.element(heading('Canvas of Dusk')).toBeVisible()
+  state = { status: 'anonymous' }
+  getState.mockClear()
+  stored.pop()
+  await queryClient.invalidateQueries()
+  await expect.element(heading('Canvas of Dusk')).not.toBeInTheDocument()
+  await expect.poll(() => getState.mock.calls.length).toBeGreaterThan(0)
+  await button('Rain').click()
+  await expect.element(heading('Canvas of Rain')).toBeVisible()
+  expect(page.getByText('“Dusk” was deleted').query()).toBeNull()
+})
+
 test('who works in a project is told when it is deleted elsewhere, but not when they delete it', async () => {
   const { stored } = await renderApp({ projects: ['Rain', 'Dawn'], parts })
   const remove = async (id: string) => {
@@ -93,23 +112,16 @@ test('who works in a project is told when it is deleted elsewhere, but not when 
   await expect.element(page.getByText('“Dawn” was deleted outside this window.')).toBeVisible()
 })
 
-test('a session that ends takes its projects out of reach, which is no deletion', async () => {
+test('who signs in on a new computer is asked for the folder that their projects come into', async () => {
   const user = { id: 'mei', username: 'mei', displayName: 'Mei' } as AccountUser
-  let state: AuthState = { status: 'authenticated', source: 'account_session', user }
-  const getState = vi.fn(async () => state)
+  const getState = async (): Promise<AuthState> => ({ status: 'authenticated', source: 'account_session', user })
   const auth: Partial<AccountService> = { getState, onStateChanged: () => () => {}, onRequired: () => () => {} }
-  const { stored } = await renderApp({ projects: ['Rain', 'Dusk'], parts, auth })
-  await button('Dusk').click()
-  await expect.element(heading('Canvas of Dusk')).toBeVisible()
-  state = { status: 'anonymous' }
-  getState.mockClear()
-  stored.pop()
-  await queryClient.invalidateQueries()
-  await expect.element(heading('Canvas of Dusk')).not.toBeInTheDocument()
-  await expect.poll(() => getState.mock.calls.length).toBeGreaterThan(0)
-  await button('Rain').click()
-  await expect.element(heading('Canvas of Rain')).toBeVisible()
-  expect(page.getByText('“Dusk” was deleted').query()).toBeNull()
+  const chooseLocalWorkspaceFolder = vi.fn(async () => folderState())
+  const getLocalWorkspaceFolder = async () => folderState({ rootPath: null, status: 'not_configured', writable: false })
+  await renderApp({ parts, auth, store: { getLocalWorkspaceFolder, chooseLocalWorkspaceFolder } })
+  await button('Choose a folder').click()
+  await expect.element(button('Choose a folder')).not.toBeInTheDocument()
+  expect(chooseLocalWorkspaceFolder).toHaveBeenCalledOnce()
 })
 
 test('a project that becomes the active one in the library, such as an imported one, waits there', async () => {

@@ -3,6 +3,7 @@ import type { AccountUser } from '#bridge/auth'
 import type { LocalProject } from '#schema/records/project'
 import { createUniqueNumberedName } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { FolderInvitation } from '../home/folder-invitation'
 import { ProjectHome } from '../home/project-home'
 import { useEntityNaming } from '../home/use-entity-naming'
 import {
@@ -107,7 +108,12 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
         section={homeSection}
         isLoading={isPending}
         onRetryLoading={isLoadingError ? refetch : undefined}
-        banners={<ClientBannerCarousel placement={homeSection === 'projects' ? 'projects' : 'home'} />}
+        banners={
+          <>
+            {user && <FolderInvitation />}
+            <ClientBannerCarousel placement={homeSection === 'projects' ? 'projects' : 'home'} />
+          </>
+        }
         onCreateProject={() => void create()}
         onOpenProject={(projectId) => {
           captureAnalyticsEvent('project opened', { source: 'library' })

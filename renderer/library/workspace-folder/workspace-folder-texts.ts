@@ -1,6 +1,11 @@
 import type { TextTree } from '../../foundation/texts/text-tree'
 
 export const workspaceFolderTexts = {
+  neededForAccount: {
+    en: 'Choose a folder on this computer, and your account’s projects and Worlds will come here.',
+    zh: '请在这台电脑上选择一个文件夹，账号中的项目和世界随后会同步到这里。',
+    ja: 'このコンピューターのフォルダーを選ぶと、アカウントのプロジェクトとワールドがここに届きます。',
+  },
   change: { en: 'Choose another folder', zh: '更换文件夹', ja: '別のフォルダーを選ぶ' },
   chooseLocalFolder: { en: 'Choose a folder', zh: '选择文件夹', ja: 'フォルダーを選ぶ' },
   conflictResolveFailed: {
