@@ -149,6 +149,16 @@ export class GenerationTaskRepository {
     )
   }
 
+  /** For a cancelled task whose work hasn't ended yet. */
+  withdrawCancel(id: string): LocalGenerationTask {
+    return this.#update(
+      id,
+      `cancel_requested = 0, status = iif(status = 'canceled', 'queued', status), completed_at = NULL`,
+      {},
+      `cancel_requested = 1 AND status IN ('running', 'canceled')`,
+    )
+  }
+
   /**
    * Settles work that the main process finished, whatever account is active by now: the ownership recorded when the task
    * was created decides. Returns the task's final status.
@@ -230,6 +240,12 @@ export class GenerationTaskRepository {
       ORDER BY created_at, rowid LIMIT 200`,
       RECOVERY,
     )
+  }
+
+  /** The accessible ones that have no outcome yet, with those whose result is still to be fetched. */
+  listOpenTasks(): LocalGenerationTask[] {
+    const isInterrupted = `status = 'failed' AND ${HAS_RECOVERY_ERROR} AND ${IS_COLLECTABLE}`
+    return this.#list(`(status IN ('queued', 'running') OR (${isInterrupted})) ORDER BY created_at, rowid`, RECOVERY)
   }
 
   /** A task that can't be recovered comes back unchanged. */

@@ -12,6 +12,7 @@ import { orderAndWait, summarizeTask } from '../generation/awaited-tasks'
 import { preflightImageGenerationBatch, preflightVideoGenerationBatch } from '../generation/credit-preflight'
 import { imageGeneration } from '../generation/image-generation'
 import { freezeGenerationMode, modelUnavailable, requestedMcpModelId, routeMismatch } from '../generation/model-choice'
+import { assertNoPicturesUnderWay } from '../generation/pictures-under-way'
 import { type PreparedImageGeneration, prepareImageGeneration } from '../generation/prepare-image'
 import {
   assertMayOrderVideos,
@@ -51,6 +52,7 @@ export const generationTools = {
     run: (request, services, callerHasGone) =>
       answerMedia(services, { tool: 'generate_image', request }, callerHasGone, async () => {
         const prepared = await prepareImageGeneration(services, request)
+        assertNoPicturesUnderWay(services.localStore, [prepared])
         return enqueue(services, [imageGeneration(services, prepared)])
       }),
   }),
@@ -179,6 +181,7 @@ function submitImages(services: ProductionServices, tool: string, input: { opera
     // A single submission is what tells whether the cloud's provider is back.
     if (items.length > 1) await preflightImageGenerationBatch(services, prepared)
     assertActor()
+    assertNoPicturesUnderWay(services.localStore, prepared, input.operationId)
     return enqueue(
       services,
       prepared.map((item) => imageGeneration(services, item)),

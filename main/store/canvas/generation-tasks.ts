@@ -11,6 +11,7 @@ import {
 import { type GenerationTaskRepository, type OperationTask, toOwnerKey } from '../../db'
 import { generationOperation } from './generation-operation'
 import type { StoreCore } from '../store-core'
+import { readPicturedAsset } from './pictured-assets'
 
 export const OPERATION_CONFLICT =
   '[AGENT_OPERATION_CONFLICT] This operationId was used with other arguments, and nothing was ordered now. Use a new one only if a new take is wanted.'
@@ -68,6 +69,10 @@ export class GenerationTasks {
     return this.#tasks.list(filter)
   }
 
+  listOpenGenerationTasks(): LocalGenerationTask[] {
+    return this.#tasks.listOpenTasks()
+  }
+
   /** With `isSent` false no provider has heard of it yet. */
   markGenerationTaskRunning(taskId: string, isSent = true): LocalGenerationTask {
     return this.#change(taskId, () => this.#tasks.markRunning(taskId, isSent))
@@ -84,6 +89,11 @@ export class GenerationTasks {
   /** A task that is running ends when its work does. */
   requestGenerationTaskCancel(taskId: string): LocalGenerationTask {
     return this.#change(taskId, () => this.#tasks.requestCancel(taskId))
+  }
+
+  /** Only for one whose work goes on: what has ended stays cancelled. */
+  withdrawGenerationTaskCancel(taskId: string): LocalGenerationTask {
+    return this.#change(taskId, () => this.#tasks.withdrawCancel(taskId))
   }
 
   /** For work that may finish after the account has changed. The task as it was created says whose it is. */
@@ -104,6 +114,8 @@ export class GenerationTasks {
     return this.#core.write(() => {
       const result = write()
       this.#core.emitChange('generation_tasks', { entityId: taskId })
+      const asset = readPicturedAsset(this.#tasks.get(taskId))
+      if (asset) this.#core.emitChange('worlds', { worldId: asset.worldId, entityId: asset.entityId })
       return result
     }, 'none')
   }

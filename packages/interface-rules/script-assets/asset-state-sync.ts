@@ -1,5 +1,10 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { getImageGenerationTaskData, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import {
+  awaitsResult,
+  getImageGenerationTaskData,
+  isDesktopMcpGeneration,
+  isGenerationRunning,
+} from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { getWorldAssetIdentity } from '../canvas/world-asset-names'
 import { isEqual } from '#schema/is-equal'
@@ -23,7 +28,9 @@ export function syncScriptAssetStateFromImageWindows(
   generations: GenerationsByIdentity,
 ): GeneratedScript {
   return patchScriptAssets(script, (asset) => {
-    const run = findScriptAssetRun(asset, windowsById, bundle, generations)
+    const latest = findScriptAssetRun(asset, windowsById, bundle, generations)
+    // An agent's holds up neither the script's own batch nor its next steps, and no button of the script stops it.
+    const run = latest && isDesktopMcpGeneration(latest) && awaitsResult(latest) ? undefined : latest
     const snapshot = bundle && resolveScriptAssetCanonicalSnapshot(asset, bundle)
     const hasImage = snapshot?.hasImage ?? false
     const current = { ...asset, ...(run ? readRun(run, hasImage) : { generationStatus: statusWithoutRun(asset, hasImage) }) }

@@ -4,7 +4,7 @@ import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { resolveAvailableCloudAssetImageModelId } from '#schema/generation/cloud-model-choice'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
-import type { WorldBundle } from '#schema/records/world'
+import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
 import { createScriptAssetProvenance } from '#interface-rules/materialization/script-asset'
 import { createScriptAssetImageRun, type ScriptAssetImageOptions } from '#interface-rules/script-assets/asset-image-run'
 import { findScriptAssetGenerationWindow } from '#interface-rules/script-assets/asset-windows'
@@ -18,6 +18,7 @@ import { localizeUserError } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
 import { cloudGenerationAccountQueryKey } from '../../generation-controls'
 import { queryClient } from '../../library/query-cache'
+import { listStoredWorldAssetGenerationStates } from '../../library/worlds/stored-worlds'
 import { readWorldAssetGenerations } from '../../nodes/frame/use-node-display'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { generationTaskSlot } from '../../workbench/features/generation-task-slot'
@@ -41,7 +42,10 @@ export async function runAssetImageBatch(editor: CanvasEditor, batch: AssetImage
     return failure ? { ...asset, ...getScriptAssetGenerationFailurePatch(asset, failure) } : asset
   })
   const script = savePreparedAssets(editor, batch.scriptWindowId, prepared, bundle)
-  if (script && !isCancelled()) queueImages(editor, { ...batch, assetIds: [...entityIds.keys()] }, script, bundle)
+  if (!script || isCancelled()) return
+  // The editor hears a moment later of what an agent has ordered.
+  const worldAssetGenerationStates = await listStoredWorldAssetGenerationStates(batch.worldId)
+  if (!isCancelled()) queueImages(editor, { ...batch, assetIds: [...entityIds.keys()] }, script, bundle, worldAssetGenerationStates)
 }
 
 /** Each fails on its own. An entity that exists is told nothing: the script knows less of it than the world does. */
@@ -75,6 +79,7 @@ function queueImages(
   { scriptWindowId, assetIds, options }: AssetImageBatch,
   script: GeneratedScript,
   bundle: WorldBundle,
+  worldAssetGenerationStates: readonly WorldAssetGenerationState[],
 ) {
   const { generationModeDefault, locale } = editor.get()
   const data = readScriptData(editor, scriptWindowId)
@@ -88,7 +93,7 @@ function queueImages(
     locale: locale === 'zh' ? 'zh' : 'en',
   } as const
   const document = editor.documentRef.current
-  const generations = readWorldAssetGenerations({ ...editor.get(), document })
+  const generations = readWorldAssetGenerations({ ...editor.get(), document, worldAssetGenerationStates })
   const cards = buildAssetGroups(bundle)
   const runs = new Map<string, ImageGenerationData>()
   const paidWindowIds: string[] = []
@@ -110,7 +115,9 @@ function queueImages(
   const isUnclear = (asset: GeneratedScriptAsset) =>
     readTaskStanding(getImageGenerationTaskData(findScriptAssetGenerationWindow(document.windows, scriptWindowId, asset)) ?? {}) ===
     'unclear'
+  if (runs.size > 0 || paidWindowIds.length > 0 || !editor.isOpen()) return
   // Otherwise the button would seem to do nothing.
-  if (runs.size === 0 && paidWindowIds.length === 0 && assets.some(isUnclear) && editor.isOpen())
-    appToast.warning(editor.get().t('canvas.prompt.errors.providerSubmissionUnknown'))
+  const { t } = editor.get()
+  if (assets.some(isUnclear)) appToast.warning(t('canvas.prompt.errors.providerSubmissionUnknown'))
+  else if (assets.length > 0) appToast.info(t('canvas.nodeTopBar.disabled.assetGenerationActive'))
 }
