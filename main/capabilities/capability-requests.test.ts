@@ -166,6 +166,21 @@ describe('prompt runs', () => {
     expect(calls).toHaveLength(5)
   })
 
+  test('that are cancelled are taken up by whoever asks for them again before they have ended', async () => {
+    const { ask, calls } = openTestCapabilities()
+    const runIds = ['0', '1', '2', '3', '4']
+    const stopped = runIds.map((runId) => ask('optimizeVideoPrompt', { prompt: 'A harbour', runId }))
+    await settle()
+    await ask('cancelPromptGenerationRuns', runIds)
+    const again = runIds.map((runId) => ask('optimizeVideoPrompt', { resume: true, runId }))
+    for (const index of runIds.keys()) {
+      await vi.waitFor(() => expect(calls.length).toBeGreaterThan(index))
+      calls[index]!.succeed()
+    }
+    expect(await Promise.all([...stopped, ...again])).toEqual(Array(10).fill(expect.objectContaining({ prompt: 'Better' })))
+    expect(calls).toHaveLength(5)
+  })
+
   test('are not paid by the next account', async () => {
     const { ask, calls, store } = openTestCapabilities({ store: openTestStore({ userId: 'ann' }) })
     const outcomes = ['0', '1', '2', '3', '4'].map((runId) => ask('optimizeVideoPrompt', { prompt: 'A harbour', runId }))

@@ -35,8 +35,10 @@ export class PromptGenerationRuns {
     if (task) {
       if (task.kind !== 'prompt') throw new Error('Invalid prompt generation task.')
       if (task.status === 'completed') return readPromptResult(task)
-      if (task.status === 'failed' || task.status === 'canceled') throw new Error(task.error ?? CANCELED)
-      if (!this.#runs.isActive(taskId)) {
+      // Whoever asks for it again wants the answer after all, and it may be paid for.
+      if (task.cancelRequested && this.#runs.isActive(taskId)) this.#store.tasks.withdrawGenerationTaskCancel(taskId)
+      else if (task.status === 'failed' || task.status === 'canceled') throw new Error(task.error ?? CANCELED)
+      else if (!this.#runs.isActive(taskId)) {
         const interruption = interruptionOfPrompt(task)
         this.#store.tasks.failGenerationTask(taskId, interruption)
         throw new Error(interruption)

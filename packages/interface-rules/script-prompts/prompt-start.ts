@@ -13,7 +13,6 @@ import {
   patchScriptShot,
   PROMPT_RESULT_MISSING,
   PROMPT_SAVE_FAILED,
-  PROMPT_SOURCE_CHANGED,
   replaceScriptShot,
   withScriptPromptTasks,
   withShotPromptError,
@@ -42,14 +41,9 @@ export interface PromptStart {
   timelineErrors: (SeenShot & { message: string })[]
 }
 
-/** The error of a retry among the shots whose paid answer can't be had or no longer fits. */
+/** The error of a retry among the shots whose paid answer can't be had. */
 export function findHopelessRetry(data: ScriptData, shots: readonly GeneratedScriptShot[]): string | undefined {
-  if (shots.some((shot) => hasLostAnswer(data, shot))) return PROMPT_RESULT_MISSING
-  const isOutdated = ({ id }: GeneratedScriptShot) => {
-    const task = data.promptCompositionTasks?.[id]
-    return task?.saveFailed && !fitsPromptTask(data.script, id, task)
-  }
-  return shots.some(isOutdated) ? PROMPT_SOURCE_CHANGED : undefined
+  return shots.some((shot) => hasLostAnswer(data, shot)) ? PROMPT_RESULT_MISSING : undefined
 }
 
 /** After this the next start composes these shots anew. */

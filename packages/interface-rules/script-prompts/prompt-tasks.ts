@@ -4,7 +4,6 @@ import { setFields } from '#schema/production/set-fields'
 import { isScriptShotPromptReady } from '../script-state/index'
 import { createScriptShotStoryboardSignature } from './storyboard-signature'
 
-export const PROMPT_SOURCE_CHANGED = '[PROMPT_GENERATION_SOURCE_CHANGED]'
 export const PROMPT_RESULT_MISSING = '[PROMPT_GENERATION_RESULT_MISSING]'
 export const PROMPT_SAVE_FAILED = '[PROMPT_RESULT_SAVE_FAILED]'
 
@@ -48,13 +47,10 @@ export function listLivePromptTasks({ promptCompositionTasks = {} }: ScriptData)
 
 export const getComposingShotIds = (data: ScriptData): Set<string> => new Set(listLivePromptTasks(data).map(([shotId]) => shotId))
 
-/** Gives up the held answers that no longer fit their shots. The same data when all do. */
+/** Gives up the held answers whose shots are gone. The same data when there is none. Of a shot that has changed it is paid for all the same. */
 export function discardStaleScriptPromptResults(data: ScriptData): ScriptData {
-  const stale = Object.entries(data.promptCompositionTasks ?? {}).filter(
-    ([shotId, task]) => task.saveFailed && !fitsPromptTask(data.script, shotId, task),
-  )
-  const patch = { finalPromptStatus: 'stale', finalPromptError: PROMPT_SOURCE_CHANGED } as const
-  return stale.reduce((next, [shotId]) => withoutScriptPromptTask(patchScriptShot(next, shotId, patch), shotId), data)
+  const stale = Object.entries(data.promptCompositionTasks ?? {}).filter(([shotId, task]) => task.saveFailed && !findShot(data, shotId))
+  return stale.reduce((next, [shotId]) => withoutScriptPromptTask(next, shotId), data)
 }
 
 export function fitsPromptTask(

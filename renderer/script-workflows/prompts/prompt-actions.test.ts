@@ -254,6 +254,39 @@ test('what is cancelled takes no answer', async () => {
   expect([read().promptCompositionStatus, shot().finalPromptStatus]).toEqual(['idle', 'pending'])
 })
 
+test('a batch that is started again after it was cancelled takes up the requests that go on, but for a shot that has changed', async () => {
+  const { actions, requests, answer, read, edit, sent } = openScript(shotsOf(3), {
+    ...{ generationMode: 'local_byok', generationModeSelectionSource: 'manual' },
+  })
+  const stopped = actions.composeAllScriptPromptsById('script')
+  await sent(3)
+  await actions.cancelAllScriptPromptsById('script')
+  edit({ lightingMood: '暖黄' })
+  const again = actions.composeAllScriptPromptsById('script')
+  await sent(6)
+  answer('林夏推门。')
+  await Promise.all([stopped, again])
+  expect(read().script!.shots.map(({ finalPromptStatus }) => finalPromptStatus)).toEqual(Array(3).fill('ready'))
+  const [, ...runIds] = requests.slice(0, 3).map(({ runId }) => ({ runId, resume: true }))
+  expect(requests.slice(3)).toMatchObject([{ prompt: expect.stringContaining('暖黄') }, ...runIds])
+  expect(requests[3]!.runId).not.toBe(requests[0]!.runId)
+})
+
+test('an answer that could not be stored before its shot was edited is kept as out of date', async () => {
+  const { store, actions, requests, answer, shot, sent, editor } = openScript(shotsOf(1))
+  const composed = actions.composeShotPromptById('script', 'shot-1')
+  await sent(1)
+  store.isFailing = true
+  answer('林夏推门。')
+  await expect(composed).rejects.toThrow('[PROMPT_RESULT_SAVE_FAILED]')
+  store.isFailing = false
+  updateScript(editor, 'script', (current) => patchScriptShot({ script: current }, 'shot-1', { lightingMood: '暖黄' }).script)
+  await actions.composeShotPromptById('script', 'shot-1')
+  expect(requests[1]).toMatchObject({ resume: true, runId: requests[0]!.runId })
+  expect(shot()).toMatchObject({ finalPrompt: '林夏推门。', finalPromptStatus: 'stale' })
+  expect(shot().finalPromptError).toBeUndefined()
+})
+
 test('compositions that a reload has left are picked up once, and those of older versions are ended', async () => {
   const data = { script: createSampleScript(shotsOf(2)) }
   const left = recordPromptStart(data, planPromptStart(data, data.script.shots, 'batch'))

@@ -15,7 +15,7 @@ import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { perEditor } from '../../workbench/features/per-editor'
 import { readScriptData } from '../assets/prepare-assets'
 import { persistScriptPromptUpdate, type ScriptPromptUpdate } from './prompt-commit'
-import { explain, isShotReserved, reserveShots, tellCompositionFailed } from './prompt-run'
+import { explain, isShotReserved, reserveShots, stopWaitingForPrompts, tellCompositionFailed } from './prompt-run'
 import { startComposition } from './start-composition'
 
 /** The final video prompts of a script's shots. Each action takes the id of the script node. */
@@ -52,6 +52,7 @@ function createScriptPromptActions(editor: CanvasEditor) {
       if (tasks.length === 0) return { canceledBeforeSubmission: 0, stoppedWaiting: 0 }
       const counts = await window.tovan?.capabilities.cancelPromptGenerationRuns(tasks.map(([, { runId }]) => runId))
       await persistScriptPromptUpdate(editor, windowId, (data) => withStoppedPromptTasks(data, tasks))
+      stopWaitingForPrompts(editor, windowId, tasks)
       return counts ?? { canceledBeforeSubmission: 0, stoppedWaiting: tasks.length }
     },
 

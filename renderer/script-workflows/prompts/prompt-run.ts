@@ -19,7 +19,10 @@ export interface PromptRun {
 
 // Both belong to the page, since a run outlasts the editor that started it.
 const activeRuns = new Map<string, Promise<void>>()
-const reserved = new Set<string>()
+/** By shot, the holder of its reservation: one that was cancelled no longer gives it back. */
+const reserved = new Map<string, object>()
+/** By shot, the requests that go on although the user has cancelled them. */
+const stoppedTasks = new Map<string, ScriptPromptTask>()
 
 const keyOf = (editor: CanvasEditor, windowId: string, shotId: string) => [editor.get().project.id, windowId, shotId].join(':')
 
@@ -29,17 +32,47 @@ export const isShotReserved = (editor: CanvasEditor, windowId: string, shotId: s
 /** Keeps every other operation away from the shots until the answered function is called. */
 export function reserveShots(editor: CanvasEditor, windowId: string, shotIds: readonly string[]): () => void {
   const keys = shotIds.map((shotId) => keyOf(editor, windowId, shotId))
-  for (const key of keys) reserved.add(key)
-  return () => keys.forEach((key) => reserved.delete(key))
+  const holder = {}
+  for (const key of keys) reserved.set(key, holder)
+  return () => keys.forEach((key) => reserved.get(key) === holder && reserved.delete(key))
 }
 
 /** A run that is under way is joined, never sent twice. */
 export function runPromptTask(editor: CanvasEditor, run: PromptRun): Promise<void> {
   const { runId } = run.task
-  const active = activeRuns.get(runId) ?? compose(editor, run).finally(() => activeRuns.delete(runId))
+  const known = activeRuns.get(runId)
+  if (known) return known
+  const key = keyOf(editor, run.windowId, run.shotId)
+  const isStopped = () => stoppedTasks.get(key)?.runId === runId
+  if (isStopped()) stoppedTasks.delete(key)
+  const active = compose(editor, run)
+    .catch((error) => {
+      if (!isStopped()) throw error
+    })
+    .finally(() => {
+      if (activeRuns.get(runId) === active) activeRuns.delete(runId)
+      if (isStopped()) stoppedTasks.delete(key)
+    })
   activeRuns.set(runId, active)
   return active
 }
+
+/** Frees the shots of runs that were cancelled. Their requests may go on, and can be taken up again until they end. */
+export function stopWaitingForPrompts(
+  editor: CanvasEditor,
+  windowId: string,
+  tasks: readonly (readonly [string, ScriptPromptTask])[],
+): void {
+  for (const [shotId, task] of tasks) {
+    const key = keyOf(editor, windowId, shotId)
+    if (!activeRuns.delete(task.runId)) continue
+    reserved.delete(key)
+    stoppedTasks.set(key, task)
+  }
+}
+
+export const findStoppedPromptTask = (editor: CanvasEditor, windowId: string, shotId: string): ScriptPromptTask | undefined =>
+  stoppedTasks.get(keyOf(editor, windowId, shotId))
 
 async function compose(editor: CanvasEditor, run: PromptRun): Promise<void> {
   const { windowId, shotId, task } = run

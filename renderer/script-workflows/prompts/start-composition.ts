@@ -4,6 +4,7 @@ import {
   buildScriptShotPromptOptimizationInput,
   discardStaleScriptPromptResults,
   findHopelessRetry,
+  fitsPromptTask,
   getComposingShotIds,
   giveUpHopelessRetries,
   planPromptStart,
@@ -18,7 +19,16 @@ import { getStoredWorld } from '../../library/worlds/stored-worlds'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { readScriptData } from '../assets/prepare-assets'
 import { persistScriptPromptUpdate } from './prompt-commit'
-import { explain, isShotReserved, type PromptRun, reserveShots, runPromptTask, settleBatch, tellCompositionFailed } from './prompt-run'
+import {
+  explain,
+  findStoppedPromptTask,
+  isShotReserved,
+  type PromptRun,
+  reserveShots,
+  runPromptTask,
+  settleBatch,
+  tellCompositionFailed,
+} from './prompt-run'
 
 const START_ATTEMPTS = 3
 
@@ -48,7 +58,17 @@ export async function startComposition(
   const shots = candidates.filter(({ id }) => !composing.has(id) && !isShotReserved(editor, windowId, id))
   if (shots.length === 0) return
   const inCloud = resolveScriptGenerationSelection(data, generationModeDefault).generationMode === 'cloud'
-  const start = planPromptStart({ ...data, script }, shots, inCloud ? (shotId === undefined ? 'batch' : 'shot') : undefined)
+  // What goes on although it was cancelled is taken up again, and not bought once more.
+  const underWay = shots.flatMap(({ id }) => {
+    const task = findStoppedPromptTask(editor, windowId, id)
+    return task && fitsPromptTask(script, id, task) ? [[id, task] as const] : []
+  })
+  const promptCompositionTasks = { ...data.promptCompositionTasks, ...Object.fromEntries(underWay) }
+  const start = planPromptStart(
+    { ...data, script, promptCompositionTasks },
+    shots,
+    inCloud ? (shotId === undefined ? 'batch' : 'shot') : undefined,
+  )
   const [timelineError] = start.timelineErrors.map(({ message }) => new Error(message))
   if (start.targets.some(({ shot }) => shot) && !getScriptWorkflowActionState(data).promptCompositionDependenciesReady) {
     throw new Error(t('canvas.nodeTopBar.disabled.scriptAssetsNotReady'))
