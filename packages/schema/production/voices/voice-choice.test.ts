@@ -49,7 +49,7 @@ for (const [who, input, id] of choices) {
   test(`finds a voice for ${who}`, () => expect(selectDefaultVoice(input)?.id).toBe(id && `builtin-voice-${id}`))
 }
 
-test.each(['A tall woman, wet coat', 'a young woman', 'Twenty-six, a nurse', '年轻女子，短发'])(
+test.each(['A tall woman, wet coat', 'a young woman', 'Twenty-six, a nurse', '年轻女子，短发', '人間、若い女性、短い黒髪'])(
   '%s never speaks with a girl’s voice',
   (profile) => {
     const voices = ['Ada', 'Bea', 'Cleo', 'Dora', 'Eve', 'Fay', 'Gwen', 'Ida'].map((name) =>
