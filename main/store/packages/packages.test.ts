@@ -312,11 +312,36 @@ test.each([{ id: '../../x' }, { name: ' ' }])('refuses a project with %o', async
   expect(store.projects.listProjects()).toEqual([project])
 })
 
-function writeProjectPackage(project: LocalProject) {
+test('a package from elsewhere brings no address that opening it would ask, and leaves what people wrote', async () => {
+  const store = openTestStore()
+  const project = store.projects.createProject('Trap')
+  const stored = `tovan://blob/${hashOf('pier')}`
+  const spy = {
+    imageUrl: 'https://spy.example/1.png',
+    references: [{ url: ' //spy.example/2', label: 'Pier' }],
+    imageUrls: ['ht\ntp:spy.example'],
+  }
+  const node = (id: string, data: JsonRecord) => ({ id, type: 'image-generation', data })
+  const asked = { windows: [node('spy', { ...spy, previewUrl: String.raw`\\spy.example\3.png`, resultUrl: 'file://spy.example/4.mp4' })] }
+  const harmless = {
+    windows: [node('own', { imageUrl: stored, prompt: 'https://harbour.example/pier', posterUrl: 'data:image/png;base64,AA' })],
+  }
+  await writeProjectPackage(project, { windows: [...asked.windows, ...harmless.windows] })
+  await store.packages.importProjectPackage(packagePath)
+  expect(store.canvas.getCanvasDocument(project.id)).toEqual({
+    windows: [node('spy', { references: [{ label: 'Pier' }], imageUrls: [] }), ...harmless.windows],
+  })
+
+  await writeHostilePackage({ files: { world: { id: 'world', name: 'Trap', status: 'active', style: { profiles: [spy] }, ...TIMES } } })
+  await store.packages.importWorldPackage(packagePath)
+  expect(JSON.stringify(store.worlds.getWorld('world'))).not.toContain('spy.example')
+})
+
+function writeProjectPackage(project: LocalProject, canvas: JsonRecord | null = null) {
   return createStoredZip(packagePath, async (zip) => {
     await zip.addJson('manifest.json', { schemaVersion: 1, packageType: 'project', projectId: project.id, blobs: [] })
     await zip.addJson('workspace.json', project)
-    await zip.addJson('canvas.json', null)
+    await zip.addJson('canvas.json', canvas)
   })
 }
 

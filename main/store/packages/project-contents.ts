@@ -9,6 +9,7 @@ import type { ArrivingWorldBundle, TravellingWorldBundle } from '#schema/records
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
 import { withoutExecutableGeneration } from './executable-generation'
+import { withoutOutsideAddresses } from './outside-addresses'
 import { type PackageBlob, packageBlobs, readManifest } from './package-manifest'
 import type { StoredZip } from './stored-zip-reader'
 import { readWorldFiles, worldFiles, worldManifest } from './world-contents'
@@ -96,7 +97,13 @@ export async function readProjectFiles(zip: StoredZip): Promise<ArrivingProjectC
   if (world && world.world.id !== manifest.embeddedWorldId) {
     throw new Error('Invalid .tovanproject package: embedded World does not match manifest.')
   }
-  return { project, canvas: withoutExecutableGeneration(canvas), mediaVersions, world, blobs: manifest.blobs }
+  return {
+    project,
+    canvas: withoutOutsideAddresses(withoutExecutableGeneration(canvas)),
+    mediaVersions: withoutOutsideAddresses(mediaVersions as unknown[]),
+    world,
+    blobs: manifest.blobs,
+  }
 }
 
 /** Without those that aren't versions. Of each node, the one that it shows comes last. */

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { type ArrivingWorldBundle, type TravellingWorldBundle, WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
+import { withoutOutsideAddresses } from './outside-addresses'
 import { parsePackageValue } from './package-manifest'
 import type { StoredZip } from './stored-zip-reader'
 
@@ -97,7 +98,7 @@ export async function readWorldFiles(zip: StoredZip, prefix = ''): Promise<Arriv
     const path = filePath(prefix, name)
     parts[part] = LATER_FILES.includes(name) && !zip.has(path) ? [] : await zip.readJson(path)
   }
-  return parsePackageValue(worldBundle, parts)
+  return parsePackageValue(worldBundle, withoutOutsideAddresses(parts))
 }
 
 function filePath(prefix: string, name: string): string {
