@@ -41,9 +41,15 @@ export class SyncRecords {
     const workspaceId = workspaces.ensurePersonal(userId).id
     return syncState.listOpenConflicts(workspaceId).map(({ name, ...conflict }) => ({
       ...conflict,
-      name: typeof name === 'string' && name.trim() !== '' ? name : conflict.entityId,
+      name: typeof name === 'string' && name.trim() !== '' ? name : (this.#findName(conflict) ?? conflict.entityId),
       localOperationId: this.getSyncEntityOperation({ ...conflict, workspaceId })?.id ?? '',
     }))
+  }
+
+  /** A change that was never sent has no snapshot that tells it. */
+  #findName({ entityType, entityId }: Pick<PersonalSyncConflict, 'entityType' | 'entityId'>): string | undefined {
+    const { worlds, projects } = this.#core.repositories
+    return (entityType === 'world' ? worlds.getWorldRecord(entityId) : projects.get(entityId))?.name
   }
 
   /** The entity's newest change that waits, has failed or is in conflict. */
