@@ -2,6 +2,7 @@ import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { isEqual } from '#schema/is-equal'
 import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels } from '#schema/production/voices/dialogue'
 import type { ShotRecord } from '#schema/production/shots/shot'
+import { mentionsAssetName } from '#schema/prompts/mentions/asset-name-search'
 import { type JsonRecord, readString, toText } from '#schema/record-reading'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import type { LocalStore } from '../../store'
@@ -60,7 +61,7 @@ export function warnOfEarlierLook(store: LocalStore, worldId: string, assetId?: 
     const pictured = assets.filter(({ id }) => bundle.assetImageVersions.some(({ entityId, isCurrent }) => isCurrent && entityId === id))
     const shows = (shot: ShotRecord) => {
       const { characterIds, propIds, sceneId } = normalizeShotPolicy(shot, bundle)
-      return assets.some(({ id, name }) => [...characterIds, ...propIds, sceneId].includes(id) || shot.prompt.includes(`@${name}`))
+      return assets.some(({ id, name }) => [...characterIds, ...propIds, sceneId].includes(id) || mentionsAssetName(shot.prompt, name))
     }
     const concerns = assetId ? shows : () => true
     const shots = listWorldEpisodes(store, worldId).flatMap(({ id }) => listShotsWithClips(store, id, concerns))

@@ -69,6 +69,7 @@ describe("a video's references", () => {
     const cast = [
       createSampleAsset({ id: 'lin', name: '阿夏船长', proposedName: '林夏', promotedEntityId: 'Lin' }),
       createSampleAsset({ id: 'mo', name: '莫叔', promotedEntityId: 'Mo' }),
+      createSampleAsset({ id: 'lock', name: 'lock', proposedName: 'silver padlock', kind: 'prop', promotedEntityId: 'Lock' }),
     ]
     const script = node('script', 'script', { script: createSampleScript([], { characters: cast }) })
     const renamed = (kind: WorldShotReference['kind'], hash: string) => ({ ...fromWorld(kind, hash, 'Lin'), entityName: '阿夏船长' })
@@ -81,6 +82,9 @@ describe("a video's references", () => {
       getVideoGenerationReferenceInputs(generating({ prompt }, [], [script]), world).map(({ mentionText }) => mentionText)
     expect(written('@林夏提着马灯走下码头。林夏：“走吧。”')).toEqual(['@林夏', '@林夏', '@Mo'])
     expect(written('@阿夏船长提着马灯走下码头。')).toEqual(['@阿夏船长', '@阿夏船长', '@Mo'])
+    const lock = assembled({ ...fromWorld('prop_ref', 'lock', 'Lock'), entityName: 'lock' })
+    const target = generating({ prompt: 'The clock strikes beside the @silver padlock.' }, [], [script])
+    expect(getVideoGenerationReferenceInputs(target, lock)).toMatchObject([{ mentionText: '@silver padlock' }])
   })
 
   it('hold a sheet once, where it is mentioned, and a shared voice once for each speaker', async () => {

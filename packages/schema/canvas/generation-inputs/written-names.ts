@@ -1,4 +1,5 @@
 import type { VideoReference } from '../../generation/media-requests'
+import { findNonOverlappingAssetNames } from '../../prompts/mentions/asset-name-search'
 import { listAssetNames, getScriptAssetCandidates } from '../../scripts/mentions/mention-candidates'
 import type { CanvasWindow } from '../canvas-document'
 import { once } from '../canvas-index'
@@ -13,9 +14,9 @@ export function nameAsWritten(prompt: string, windows: readonly CanvasWindow[]):
   return (reference) => {
     const { worldEntityId = '', referenceName = '', speakerName } = reference
     const names = namesOf.get(worldEntityId)
-    if (!names || prompt.includes(referenceName)) return reference
-    const name = names.find((other) => prompt.includes(`@${other}`)) ?? names.find((other) => prompt.includes(other))
-    if (!name) return reference
+    const written = names ? findNonOverlappingAssetNames(prompt, [referenceName, ...names]) : []
+    const name = (written.find(({ explicit }) => explicit) ?? written[0])?.label
+    if (!name || written.some(({ label }) => label === referenceName)) return reference
     return { ...reference, label: name, referenceName: name, mentionText: `@${name}`, ...(speakerName && { speakerName: name }) }
   }
 }

@@ -1,6 +1,7 @@
 import type { VideoGenerationRequest, VideoReference } from '../../generation/media-requests'
 import { isEqual } from '../../is-equal'
 import { setFields } from '../../production/set-fields'
+import { wholeName } from '../../prompts/mentions/asset-name-search'
 import { findQuotedPassages } from '../../prompts/quoted-passages'
 import { nameSpeakersOnce } from '../../prompts/writing/script-shot-timeline'
 import { isRecord, readString, toList, toRecord, toText } from '../../record-reading'
@@ -122,8 +123,10 @@ function withoutNames({ prompt, references }: Told): string {
   const entities = references
     .flatMap(({ name = '', entityId }) => (name && entityId ? { name, entityId } : []))
     .sort((first, second) => second.name.length - first.name.length)
+    .map(({ name, entityId }) => ({ name: new RegExp(wholeName(name), 'gu'), entityId }))
   // Only names of which something is sent keep their "@", and which those are isn't known before the World is read.
-  const replace = (part: string) => entities.reduce((rest, { name, entityId }) => rest.replaceAll(name, entityId), part).replaceAll('@', '')
+  const replace = (part: string) =>
+    entities.reduce((rest, { name, entityId }) => rest.replace(name, () => entityId), part).replaceAll('@', '')
   let told = ''
   let end = 0
   for (const passage of findQuotedPassages(text)) {

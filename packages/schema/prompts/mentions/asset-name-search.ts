@@ -66,6 +66,16 @@ export function findNonOverlappingAssetNames(text: string, names: readonly strin
   return ranges
 }
 
+/** Whether the text names the asset, with an at sign or without one. */
+export function holdsAssetName(text: string, name: string): boolean {
+  return findName(text, name.trim()).length > 0
+}
+
+/** "@Anna" doesn't mention Ann. */
+export function mentionsAssetName(text: string, name: string): boolean {
+  return findName(text, name.trim()).some(({ start }) => followsAtSign(text, start))
+}
+
 /** The places where the text names the asset without an at sign. */
 export function findAssetNameOccurrences(text: string, name: string): { start: number; end: number }[] {
   return findName(text, name.trim()).filter(({ start }) => !followsAtSign(text, start))
@@ -88,15 +98,19 @@ export function isCapitalisedWord(name: string): boolean {
   return CAPITALISED_WORD.test(name)
 }
 
+/** Latin names are whole words, and so are those in katakana: "レン" is in no "レンガ". Chinese text has no blanks between them. */
+export function wholeName(name: string): string {
+  const literal = escapePattern(name)
+  const letter = LATIN_NAME.test(name) ? LATIN : KATAKANA_NAME.test(name) ? KATAKANA : undefined
+  return letter ? `(?<!${letter})${literal}(?!${letter})` : literal
+}
+
 /**
- * Latin names are whole words, and so are those in katakana: "レン" is in no "レンガ". Chinese text has no blanks between them.
  * A single capitalised word is looked for with its capital. Whoever means the ordinary word, too, asks for it in small letters.
  */
 function findName(text: string, name: string): { start: number; end: number }[] {
   if (name === '') return []
-  const literal = escapePattern(name)
-  const letter = LATIN_NAME.test(name) ? LATIN : KATAKANA_NAME.test(name) ? KATAKANA : undefined
-  const pattern = new RegExp(letter ? `(?<!${letter})${literal}(?!${letter})` : literal, 'giu')
+  const pattern = new RegExp(wholeName(name), 'giu')
   const isWrittenSmall = (found: string, index: number) => /^\p{Ll}/u.test(found) && !followsAtSign(text, index)
   return Array.from(text.matchAll(pattern))
     .filter(({ 0: found, index }) => !isCapitalisedWord(name) || !isWrittenSmall(found, index))

@@ -1,4 +1,5 @@
 import type { TextLanguage } from '../../text-language'
+import { mentionsAssetName } from '../mentions/asset-name-search'
 
 /** A light polish smooths the wording of a user's video prompt and changes none of its facts. */
 
@@ -71,8 +72,8 @@ export function preparePolishedVideoPrompt(answer: string, { prompt, references 
   }
   if (listNumbers(source) !== listNumbers(polished)) throw new Error('[VIDEO_PROMPT_POLISH_NUMBER_CHANGED] Numeric source facts changed.')
 
-  const token = references.map(({ name }) => `@${name}`).find((mention) => source.includes(mention) !== polished.includes(mention))
-  if (token) throw new Error(`[VIDEO_PROMPT_POLISH_REFERENCE_CHANGED] Reference token changed: ${token}`)
+  const token = references.find(({ name }) => mentionsAssetName(source, name) !== mentionsAssetName(polished, name))
+  if (token) throw new Error(`[VIDEO_PROMPT_POLISH_REFERENCE_CHANGED] Reference token changed: @${token.name}`)
   return polished
 }
 

@@ -7,7 +7,12 @@ import type {
   GeneratedScriptTimelineSegment,
 } from '../../production/generated-script'
 import { extractDialogueSpeakerLabels } from '../../production/voices/dialogue'
-import { findNonOverlappingAssetNames, isInsideQuotedText, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+import {
+  findNonOverlappingAssetNames,
+  holdsAssetName,
+  isInsideQuotedText,
+  normalizeMentionText,
+} from '../../prompts/mentions/asset-name-search'
 import { promptLanguage } from '../../prompts/prompt-text'
 import { blockMarkerPattern, readVideoPromptTimelineFields, type VideoTimelineFieldKey } from '../../prompts/timeline/timed-video-prompt'
 import { identifyPersons, nameInScript } from '../assets/character-forms'
@@ -137,10 +142,12 @@ function findPlannedClause(
 /** The ledger of states names a person once, and then what that person holds and wears: "Pim frame left; brown coat on". */
 function findState(one: Mentioned, states: readonly string[], script: GeneratedScript): string | undefined {
   const position = states.findIndex((state) => isNamed(state, one, script))
-  const owners = states.slice(0, position + 1).flatMap((state) => script.characters.find(({ name }) => state.includes(name))?.name ?? [])
+  const owners = states
+    .slice(0, position + 1)
+    .flatMap((state) => script.characters.find(({ name }) => holdsAssetName(state, name))?.name ?? [])
   const [state, owner] = [states[position], owners.at(-1)]
   if (!state || !owner) return undefined
-  return state.includes(owner) ? state : `${owner}${promptLanguage(state) === 'zh' ? '：' : ': '}${state}`
+  return holdsAssetName(state, owner) ? state : `${owner}${promptLanguage(state) === 'zh' ? '：' : ': '}${state}`
 }
 
 function splitClauses(text: string | undefined): string[] {

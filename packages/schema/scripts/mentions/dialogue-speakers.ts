@@ -6,7 +6,7 @@ import {
   speechModeHasGeneratedVoice,
 } from '../../production/voices/speech-mode'
 import { toText, toTexts } from '../../record-reading'
-import { findAssetNameOccurrences, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+import { holdsAssetName, mentionsAssetName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import type {
   GeneratedScript,
   GeneratedScriptAsset,
@@ -148,9 +148,7 @@ export function detectOrphanScriptAssets(script: GeneratedScript): GeneratedScri
     const names = [...listOwnNames(asset), ...toTexts(asset.aliases)].filter(Boolean)
     return !names.some(
       (name) =>
-        requiredNames.has(name.toLowerCase()) ||
-        hasCanonicalAssetMention(mentionText, name) ||
-        findAssetNameOccurrences(text, name).length > 0,
+        requiredNames.has(name.toLowerCase()) || mentionsAssetName(mentionText, normalizeMentionText(name)) || holdsAssetName(text, name),
     )
   })
 }
@@ -169,10 +167,6 @@ function buildCharacterSpeakerCandidates(characters: readonly GeneratedScriptAss
 /** A character's name loses what a label in front of a line loses, or "Li (young)" would never speak. */
 function normalizeSpeakerLabel(label: string): string {
   return cleanDialogueSpeakerLabel(normalizeMentionText(label)).replace(/\s+/gu, ' ')
-}
-
-function hasCanonicalAssetMention(normalizedText: string, name: string): boolean {
-  return normalizedText.includes(`@${normalizeMentionText(name)}`)
 }
 
 function listShotTexts({ visualDescription, dialogueOrNarration, soundEffect, sourceEvidence }: GeneratedScriptShot) {
