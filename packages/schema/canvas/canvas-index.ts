@@ -19,7 +19,11 @@ export const indexTargets = once((connections: readonly CanvasConnection[]) => {
 /** For every node with inputs the connections that bring them, in the document's order. */
 export const indexInputs = once((connections: readonly CanvasConnection[]) => {
   const inputs = new Map<string, CanvasConnection[]>()
-  for (const connection of connections) inputs.set(connection.toWindowId, [...(inputs.get(connection.toWindowId) ?? []), connection])
+  for (const connection of connections) {
+    const known = inputs.get(connection.toWindowId)
+    if (known) known.push(connection)
+    else inputs.set(connection.toWindowId, [connection])
+  }
   return inputs
 })
 

@@ -15,10 +15,9 @@ export function listAbsentClips(
   clips: readonly CompositionClip[],
   canvasNodes: Pick<ReadonlySet<string>, 'has'>,
 ): AbsentClip[] {
+  const isInFilm = createFilmTest(clips)
   const isAbsent = ({ id, sourceWindowId }: CompositionClip) =>
-    sourceWindowId !== undefined &&
-    !clips.some((clip) => clip.sourceWindowId === sourceWindowId) &&
-    (!canvasNodes.has(sourceWindowId) || known.some((clip) => clip.id === id))
+    sourceWindowId !== undefined && !isInFilm(sourceWindowId) && (!canvasNodes.has(sourceWindowId) || known.some((clip) => clip.id === id))
   let followsClipId: string | undefined
   return insertClips(earlier, known, known).flatMap((clip) => {
     const { blobHash: _blobHash, ...cut } = clip
@@ -34,9 +33,14 @@ export function withReturnedClips(
   absent: readonly AbsentClip[],
   isFeeding: (nodeId: string | undefined) => boolean,
 ): readonly CompositionClip[] {
-  const isInFilm = (nodeId: string | undefined) => clips.some(({ sourceWindowId }) => sourceWindowId === nodeId)
+  const isInFilm = createFilmTest(clips)
   const returning = absent.filter(({ sourceWindowId }) => isFeeding(sourceWindowId) && !isInFilm(sourceWindowId))
   return returning.length > 0 ? compactMainTrackClipsInSequence(insertClips(clips, returning, absent)) : clips
+}
+
+function createFilmTest(clips: readonly CompositionClip[]): (nodeId: string | undefined) => boolean {
+  const nodeIds = new Set(clips.map(({ sourceWindowId }) => sourceWindowId))
+  return (nodeId) => nodeIds.has(nodeId)
 }
 
 /** Each behind the clip that it followed. */

@@ -31,19 +31,37 @@ export function mergeClips(
   })
   const clips = keepsOrder ? kept : reorderSlots(kept, positionOf)
 
-  /** A new shot lands between its neighbours, unless the user has put the clips in order. */
-  function findPlace(position: number): number {
-    const later = keepsOrder ? -1 : clips.findIndex((clip) => (positionOf(clip) ?? -1) > position)
-    if (later >= 0) return later
-    const lastFed = keepsOrder ? -1 : clips.findLastIndex((clip) => positionOf(clip) !== undefined)
-    return (lastFed >= 0 ? lastFed : clips.findLastIndex(isMainTrackClip)) + 1
-  }
   const fed = new Set(kept.map(({ sourceWindowId }) => sourceWindowId))
-  for (const [position, source] of feeding.entries()) {
-    if (!fed.has(source.sourceWindowId))
-      clips.splice(findPlace(position), 0, normalizeConnectedClip(createClipOfSource(createId('clip'), source)))
+  const waiting = feeding
+    .filter(({ sourceWindowId }) => !fed.has(sourceWindowId))
+    .map((source) => normalizeConnectedClip(createClipOfSource(createId('clip'), source)))
+  return compactMainTrackClipsInSequence(keepsOrder ? addLast(clips, waiting, isMainTrackClip) : addBetween(clips, waiting, positionOf))
+}
+
+/** Each new shot lands between its neighbours. Both lists are in the order of the shots. */
+function addBetween(
+  clips: readonly CompositionClip[],
+  waiting: readonly CompositionClip[],
+  positionOf: (clip: CompositionClip) => number | undefined,
+): CompositionClip[] {
+  const result: CompositionClip[] = []
+  let placed = 0
+  for (const clip of clips) {
+    const position = positionOf(clip) ?? -1
+    for (let next = waiting[placed]; next && (positionOf(next) ?? 0) < position; next = waiting[placed]) {
+      result.push(next)
+      placed += 1
+    }
+    result.push(clip)
   }
-  return compactMainTrackClipsInSequence(clips)
+  const isFed = (clip: CompositionClip) => positionOf(clip) !== undefined
+  return addLast(result, waiting.slice(placed), result.some(isFed) ? isFed : isMainTrackClip)
+}
+
+/** Behind the last one of that kind. */
+function addLast(clips: readonly CompositionClip[], added: readonly CompositionClip[], isOfKind: (clip: CompositionClip) => boolean) {
+  const place = clips.findLastIndex(isOfKind) + 1
+  return [...clips.slice(0, place), ...added, ...clips.slice(place)]
 }
 
 function refreshClip(clip: CompositionClip, source: ConnectedVideoSource): CompositionClip {

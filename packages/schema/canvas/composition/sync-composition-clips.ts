@@ -81,7 +81,8 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const clipOrderMode = resolveClipOrderMode(data, sources)
   const storedClips = readCompositionClips(data.clips)
   const absent = data.absentClips ?? []
-  const isFeeding = (nodeId: string | undefined) => feeding.some(({ sourceWindowId }) => sourceWindowId === nodeId)
+  const feedingIds = new Set<string | undefined>(feeding.map(({ sourceWindowId }) => sourceWindowId))
+  const isFeeding = (nodeId: string | undefined) => feedingIds.has(nodeId)
   const clips = mergeClips(withReturnedClips(storedClips, absent, isFeeding), feeding, clipOrderMode === 'manual')
   const readiness = deriveEpisodeReadiness(data, sources, document, excludedSourceWindowIds)
 
@@ -122,9 +123,10 @@ function hasOutdatedResult(data: CompositionData, earlier: CompositionData): boo
 /** Older records have none: theirs is automatic if the clips are in the order that it would give. */
 function resolveClipOrderMode({ clipOrderMode, clips }: CompositionData, sources: readonly ConnectedVideoSource[]) {
   if (clipOrderMode === 'automatic' || clipOrderMode === 'manual') return clipOrderMode
+  const places = new Map<string | undefined, number>(sources.map(({ sourceWindowId }, place) => [sourceWindowId, place]))
   const positions = compactMainTrackClips(readCompositionClips(clips))
     .filter(isMainTrackClip)
-    .map((clip) => sources.findIndex(({ sourceWindowId }) => sourceWindowId === clip.sourceWindowId))
+    .map((clip) => places.get(clip.sourceWindowId) ?? -1)
   return positions.every((position, index) => position >= (positions[index - 1] ?? 0)) ? 'automatic' : 'manual'
 }
 
