@@ -52,6 +52,30 @@ describe('a text that a program on Windows wrote without Unicode is read', () =>
   }
 })
 
+test.each([
+  { encoding: 'utf-8', story: Buffer.from('雨夜，陈伯推开门：“进屋吧。”'.repeat(50)) },
+  { encoding: 'utf-8', story: Buffer.from('Elle posa la clé près de la fenêtre fermée. Où était-il ? À la gare. '.repeat(9)) },
+  { encoding: 'gb18030', story: Buffer.from('d3ead2b9a3acb3c2b2aecdc6bfaac3c5a1a3'.repeat(50), 'hex') },
+])('one damaged byte of a story in $encoding costs no more than its character', async ({ encoding, story }) => {
+  const whole = new TextDecoder(encoding).decode(story).trim()
+  const broken = Buffer.from(story)
+  broken[story.findIndex((byte, place) => place > story.length / 2 && byte > 0x7f)] = 0xff
+  for (const bytes of [
+    broken,
+    story.subarray(
+      0,
+      story.findLastIndex((byte) => byte > 0x7f),
+    ),
+  ]) {
+    const { text } = await parseNovelDocument(write('a.txt', bytes))
+    const place = text.indexOf('\uFFFD')
+    expect([text.slice(0, place), text.slice(place + 4, place + 90)]).toEqual([
+      whole.slice(0, place),
+      expect.toSatisfy((rest: string) => whole.includes(rest), 'the rest of the story'),
+    ])
+  }
+})
+
 describe('a Word document', () => {
   // With a deletion that waits for approval, a footnote and a link.
   const sample = join(import.meta.dirname, 'sample.doc')

@@ -1,7 +1,6 @@
 // Node and the page both have them, but neither's types are known here.
 declare const TextDecoder: new (
   encoding: string,
-  options?: { fatal?: boolean },
 ) => {
   decode(bytes: Uint8Array, options?: { stream?: boolean }): string
 }
@@ -27,25 +26,40 @@ const SAMPLE_BYTES = 100_000
 /** What Windows-1252 has from 0x80 to 0x9F. Node's decoder takes these bytes for control characters. */
 const WINDOWS_CHARACTERS = '€\0‚ƒ„…†‡ˆ‰Š‹Œ\0Ž\0\0‘’“”•–—˜™š›œ\0žŸ'
 
-/** Reads a text file of unknown encoding. Throws when no encoding fits. */
+/** Reads a text file of unknown encoding. A few damaged bytes turn into U+FFFD. Throws when no encoding fits. */
 export function decodeText(bytes: Uint8Array): string {
-  const encoding = readMarkedEncoding(bytes)
-  if (encoding) return decodeAs(encoding, bytes)
-  try {
-    return decodeAs('utf-8', bytes)
-  } catch {
-    return decodeAs(guessOldEncoding(bytes), bytes)
-  }
+  return decodeUnicode(bytes) ?? decodeOldText(bytes)
 }
 
-/** As `decodeText`, with U+FFFD in the place of what can't be read. */
+/** As `decodeText`, however much of it can't be read. */
 export function decodeDamagedText(bytes: Uint8Array): string {
-  try {
-    return decodeText(bytes)
-  } catch {
-    return decodeAs(readMarkedEncoding(bytes) ?? guessOldEncoding(bytes), bytes, false)
-  }
+  return decodeUnicode(bytes) ?? decodeAs(guessOldEncoding(bytes), bytes)
 }
+
+function decodeOldText(bytes: Uint8Array): string {
+  const text = decodeAs(guessOldEncoding(bytes), bytes)
+  if (!isNearlyWhole(text)) throw new TypeError('The text has no known encoding.')
+  return text
+}
+
+function decodeUnicode(bytes: Uint8Array): string | undefined {
+  const marked = readMarkedEncoding(bytes)
+  const text = decodeAs(marked ?? 'utf-8', bytes)
+  return marked || isUtf8(text) ? text : undefined
+}
+
+/** Bytes of other encodings pass for a short UTF-8 character now and then, and hardly ever for one of three bytes. */
+function isUtf8(decoded: string): boolean {
+  const [short, long] = [decoded.match(/[\x80-\u07FF]/gu), decoded.match(/[^\0-\u07FF\uFFFD]/gu)]
+  return (short?.length ?? 0) + 4 * (long?.length ?? 0) >= 4 * countDamages(decoded)
+}
+
+function isNearlyWhole(decoded: string): boolean {
+  const damages = countDamages(decoded)
+  return damages === 0 || damages <= (decoded.match(/[^\0-\x7F]/gu)?.length ?? 0) / 50
+}
+
+const countDamages = (decoded: string) => decoded.match(/\uFFFD/gu)?.length ?? 0
 
 /** Puts the characters that Windows-1252 adds to Latin-1 in their places. */
 export function readWindowsCharacters(latinText: string): string {
@@ -70,18 +84,14 @@ function guessOldEncoding(bytes: Uint8Array): string {
   // With the character before, which tells whether a mark stands right.
   const sample = bytes.subarray(Math.max(0, start - 1), start + SAMPLE_BYTES)
   const scores = OLD_ENCODINGS.map(({ encoding, familiar }) => {
-    try {
-      const text = decodeAs(encoding, sample, true, { stream: true })
-      // No text holds control characters, which Windows-1252 would take for some, or UTF-8 that is damaged elsewhere.
-      return /(?!\s)\p{Cc}|â€/u.test(text) ? 0 : (text.match(familiar)?.length ?? 0)
-    } catch {
-      return 0
-    }
+    const text = decodeAs(encoding, sample, { stream: true })
+    // No text holds control characters, which Windows-1252 would take for some, or UTF-8 that is damaged elsewhere.
+    return isNearlyWhole(text) && !/(?!\s)\p{Cc}|â€/u.test(text) ? (text.match(familiar)?.length ?? 0) : 0
   })
   return OLD_ENCODINGS[scores.indexOf(Math.max(...scores))]?.encoding ?? 'gb18030'
 }
 
-function decodeAs(encoding: string, bytes: Uint8Array, fatal = true, options?: { stream?: boolean }): string {
-  const text = new TextDecoder(encoding, { fatal }).decode(bytes, options)
+function decodeAs(encoding: string, bytes: Uint8Array, options?: { stream?: boolean }): string {
+  const text = new TextDecoder(encoding).decode(bytes, options)
   return encoding === 'windows-1252' ? readWindowsCharacters(text) : text
 }
