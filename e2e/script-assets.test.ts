@@ -4,6 +4,9 @@ import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createLighthouseScript } from '#schema/scripts/sample-scripts'
 import { startStandIns } from '../stand-ins'
+import { connectAgent, endpointEnvironment } from './agent-client'
+import { ask, chooseCreateMode, panelOf } from './assistant-dock'
+import { button } from './generation-steps'
 import { startKeychain } from './keychain'
 import { startStudio } from './studio'
 
@@ -126,4 +129,61 @@ test('a person who changes has one face: the changed look is drawn once the firs
   finishFirst()
   await expect.poll(orders).toHaveLength(2)
   expect(orders()[1]).toMatch(/@image1 is the same person in another look \\"Mara\\".*"input_urls":\["http/)
+})
+
+test('a picture is bought once, whichever of the user, an agent and the assistant orders it while another has it made', async () => {
+  const { env, ledger, media, textModel, close } = await startStandIns()
+  onTestFinished(close)
+  const { page } = await startStudio({ environment: { ...env, ...(await startKeychain()), ...(await endpointEnvironment()) } })
+  const ids = await page.evaluate(async (document) => {
+    const store = window.tovan!.localStore
+    const style = { profiles: [{ id: 'main', name: 'Ink', stylePrompt: 'Ink wash' }] }
+    const [project, world] = [await store.createProject('The Keeper'), await store.createWorld({ name: 'Harbour', style })]
+    await store.setProjectActiveWorldId(project.id, world.id)
+    await store.saveCanvasDocument(project.id, document)
+    const [mara, room] = [await store.createCharacter(world.id, { name: 'Mara' }), await store.createScene(world.id, { name: 'Lamp room' })]
+    return { projectId: project.id, worldId: world.id, mara: mara.id, room: room.id }
+  }, canvas)
+  const { projectId, worldId } = ids
+  const orderOf = (kind: string, entityId: string) => ({ projectId, worldId, targetAsset: { kind, entityId } })
+  const { url, token } = await page.evaluate(() => window.tovan!.settings.createAssistantAccess())
+  const call = await connectAgent({ url, headers: { Authorization: `Bearer ${token}` } })
+  let finishImages = () => {}
+  media.kie.faults.at('poll', { kind: 'stall', until: new Promise<void>((resolve) => (finishImages = resolve)) }, { times: 3 })
+
+  await page.getByText('The Keeper').first().click()
+  await button(page, 'Assistant').click()
+  await chooseCreateMode(page)
+  textModel.assistant.script(
+    { calls: [{ name: 'submit_image_generation', args: orderOf('character_sheet', ids.mara) }] },
+    { text: 'Mara is being drawn.' },
+  )
+  await ask(page, 'Draw Mara')
+  await panelOf(page).getByText('Mara is being drawn.').waitFor()
+  await call('submit_image_generation', orderOf('scene_ref', ids.room))
+  await expect(call('submit_image_generation', orderOf('character_sheet', ids.mara))).rejects.toThrow(
+    /picture of Mara made, by task generation_task_/,
+  )
+  await button(page, 'Close').click()
+
+  await button(page, 'Open storyboard').click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('tab', { name: /Assets/ }).click()
+  await expect.poll(() => dialog.getByText('Generating image').count()).toBe(2)
+  await dialog.getByRole('button', { name: 'Generate all assets' }).click()
+  await expect.poll(() => ledger.of({ step: 'submit' })).toHaveLength(3)
+  const key = (await call('get_world', { worldId })).props[0].id
+  await expect(call('submit_image_generation', orderOf('prop_ref', key))).rejects.toThrow(
+    'The user is already having the picture of Lamp key made',
+  )
+  finishImages()
+  const readWorld = () => page.evaluate(async (id) => (await window.tovan!.localStore.getWorld(id))!, worldId)
+  await expect
+    .poll(async () =>
+      Object.values(await readWorld())
+        .flat()
+        .filter((item) => item.role === 'character_sheet' || item.role === 'reference'),
+    )
+    .toHaveLength(3)
+  expect(ledger.of({ step: 'submit' })).toHaveLength(3)
 })

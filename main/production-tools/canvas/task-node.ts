@@ -24,7 +24,7 @@ import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { setFields } from '#schema/production/set-fields'
-import { type JsonRecord, readString, toRecord } from '#schema/record-reading'
+import { type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
 import type { CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
 import type { LocalStore } from '../../store'
 import { findMedia } from '../lookups'
@@ -51,10 +51,19 @@ const USERS_ORDERS = {
   unclear: 'A provider may have taken the last order of this node, and charged it. Only the user may order it again; use another node.',
 }
 
+/** Says who is having something made there, and how to follow it. */
+export function assertNotBusy({ id, data }: CanvasWindow, busyMessage: string): void {
+  if (!isGenerationRunning(data)) return
+  const advice = isDesktopMcpGeneration(data)
+    ? `Follow task ${toText(data.generationTaskId)} with get_generation_tasks.`
+    : `The user has ordered it, and get_canvas_document shows how node ${id} gets on. Don't order it again.`
+  throw new Error(`${busyMessage} ${advice}`)
+}
+
 /** An agent's run may overtake another of an agent, whose result stays in the history. What the user pays or has paid for would be lost. */
 export function assertNotTheUsers(node: CanvasWindow | undefined, busyMessage: string): void {
   if (!node || (isDesktopMcpGeneration(node.data) && !isOrderedElsewhere(node.data))) return
-  if (isGenerationRunning(node.data)) throw new Error(busyMessage)
+  assertNotBusy(node, busyMessage)
   const standing = readTaskStanding(node.data)
   if (standing !== 'settled') throw new Error(USERS_ORDERS[standing])
 }

@@ -24,7 +24,7 @@ import {
   showsOlderClip,
   withWindow,
 } from './project-canvas'
-import { assertNothingToFetch, assertNotTheUsers, queueOnNode, videoFileFields } from './task-node'
+import { assertNotBusy, assertNothingToFetch, assertNotTheUsers, queueOnNode, videoFileFields } from './task-node'
 
 export interface VideoDestination {
   projectId?: string
@@ -48,7 +48,7 @@ export function assertVideoCanvasTarget(store: LocalStore, { projectId, canvasWi
   if (shotId && (findShot(store, shotId)?.episode.projectId !== projectId || node.data.shotId !== shotId)) {
     throw new Error('Video canvas target does not match the canonical Shot.')
   }
-  if (isGenerationRunning(node.data)) throw new Error(BUSY)
+  assertNotBusy(node, BUSY)
   assertNotTheUsers(node, BUSY)
 }
 
@@ -179,7 +179,7 @@ export function placeShotVideos(
     const canvas = requireCanvas(store, projectId)
     const node = findWindow(canvas.document, shotVideoWindowId(canvas.document.windows, episodeId, shotId))
     if (!node) throw new Error(`Shot ${shotId} does not belong to Episode ${episodeId}.`)
-    if (isGenerationRunning(node.data)) throw new Error(BUSY)
+    assertNotBusy(node, BUSY)
     if (node.data.videoBlobHash === blobHash && node.data.status === 'complete') continue
     assertNothingToFetch(node)
     const completedAt = new Date().toISOString()

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { createTovanAssetUrl } from '#schema/blob-hash'
-import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { getEnlargingResolutions, type UpscaleResolution } from '#schema/generation/image-edit-layout'
 import { describeImageEdit, type ImageEdit } from '#schema/generation/image-edits'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
@@ -11,6 +10,7 @@ import { freezeLocalOperationAccess } from '../../media'
 import { type LocalStore, storeGeneratedAssetInput } from '../../store'
 import { resolveMcpImageCanvasTarget } from '../canvas/image-target'
 import { findWindow, requireCanvas } from '../canvas/project-canvas'
+import { assertNotBusy } from '../canvas/task-node'
 import { findMedia } from '../lookups'
 import type { ProductionServices } from '../production-services'
 import { freezeGenerationMode } from './model-choice'
@@ -82,7 +82,7 @@ export function assertEditTargetIsFree(store: LocalStore, { projectId, canvasWin
   if (!canvasWindowId) return
   const node = findWindow(requireCanvas(store, projectId).document, canvasWindowId)
   if (!node) throw new Error('Target canvas node was not found.')
-  if (isGenerationRunning(node.data)) throw new Error('Target node already has an active task.')
+  assertNotBusy(node, 'Target node already has an active task.')
 }
 
 /** An edit's result in the size and form that were asked for. Any other image as it is. */

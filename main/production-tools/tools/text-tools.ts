@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { SCRIPT_RESPONSE_MODES } from '#schema/generation/text-requests'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import type { LocalStore } from '../../store'
 import { buyOnce } from '../generation/repeated-calls'
@@ -132,11 +132,15 @@ export const textTools = {
       promptContext: promptContext.optional(),
       references: z.array(z.object({ kind: text, name: text, instruction: z.string().optional() })).optional(),
     },
-    run({ sourceScript, ...request }, { capabilityService }) {
+    run({ sourceScript, ...request }, { capabilityService, localStore: store }, callerHasGone) {
       if (request.resume && !request.runId) throw new Error('Resuming prompt generation requires a run id.')
       if (!request.resume && !request.prompt) throw new Error('Video prompt must be a non-empty string.')
       assertShotIsSelected(sourceScript, request.sourceScriptShotId, request.sourceScriptShotIndex)
-      return capabilityService.optimizeVideoPrompt({ ...request, sourceScript: sourceScript as GeneratedScript | undefined })
+      const order = { ...request, sourceScript: sourceScript as GeneratedScript | undefined }
+      // A run id of its own answers the same prompt for longer.
+      if (request.runId) return capabilityService.optimizeVideoPrompt(order)
+      assertNotComposedByUser(store, request.sourceScriptShotId)
+      return buyOnce(store, 'optimize_video_prompt', order, callerHasGone, (wanted) => capabilityService.optimizeVideoPrompt(wanted))
     },
   }),
 }
@@ -144,6 +148,20 @@ export const textTools = {
 function worldContextOf(store: LocalStore, worldId: string | undefined): JsonRecord | undefined {
   const context = createNovelAssetExtractionWorldContext(resolveMcpWorldBundle(store, worldId))
   return context && { ...context }
+}
+
+function assertNotComposedByUser(store: LocalStore, shotId: string | undefined): void {
+  const projectId = store.settings.getActiveProjectId()
+  if (!projectId || !shotId) return
+  const nodes = toList(toRecord(store.canvas.peekCanvasDocument(projectId)).windows).map(toRecord)
+  const node = nodes.find(({ data }) => {
+    const task = toRecord(toRecord(toRecord(data).promptCompositionTasks)[shotId])
+    return typeof task.runId === 'string' && task.saveFailed !== true
+  })
+  if (!node) return
+  throw new Error(
+    `The user is already having the prompt of this shot composed in the storyboard. Nothing was ordered now. get_canvas_document shows it in node ${toText(node.id)} of project ${projectId} once it is there.`,
+  )
 }
 
 function assertShotIsSelected(script: JsonRecord | undefined, shotId: string | undefined, index: number | undefined): void {

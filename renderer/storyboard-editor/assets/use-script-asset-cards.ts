@@ -4,6 +4,7 @@ import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { imageAddress } from '#schema/canvas/visible-images'
 import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
+import { findAssetEntityId } from '#interface-rules/script-assets/prepare-identities'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import {
   getAllScriptAssets,
@@ -49,7 +50,10 @@ export function useScriptAssetCards(script: GeneratedScript): ScriptAssetCard[] 
     const { staleAssetIds } = getScriptAssetStyleRefreshState(script, world.style, world.sources)
     return getAllScriptAssets(script).map((asset) => {
       const worldCard = findAssetCardById(world.groups[asset.kind], getLinkedEntityId(asset))
-      const generation: ImageGenerationData = generations.get((worldCard && getWorldAssetIdentity(worldCard.dragData)) ?? '') ?? {
+      // An agent may draw an asset that the script isn't linked to yet.
+      const entityId = worldCard?.id ?? (bundle && findAssetEntityId(asset, bundle))
+      const latest = generations.get(getWorldAssetIdentity({ worldId: bundle?.world.id, entityType: asset.kind, entityId }) ?? '')
+      const generation: ImageGenerationData = (worldCard || (latest && isGenerationRunning(latest)) ? latest : undefined) ?? {
         status: asset.generationStatus ?? (isAssetGenerated(asset) ? 'complete' : 'idle'),
         generationError: asset.generationError,
       }
@@ -63,5 +67,5 @@ export function useScriptAssetCards(script: GeneratedScript): ScriptAssetCard[] 
         staleStyle: staleAssetIds.includes(asset.id),
       }
     })
-  }, [script, world, generations])
+  }, [script, bundle, world, generations])
 }

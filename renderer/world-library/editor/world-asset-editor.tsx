@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { createTovanAssetUrl } from '#schema/blob-hash'
-import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { canDesktopUiExecuteGeneration, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { visibleStoredImageUrl } from '#schema/canvas/visible-images'
 import { defaultGenerationMode } from '#schema/generation/generation-mode'
 import type { ImageResolutionId } from '#schema/generation/resolutions'
@@ -107,7 +107,7 @@ export function WorldAssetEditor({
       generationRefundableCredits={generation?.generationRefundableCredits}
       generateLoading={isGenerating}
       onGenerateImage={run.generateAssetImage}
-      onCancelGeneration={run.cancelActiveAssetGeneration}
+      {...(canDesktopUiExecuteGeneration(generation ?? {}) && { onCancelGeneration: run.cancelActiveAssetGeneration })}
       promptPreview={previewImagePrompt(edited, generationMode, locale)}
       generationPrompt={asset && !uploadedImage ? getAssetGenerationPromptDetails(asset, generation, edited.currentVersion) : null}
       generationMode={generationMode}

@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { episodeIds } from '#schema/canvas/episode-ids'
+import { createNewRunPatch, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
+import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
+import { listDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
+import { queueShotVideos } from '#interface-rules/script-videos/index'
+import { settle } from '../../capabilities/test-capabilities'
+import { withGenerationOperation } from '../../store'
+import { openTestTools } from '../test-tools'
+
+const WAYS = ['user', 'agent', 'assistant'] as const
+type Way = (typeof WAYS)[number]
+
+/** Orders the thing as that way does. Answers whether something was ordered, or why not. */
+type Order = (way: Way) => Promise<true | string>
+
+async function openFilm() {
+  const { store, call, calls, createFilm } = await openTestTools()
+  const film = await createFilm()
+  const { projectId, worldId, characterId, shotIds, episodeId, canvas } = film
+  store.settings.setActiveProjectId(projectId)
+  await call('sync_episode_to_canvas', { projectId, episodeId })
+  const saveWindows = (change: (document: CanvasDocument) => CanvasWindow[]) =>
+    store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: change(canvas()) })
+  saveWindows(({ windows }) => [
+    ...windows,
+    createSampleWindow({ id: 'picture', type: 'image-generation', data: {} }),
+    createSampleWindow({ id: 'script', type: 'script', data: {} }),
+  ])
+  const newRun = () => ({ ...createNewRunPatch(randomUUID(), new Date().toISOString()), prompt: 'Up' })
+
+  /** The user's part is what the page does before it lets its queue buy something. */
+  function orderOf(tool: string, args: object, orderAsUser: () => boolean): Order {
+    return async (way) => {
+      if (way === 'user') return orderAsUser() || 'shown as under way'
+      const order = () => call(tool, args)
+      const ordered = way === 'agent' ? order() : withGenerationOperation({ id: randomUUID(), inputHash: 'hash', ordinal: 0 }, order)
+      return ordered.then(
+        () => true as const,
+        (error: Error) => error.message,
+      )
+    }
+  }
+  const things: Record<string, Order> = {
+    'the picture of an asset': orderOf(
+      'submit_image_generation',
+      { projectId, worldId, targetAsset: { kind: 'character_sheet', entityId: characterId } },
+      () => {
+        const runs = store.worlds.listWorldAssetPictureRuns(worldId)
+        const surroundings = {
+          ...{ scriptWindowId: 'script', windows: canvas().windows, bundle: store.worlds.getWorld(worldId) },
+          generations: new Map(runs.map((run) => [getWorldAssetIdentity({ ...run })!, run.state])),
+        }
+        const isDue = listDueAssetImages([createSampleAsset({ id: 'ann', name: 'Ann' })], surroundings).length > 0
+        const asset = { worldId, entityType: 'character', entityId: characterId } as const
+        if (isDue)
+          store.worlds.upsertWorldAssetGenerationState({ ...asset, sourceProjectId: projectId, sourceWindowId: 'script', state: newRun() })
+        return isDue
+      },
+    ),
+    'a free picture': orderOf('submit_image_generation', { projectId, canvasWindowId: 'picture', prompt: 'A lamp' }, () => {
+      const isFree = !isGenerationRunning(film.node('picture').data)
+      if (isFree)
+        saveWindows(({ windows }) =>
+          windows.map((node) => (node.id === 'picture' ? { ...node, data: { ...node.data, ...newRun() } } : node)),
+        )
+      return isFree
+    }),
+    'a clip': orderOf('submit_video_generation', { shotId: shotIds[0], prompt: 'Up' }, () => {
+      const windowId = episodeIds(episodeId).video(shotIds[0])
+      const before = film.node(windowId).data.generationRunId
+      saveWindows((document) => queueShotVideos(document, [windowId], undefined).windows)
+      return film.node(windowId).data.generationRunId !== before
+    }),
+  }
+  return { things, calls }
+}
+
+const ADVICE = /shown as under way|get_generation_tasks|get_world|get_canvas_document/
+
+test.each(['the picture of an asset', 'a free picture', 'a clip'])(
+  'while one way has %s made no other buys it, and each is told how to follow it',
+  async (thing) => {
+    const outcomes: unknown[] = []
+    for (const first of WAYS) {
+      for (const second of WAYS) {
+        const { things, calls } = await openFilm()
+        const told = [await things[thing]!(first), await things[thing]!(second)]
+        await settle()
+        const bought = calls.length + Number(first === 'user') + Number(second === 'user' && told[1] === true)
+        outcomes.push([first, second, told[0], ADVICE.test(String(told[1])) || told[1], bought])
+      }
+    }
+    expect(outcomes).toEqual(WAYS.flatMap((first) => WAYS.map((second) => [first, second, true, true, 1])))
+  },
+)
+
+test('a prompt is composed once for all who ask for it at the same time, and not while the user has it composed', async () => {
+  const { store, call, calls, createFilm } = await openTestTools()
+  const { projectId, canvas } = await createFilm()
+  store.settings.setActiveProjectId(projectId)
+  const sourceScript = { shots: [{ id: 'one', index: 1 }] }
+  const compose = () => call('optimize_video_prompt', { prompt: 'Up', sourceScript, sourceScriptShotId: 'one' })
+  const answers = [compose(), compose()]
+  await expect.poll(() => calls.length).toBe(1)
+  calls[0]!.succeed()
+  expect(await Promise.all(answers)).toMatchObject([{ prompt: 'Better' }, { prompt: 'Better' }])
+
+  const data = { promptCompositionTasks: { one: { runId: 'run', sourceSignature: '' } } }
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: [createSampleWindow({ id: 'script', type: 'script', data })] })
+  await expect(compose()).rejects.toThrow('get_canvas_document shows it in node script')
+  expect(calls).toHaveLength(1)
+})
