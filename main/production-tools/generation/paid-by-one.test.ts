@@ -4,6 +4,7 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { createNewRunPatch, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { CLOUD_TASK_RECOVERY_REQUIRED } from '#schema/records/generation-task'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
 import { listDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
@@ -114,4 +115,42 @@ test('a prompt is composed once for all who ask for it at the same time, and not
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: [createSampleWindow({ id: 'script', type: 'script', data })] })
   await expect(compose()).rejects.toThrow('get_canvas_document shows it in node script')
   expect(calls).toHaveLength(1)
+})
+
+test('of two orders at once for one asset, or for the same free picture, one is paid for, and another only when it is wanted', async () => {
+  const { call, calls, createFilm } = await openTestTools()
+  const { projectId, worldId, characterId: entityId } = await createFilm()
+  const orders = [
+    { projectId, worldId, targetAsset: { kind: 'character_sheet', entityId } },
+    { projectId, prompt: 'A lamp' },
+  ]
+  for (const order of orders) {
+    const before = calls.length
+    const both = await Promise.allSettled([1, 2].map(() => call('submit_image_generation', order)))
+    expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+    await settle()
+    expect(calls).toHaveLength(before + 1)
+    await call('submit_image_generation', { ...order, operationId: `another-${before}` })
+  }
+  const twice = { items: [orders[0], orders[0]], operationId: 'both' }
+  await expect(call('submit_image_generation_batch', twice)).rejects.toThrow("same asset's picture twice")
+})
+
+test("an agent's picture that is paid for and still to be fetched is not bought for the script", async () => {
+  const { store, createFilm } = await openTestTools()
+  const { worldId, characterId: entityId } = await createFilm()
+  const generationSource = { worldId, worldAssetTarget: { kind: 'character_sheet', entityId } }
+  const receipt = store.tasks.createGenerationTask('task', 'image', { generationMode: 'local_byok', generationSource })
+  store.tasks.setGenerationTaskProviderTaskId('task', `media-image-${randomUUID()}`)
+  const listDue = () => {
+    const generations = new Map(
+      store.worlds.listWorldAssetPictureRuns(worldId).map((run) => [getWorldAssetIdentity({ ...run })!, run.state]),
+    )
+    const surroundings = { scriptWindowId: 'script', windows: [], bundle: store.worlds.getWorld(worldId), generations }
+    return listDueAssetImages([createSampleAsset({ id: 'ann', name: 'Ann' })], surroundings)
+  }
+  store.tasks.settleGenerationTaskForExecution('task', receipt, { error: CLOUD_TASK_RECOVERY_REQUIRED })
+  expect(listDue()).toEqual([])
+  store.tasks.settleGenerationTaskForExecution('task', receipt, { error: 'The provider has lost it.' })
+  expect(listDue()).toHaveLength(1)
 })
