@@ -13,9 +13,10 @@ import {
   createScriptShotStoryboardSignature,
   createUserScriptShotFinalPromptUpdate,
   recordPromptAnswer,
+  type ScriptEdit,
 } from '#interface-rules/script-prompts/index'
 import { createTestEditor } from '../workbench/editor/test-editor'
-import { type ScriptEdit, updateScript } from './update-script'
+import { updateScript } from './update-script'
 
 const mergeShots = (targetId: string, sourceId: string) => (script: GeneratedScript) =>
   planShotMerge(script, { targetId, sourceId }, () => 'new')!.script

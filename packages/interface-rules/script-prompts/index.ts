@@ -1,4 +1,5 @@
 export * from './asset-voice'
+export * from './edit-storyboard'
 export * from './final-prompt-changes'
 export * from './generation-selection'
 export * from './optimization-request'

@@ -1,9 +1,12 @@
+import { normalizeVideoDurationSecondsForModel, VOLCENGINE_SEEDANCE_25_MODEL } from '../generation/video-models'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { indexInputs } from './canvas-index'
+import { isGenerationRunning } from './generation-state/run-ownership'
+import type { VideoGenerationData } from './node-data'
 import { isEqual } from '../is-equal'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { resolveGeneratedScriptEditorialShots } from '../production/shots/editorial-shots'
-import { toTexts } from '../record-reading'
+import { type JsonRecord, toText, toTexts } from '../record-reading'
 import { findScriptShot, isStoryboardGuideBoard, mapGeneratedScripts, readGuideBoardBinding, unlessScriptIsDamaged } from './script-shots'
 
 /**
@@ -26,10 +29,24 @@ export function followStoryboardEdit(
     const known = findScriptShot(before, data.sourceScriptShotId, data.sourceScriptShotIndex)
     if (known && data.sourceScriptShotMissing && window !== document.windows[position] && !isPlayed(known.id)) deleted.add(window.id)
     const shot = !data.sourceScriptShotMissing && shots.get(known?.id ?? '')
-    if (!known || !shot || shot.editorialDurationSeconds === known.editorialDurationSeconds || !playSameRows(known, shot)) return window
-    return { ...window, data: { ...data, editorialDurationSeconds: shot.editorialDurationSeconds } }
+    if (!known || !shot) return window
+    const patch = {
+      ...(shot.durationSeconds !== known.durationSeconds && followLength(data, known, shot)),
+      ...(shot.editorialDurationSeconds !== known.editorialDurationSeconds &&
+        playSameRows(known, shot) && { editorialDurationSeconds: shot.editorialDurationSeconds }),
+    }
+    return Object.keys(patch).length > 0 ? { ...window, data: { ...data, ...patch } } : window
   })
   return leaveFilms({ ...document, windows }, deleted)
+}
+
+/** A length that only the clip has stays its own. What a finished clip was made with stays until another is ordered. */
+function followLength(data: JsonRecord, ...shots: [before: GeneratedScriptShot, after: GeneratedScriptShot]): VideoGenerationData {
+  const [before, seconds] = shots.map((shot) => normalizeVideoDurationSecondsForModel(shot.durationSeconds, VOLCENGINE_SEEDANCE_25_MODEL))
+  const hasOwnLength = data.videoDurationSource === 'manual' && data.videoDurationSeconds !== before
+  if (hasOwnLength || data.durationBeforeVideoEdit || isGenerationRunning(data)) return {}
+  const isMade = toText(data.videoBlobHash) !== ''
+  return { videoDurationSource: 'script', ...(!isMade && { videoDurationSeconds: seconds, cloudDurationSeconds: seconds }) }
 }
 
 /** Whether the storyboard still has the shot, if only as one of a clip's cuts. */

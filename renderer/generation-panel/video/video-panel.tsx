@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { CANVAS_CORRECTION } from '#schema/canvas/canvas-history-commit'
+import { CANVAS_CORRECTION, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { getConnectedDirectorStagePreviewSource } from '#schema/canvas/generation-inputs/index'
 import type { CanvasNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
@@ -7,6 +7,7 @@ import { REFERENCE_MEDIA_KINDS } from '#schema/generation/media-requests'
 import { defaultProviderRouting } from '#schema/generation/own-key-providers'
 import { supportsVideoOperationModel } from '#schema/generation/video-operation'
 import type { VideoParametersPatch } from '#schema/generation/video-parameters'
+import { setClipLength } from '#interface-rules/script-videos/index'
 import { Spinner } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ControlSeparator, fixedVideoModelOptions, getVideoProviderLabelKey, VideoGenerationParameterBar } from '../../generation-controls'
@@ -31,7 +32,14 @@ import { createOperationWriter } from './operation-writer'
 import { useVideoCorrections } from './use-video-corrections'
 import { useVideoOffer } from './use-video-offer'
 import { OwnPromptNote, PromptPolishTool, ProviderPromptTool } from './video-prompt-tools'
-import { createVideoRunPatch, directorStagePatch, parameterChangePatch, providerPromptPatch, resolveVideoSetup } from './video-setup'
+import {
+  createVideoRunPatch,
+  directorStagePatch,
+  parameterChangePatch,
+  providerPromptPatch,
+  readLengthChange,
+  resolveVideoSetup,
+} from './video-setup'
 
 export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   const { t } = useI18n()
@@ -68,7 +76,10 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
     if (change.generationMode === 'cloud' && !access.requireCloud()) return
     const commit = cause === 'automatic' ? CANVAS_CORRECTION : undefined
     if (aspectRatioId) updateMediaAspectRatio(editor, id, aspectRatioId, commit)
-    if (Object.keys(change).length > 0) editor.updateWindowData(id, commit ? change : parameterChangePatch(data, change), commit)
+    const seconds = commit ? undefined : readLengthChange(change)
+    const lengthened = seconds === undefined ? undefined : setClipLength(editor.documentRef.current, id, seconds)
+    if (lengthened) editor.saveDocument(lengthened, recordedCanvasHistoryCommit('node.data', { mergeKey: `clip-length:${id}` }))
+    else if (Object.keys(change).length > 0) editor.updateWindowData(id, commit ? change : parameterChangePatch(data, change), commit)
   }
 
   const listedKinds = cloudModel?.limits.supportedReferenceKinds ?? []

@@ -135,6 +135,12 @@ export function parameterChangePatch(data: VideoGenerationData, change: Omit<Vid
   }
 }
 
+/** The seconds that the user has chosen. Those that come with another model are only what that one can make. */
+export function readLengthChange(change: VideoParametersPatch): number | undefined {
+  const { videoDurationSeconds, cloudDurationSeconds, ...others } = change
+  return Object.keys(others).length > 0 ? undefined : (cloudDurationSeconds ?? videoDurationSeconds)
+}
+
 /** An empty text takes the override away. */
 export function providerPromptPatch(override: string, now = new Date().toISOString()): VideoGenerationData {
   const text = override.trim() || undefined

@@ -9,9 +9,9 @@ import { MAX_MERGED_SHOT_DURATION_SECONDS, type ShotMerge } from '#schema/script
 import type { ShotPatch } from '#schema/scripts/shots/shot-patches'
 import { updateDirectorBible, updateShot, updateShotLink } from '#schema/scripts/shots/shot-updates'
 import { moveGeneratedScriptTimelineSegment, type TimelineSegmentPosition } from '#schema/scripts/shots/timeline-segments'
+import type { ScriptEdit } from '#interface-rules/script-prompts/index'
 import { materializeGeneratedScriptStoryboardStructure } from '#interface-rules/script-state/index'
 import type { CardNoticeProps } from '../../library/collections/card-notice'
-import type { ScriptEdit } from '../update-script'
 import { type DialogText, useDialogText } from '../use-dialog-text'
 
 export interface ShotOperationInputs {

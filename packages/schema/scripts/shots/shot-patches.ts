@@ -1,6 +1,10 @@
 import { extractDialogueSpeakerLabels } from '../../production/voices/dialogue'
 import type { DirectorPlan } from '../../production/director-plan'
-import { collectSegmentAssets } from '../../production/shots/editorial-shots'
+import {
+  collectSegmentAssets,
+  expandGeneratedScriptGenerationUnit,
+  resolveGeneratedScriptEditorialDurationSeconds,
+} from '../../production/shots/editorial-shots'
 import type {
   GeneratedScript,
   GeneratedScriptMentionRef,
@@ -39,6 +43,15 @@ export function createDurationPatch(unit: GeneratedScriptShot, durationSeconds: 
     editorialDurationSeconds: fitCut(intendedCut, durationSeconds),
     intendedCut: isAsPlanned ? undefined : intendedCut,
   }
+}
+
+/** For a clip that gets another length as a whole: of several rows the last one takes up the difference, if it can. */
+export function createClipLengthPatch(unit: GeneratedScriptShot, durationSeconds: number): ShotPatch {
+  const segments = unit.timelineSegments ?? []
+  if (segments.length < 2 || durationSeconds === unit.durationSeconds) return createDurationPatch(unit, durationSeconds)
+  const earlier = expandGeneratedScriptGenerationUnit(unit).slice(0, -1).map(resolveGeneratedScriptEditorialDurationSeconds)
+  const left = earlier.reduce((seconds, row) => seconds - row, durationSeconds)
+  return left > 0 ? createSegmentDurationPatch(unit, segments.length - 1, left) : {}
 }
 
 export function createEditorialDurationPatch({ durationSeconds }: GeneratedScriptShot, wanted: number): ShotPatch {
