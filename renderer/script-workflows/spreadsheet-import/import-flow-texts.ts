@@ -47,14 +47,14 @@ const spreadsheet = {
     },
     noShots: { en: 'There are no shots below the header row.', zh: '表头下方没有镜头。', ja: '見出し行の下にショットがありません。' },
     invalidShotNumber: {
-      en: "Row {row}: the shot number can't be used.",
-      zh: '第 {row} 行：镜号无效。',
-      ja: '{row}行目：ショット番号が正しくありません。',
+      en: 'Row {row}: the shot number “{text}” doesn’t follow the one above.',
+      zh: '第 {row} 行：镜号“{text}”与上一个镜号不连续。',
+      ja: '{row}行目：ショット番号「{text}」が前の番号に続いていません。',
     },
     invalidDuration: {
-      en: "Row {row}: the duration can't be used.",
-      zh: '第 {row} 行：时长无效。',
-      ja: '{row}行目：長さが正しくありません。',
+      en: 'Row {row}: “{text}” is no length from {least} to {most} seconds.',
+      zh: '第 {row} 行：“{text}”不是 {least} 到 {most} 秒之间的时长。',
+      ja: '{row}行目：「{text}」は{least}～{most}秒の長さとして読み取れません。',
     },
     missingVisualDescription: {
       en: 'Row {row}: describe what is seen.',

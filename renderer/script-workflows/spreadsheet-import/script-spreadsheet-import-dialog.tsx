@@ -129,6 +129,7 @@ export function ScriptSpreadsheetImportDialog({
             )}
           </div>
         )}
+        {error && <p className="max-h-40 overflow-y-auto whitespace-pre-line text-fg-danger select-text">{error}</p>}
         <div className="flex min-w-0">
           <CardNotice {...notice} />
         </div>

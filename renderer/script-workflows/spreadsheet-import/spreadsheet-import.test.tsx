@@ -150,6 +150,29 @@ test('an import goes on without a review that is slow, and its late answer chang
   expect(pendingSpreadsheet.get(editor)).toBe(left)
 })
 
+test('all lengths that can’t be read are named in the dialog with what their cells say', async () => {
+  vi.stubGlobal('tovan', { capabilities: {} })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const editor = createTestEditor()
+  const actions = spreadsheetImport(editor)
+  const sheet = 'Description,Seconds\nRain.,3-4\nA door.,4\nA lamp.,quick'
+  void actions.open(new File([sheet], 'shots.csv'), { position: { x: 0, y: 0 } })
+  await vi.waitFor(() => expect(pendingSpreadsheet.get(editor)).toBeTruthy())
+  await actions.keepOriginal()
+  const { error, mapping } = pendingSpreadsheet.get(editor)!
+  const noActions = { onAnalyze: vi.fn(), onOpenChange: vi.fn(), onConfirm: vi.fn() }
+  const dialog = (
+    <I18nProvider>
+      <TooltipProvider>
+        <ScriptSpreadsheetImportDialog open fileName="shots.csv" {...{ mapping, error }} {...noActions} />
+      </TooltipProvider>
+    </I18nProvider>
+  )
+  const screen = await render(dialog)
+  for (const line of ['Row 2: “3-4” is no length', 'Row 4: “quick” is no length'])
+    await expect.element(screen.getByText(line)).toBeVisible()
+})
+
 test('lengths that were planned for all shots are kept when these are combined after all', async () => {
   const answerPlan = vi.fn(async () => ({
     script: { shots: rows.map((_, at) => createSampleShot({ index: at + 1, durationSeconds: 5 })) },

@@ -24,7 +24,7 @@ const BARE_HEADING = new RegExp(
 )
 
 /** Each character can be read in one way only, or a long text would take for ever. */
-const AMOUNT = '(?:[\\d\\s.,:()约約共个個镜鏡头頭分钟鐘秒]|e-?\\d|(?:second|sec|minute|min|shot|cut|s|m)|カット)*'
+const AMOUNT = '(?:[\\d\\s.,:+()约約共个個镜鏡头頭分钟鐘秒]|e-?\\d|(?:second|sec|minute|min|shot|cut|s|m)|カット)*'
 const ONLY_AMOUNTS = new RegExp(`^${AMOUNT}$`, 'iu')
 const SUM = new RegExp(
   `^(?:合计|合計|总计|総計|小计|小計|总|総|共|計|(?:grand |sub-?)?total|sum)\\s*(?:时长|时间|時間|秒数|尺|duration|length|time|running time|runtime)?${AMOUNT}$`,

@@ -8,7 +8,20 @@ export type ScriptSpreadsheetColumnMapping = { [Field in ScriptSpreadsheetField]
 /** The studio's own Chinese sheets carry the first of each. */
 export const headerAliases: Readonly<Record<ScriptSpreadsheetField, readonly string[]>> = {
   shotNumber: ['镜号', '镜头号', '镜头编号', '分镜号', '分镜编号', '分镜', '序号', 'shot', 'shot number', 'shot no', 'shot #'],
-  duration: ['时长', '生成时长', '镜头时长', '视频时长', '秒数', '时间/s', '时长/s', 'duration', 'duration seconds', 'seconds'],
+  duration: [
+    '时长',
+    '生成时长',
+    '镜头时长',
+    '视频时长',
+    '秒数',
+    '时间/s',
+    '时长/s',
+    'duration',
+    'duration seconds',
+    'seconds',
+    'sec',
+    'secs',
+  ],
   visualDescription: ['画面描述', '分镜描述', '镜头描述', '镜头内容', '分镜内容', '画面内容', '画面', 'visual description', 'description'],
   characters: ['角色', '人物', '出镜角色', '镜头角色', '角色资产', 'characters', 'character', 'cast'],
   scene: ['场景', '场景描述', '地点', '拍摄场景', '场景资产', 'scene', 'location', 'set'],
@@ -24,7 +37,7 @@ export const headerAliases: Readonly<Record<ScriptSpreadsheetField, readonly str
 
 const japaneseAliases: Partial<typeof headerAliases> = {
   shotNumber: ['カット', 'カット番号', 'カットno'],
-  duration: ['尺'],
+  duration: ['尺', '秒', '秒コマ', '秒+コマ', '時間秒', 'タイム'],
   visualDescription: ['映像', 'ト書き'],
   characters: ['登場人物', 'キャラクター'],
   scene: ['場所', '場面', 'ロケーション'],

@@ -106,6 +106,61 @@ describe('between the shots stand', () => {
   for (const { name, rows, shots } of cases) test(name, () => expect(importShots(...rows)).toEqual(shots))
 })
 
+test.each([
+  { header: '秒', cells: ['2+12', '3', '0+18', '２秒６コマ'], lengths: [2.5, 3, 0.75, 2.25] },
+  { header: 'SEC', cells: ['00:04', '0:00:05', '5 sec', '2"', '1.5″', '2,5 Seconds'], lengths: [4, 5, 5, 2, 1.5, 2.5] },
+])('lengths are read as people write them under "$header"', ({ header, cells, lengths }) => {
+  const { shots } = importRows([['画面', header], ...cells.map((cell) => ['雨夜', cell])])
+  expect(shots.map(({ editorialDurationSeconds }) => editorialDurationSeconds)).toEqual(lengths)
+})
+
+test('a length typed as "00:04" is stored as a time of day, and read as it is shown', () => {
+  const styles = `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="mm:ss;@"/><numFmt numFmtId="165" formatCode="m/d h:mm"/></numFmts>
+    <cellStyleXfs><xf numFmtId="20"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="20"/><xf numFmtId="164"><alignment/></xf></cellXfs></styleSheet>`
+  const row = (number: number, style: number, value: string) =>
+    `<row r="${number}"><c r="A${number}" t="inlineStr"><is><t>雨夜</t></is></c><c r="B${number}" s="${style}"><v>${value}</v></c></row>`
+  const header = `<row r="1"><c r="A1" t="inlineStr"><is><t>画面</t></is></c><c r="B1" t="inlineStr"><is><t>时长</t></is></c></row>`
+  const rows = header + row(2, 1, '2.7777777777777779E-3') + row(3, 2, '5.7870370370370373E-5') + row(4, 0, '6')
+  const bytes = createSampleWorkbook(rows, { others: { 'xl/styles.xml': strToU8(styles) } })
+  const { shots } = importScriptSpreadsheet({ bytes, fileName: 'a.xlsx', locale: 'zh' })
+  expect(shots.map(({ editorialDurationSeconds }) => editorialDurationSeconds)).toEqual([4, 5, 6])
+})
+
+test.each([
+  { name: 'keep their numbers', numbers: ['1', '2', '3', '4'] },
+  { name: 'are left out of the count', numbers: ['1', '2', '2', '3'] },
+])('hidden rows become no shots, whether they $name', ({ numbers }) => {
+  const cell = (reference: string, text: string) => `<c r="${reference}" t="inlineStr"><is><t>${text}</t></is></c>`
+  const rows = numbers.map(
+    (number, index) =>
+      `<row r="${index + 2}"${index === 1 ? ' hidden="1"' : ''}>${cell(`A${index + 2}`, number)}${cell(`B${index + 2}`, `Shot ${index}`)}</row>`,
+  )
+  const bytes = createSampleWorkbook(`<row r="1">${cell('A1', '镜号')}${cell('B1', '画面')}</row>${rows.join('')}`)
+  const { shots } = importScriptSpreadsheet({ bytes, fileName: 'a.xlsx', locale: 'zh' })
+  expect(shots.map(({ index, visualDescription }) => [index, visualDescription])).toEqual([
+    [1, 'Shot 0'],
+    [2, 'Shot 2'],
+    [3, 'Shot 3'],
+  ])
+})
+
+test('all rows that have to be mended are told at once', () => {
+  const rows = [
+    ['时长', '画面'],
+    ['3-4s', 'a'],
+    ['4', 'b'],
+    ['about 5', ''],
+    ['99', 'd'],
+  ]
+  const problems = [
+    { code: 'invalid_duration', row: 2, detail: '3-4s' },
+    { code: 'invalid_duration', row: 4, detail: 'about 5' },
+    { code: 'missing_visual_description', row: 4 },
+    { code: 'invalid_duration', row: 5, detail: '99' },
+  ]
+  expect(() => importRows(rows)).toThrow(expect.objectContaining({ ...problems[0], problems }))
+})
+
 describe('a row is refused', () => {
   const header = ['镜号', '时长', '画面']
   const cases = [
@@ -123,7 +178,7 @@ describe('a row is refused', () => {
       rows: [[detail, '', 'a']],
       error: { code: 'invalid_shot_number', row: 2, detail },
     })),
-    ...['5 sec', '5.', '.5', '1:30', '0.4', '31'].map((detail) => ({
+    ...['3-4s', '5.', '.5', '1:30', '2+30', '0.4', '31'].map((detail) => ({
       name: `lasting ${detail}`,
       rows: [['', detail, '']],
       error: { code: 'invalid_duration', row: 2, detail },

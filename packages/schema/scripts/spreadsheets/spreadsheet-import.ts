@@ -10,9 +10,10 @@ import { resolveVisibleBoundaryFrames } from '../shots/boundary-frames'
 import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES, type ScriptShotGroupingCapabilities } from '../grouping/shot-grouping-capabilities'
 import { MIN_GENERATION_SECONDS } from '../shots/shot-merging'
 import { DEFAULT_KIE_VIDEO_DURATION_SECONDS } from '../craft/script-duration'
+import { readCellSeconds } from './cell-seconds'
 import { isSumRow, readSheetHeading } from './sheet-divisions'
 import { cleanCell, type ScriptSpreadsheetColumnMapping } from './spreadsheet-headers'
-import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
+import { ScriptSpreadsheetImportError, type SpreadsheetRowProblem } from './spreadsheet-import-error'
 import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField, type SpreadsheetSourceCell } from '../../production/spreadsheet-source'
 import {
   continueCells,
@@ -131,7 +132,8 @@ function importRows(
   const fieldsByColumn = new Map(SCRIPT_SPREADSHEET_FIELDS.map((field) => [mapping[field], field]))
   const lastingColumns = LASTING_FIELDS.map((field) => mapping[field])
   const shots: GeneratedScriptShot[] = []
-  for (const { row: sheetRow, index, scene } of listShotRows(rows.slice(headerIndex + 1), headers, mapping)) {
+  const problems: SpreadsheetRowProblem[] = []
+  for (const { row: sheetRow, index, scene } of listShotRows(rows.slice(headerIndex + 1), headers, mapping, problems)) {
     const row = { ...sheetRow, cells: continueCells(sheetRow, lastingColumns) }
     if (scene && !cleanCell(row.cells[sceneColumn])) {
       row.cells = row.cells.slice()
@@ -142,49 +144,85 @@ function importRows(
       const mappedField = fieldsByColumn.get(column)
       return { columnIndex: column, header: headers[column] || `Column ${column + 1}`, value: text, ...(mappedField && { mappedField }) }
     })
-    if (!acceptsUnfinished) assertFinished(row, texts)
-    shots.push(createShot(row, texts, cells, index))
+    const found = listProblems(row, texts, acceptsUnfinished)
+    problems.push(...found)
+    if (found.length === 0) shots.push(createShot(row, texts, cells, index))
   }
+  const [first] = problems
+  if (first) throw new ScriptSpreadsheetImportError(first.code, { ...first, problems })
   return shots
 }
 
-/** Leaves out what stands between the shots: headings, whose scenes it tells with the shots below, repeated headers and sums. */
-function* listShotRows(rows: readonly ScriptSpreadsheetRow[], headers: readonly string[], mapping: ScriptSpreadsheetColumnMapping) {
-  let shotCount = 0
-  let seconds = 0
-  /** Many sheets count and add up the shots of each scene anew. */
-  let above = { shotCount, seconds, scene: '' }
+/**
+ * Leaves out what stands between the shots: headings, whose scenes it tells with the shots below, repeated headers and sums.
+ * Ends with a number that doesn't follow, since it can't tell what those below it mean.
+ */
+function* listShotRows(
+  rows: readonly ScriptSpreadsheetRow[],
+  headers: readonly string[],
+  mapping: ScriptSpreadsheetColumnMapping,
+  problems: SpreadsheetRowProblem[],
+) {
+  let index = 0
+  /** Sheets number and add up their hidden rows, or only those that are seen. */
+  const counts = [createCount(true), createCount(false)]
+  let scene = ''
   for (const row of rows) {
     const cells = listCells(row)
     const heading = readSheetHeading(cells, mapping)
-    if (heading) above = { shotCount, seconds, scene: heading.scene }
+    if (heading && !row.isHidden) {
+      for (const count of counts) count.beginScene()
+      scene = heading.scene
+    }
     const { shotNumber, ...texts } = readFields(row, mapping)
     if (heading || (shotNumber === '' && Object.values(texts).every((text) => text === ''))) continue
     const number = parsePositiveInteger(shotNumber)
-    const isNumbered = number === shotCount + 1 || number === shotCount + 1 - above.shotCount
+    const isNumbered = counts.some((count) => count.isNext(number))
     const isHeader = cells.length > 1 && cells.every(({ column, text }) => text === headers[column])
-    const isSum =
-      cells.length === 1 && texts.duration !== '' && [seconds, seconds - above.seconds].some((sum) => isSame(sum, texts.duration))
+    const isSum = cells.length === 1 && texts.duration !== '' && counts.some((count) => count.isSum(readCellSeconds(texts.duration)))
     if (!isNumbered && (isHeader || isSum || isSumRow(cells))) continue
-    if (!isNumbered && shotNumber !== '') {
-      throw new ScriptSpreadsheetImportError('invalid_shot_number', { row: row.number, detail: shotNumber })
+    if (!isNumbered && shotNumber !== '' && !row.isHidden) {
+      problems.push({ code: 'invalid_shot_number', row: row.number, detail: shotNumber })
+      return
     }
-    shotCount += 1
-    seconds += parseDuration(texts.duration) ?? 0
-    yield { row, index: shotCount, scene: above.scene }
+    for (const count of counts) count.add(row, parseDuration(texts.duration) ?? 0)
+    if (row.isHidden) continue
+    index += 1
+    yield { row, index, scene }
   }
 }
 
-const isSame = (seconds: number, text: string) => Math.abs(seconds - Number(text)) < 0.001
+function createCount(withHidden: boolean) {
+  let [shots, seconds] = [0, 0]
+  /** Many sheets count and add up the shots of each scene anew. */
+  let above = { shots, seconds }
+  return {
+    beginScene: () => void (above = { shots, seconds }),
+    isNext: (number: number | undefined) => number === shots + 1 || number === shots + 1 - above.shots,
+    isSum: (sum: number) => [seconds, seconds - above.seconds].some((own) => Math.abs(own - sum) < 0.001),
+    add({ isHidden }: ScriptSpreadsheetRow, length: number) {
+      if (isHidden && !withHidden) return
+      shots += 1
+      seconds += length
+    },
+  }
+}
 
 function readFields({ cells }: ScriptSpreadsheetRow, mapping: ScriptSpreadsheetColumnMapping): FieldTexts {
   return Object.fromEntries(SCRIPT_SPREADSHEET_FIELDS.map((field) => [field, cleanCell(cells[mapping[field] ?? -1])])) as FieldTexts
 }
 
-function assertFinished({ number: row }: ScriptSpreadsheetRow, { duration, visualDescription }: FieldTexts): void {
-  if (duration !== '' && parseDuration(duration) === undefined)
-    throw new ScriptSpreadsheetImportError('invalid_duration', { row, detail: duration })
-  if (visualDescription === '') throw new ScriptSpreadsheetImportError('missing_visual_description', { row })
+/** An unfinished shot may have no picture and any length, but no length that can't be read. */
+function listProblems(
+  { number: row }: ScriptSpreadsheetRow,
+  { duration, visualDescription }: FieldTexts,
+  acceptsUnfinished: boolean,
+): SpreadsheetRowProblem[] {
+  const seconds = acceptsUnfinished ? readCellSeconds(duration) : (parseDuration(duration) ?? Number.NaN)
+  return [
+    ...(duration !== '' && Number.isNaN(seconds) ? [{ code: 'invalid_duration' as const, row, detail: duration }] : []),
+    ...(visualDescription === '' && !acceptsUnfinished ? [{ code: 'missing_visual_description' as const, row }] : []),
+  ]
 }
 
 function createShot(
@@ -195,8 +233,7 @@ function createShot(
 ): GeneratedScriptShot {
   const { visualDescription, sound, continuity } = texts
   const dialogue = hasSpokenWords(texts.dialogue) ? texts.dialogue : ''
-  const editorialDurationSeconds = texts.duration === '' ? DEFAULT_KIE_VIDEO_DURATION_SECONDS : parseSeconds(texts.duration)
-  if (Number.isNaN(editorialDurationSeconds)) throw new ScriptSpreadsheetImportError('invalid_duration', { row, detail: texts.duration })
+  const editorialDurationSeconds = texts.duration === '' ? DEFAULT_KIE_VIDEO_DURATION_SECONDS : readCellSeconds(texts.duration)
 
   const speechMode = inferScriptSpeechMode(dialogue)
   const generationContract = createDefaultShotGenerationContract({ hasSpeech: speechMode !== 'none', music: 'global_post' })
@@ -254,19 +291,12 @@ function parsePositiveInteger(text: string): number | undefined {
 
 /** In seconds; nothing for a length that no imported shot can have. */
 function parseDuration(text: string): number | undefined {
-  const seconds = parseSeconds(text)
+  const seconds = readCellSeconds(text)
   return isImportableDuration(seconds) ? seconds : undefined
 }
 
 export function isImportableDuration(seconds: number): boolean {
   return seconds >= MIN_EDITORIAL_DURATION_SECONDS && seconds <= MAX_IMPORTED_EDITORIAL_DURATION_SECONDS
-}
-
-/** NaN for a text that tells no length. */
-function parseSeconds(text: string): number {
-  // Some countries write "2,5".
-  const [, whole, fraction = ''] = /^(\d+)(?:[.,](\d+))?\s*(?:s|秒)?$/iu.exec(text.normalize('NFKC')) ?? []
-  return Number(`${whole}.${fraction}`)
 }
 
 /** Sheets often tell the angle behind the size, as in "中景/平视". */

@@ -17,6 +17,8 @@ export interface ScriptSpreadsheetRow {
   cells: string[]
   /** The texts of merged cells that began in an earlier row, by column. */
   continuedCells?: string[]
+  /** By the user or by a filter. */
+  isHidden?: true
 }
 
 export interface ScriptSpreadsheetColumn {
@@ -70,7 +72,7 @@ export function previewScriptSpreadsheet(file: ScriptSpreadsheetFile): ScriptSpr
 /** Finds the header and tells what stands below it. */
 function buildParsedSpreadsheet(sheetRows: readonly ScriptSpreadsheetRow[]): ParsedScriptSpreadsheet {
   // A header of two rows has most of its cells merged.
-  const headerRows = sheetRows.slice(0, HEADER_ROWS).map((row) => ({ ...row, cells: continueCells(row) }))
+  const headerRows = sheetRows.slice(0, HEADER_ROWS).map((row) => ({ ...row, cells: row.isHidden ? [] : continueCells(row) }))
   const headerIndex = resolveHeaderRowIndex(headerRows)
   const header = headerRows[headerIndex]
   if (!header) throw new ScriptSpreadsheetImportError('missing_headers')
@@ -80,6 +82,7 @@ function buildParsedSpreadsheet(sheetRows: readonly ScriptSpreadsheetRow[]): Par
   let dataRowCount = 0
   let sourceCellCount = 0
   for (const row of rows.slice(headerIndex + 1)) {
+    if (row.isHidden) continue
     const cells = listCells(row)
     for (const { column, text } of cells) {
       textCounts[column] = (textCounts[column] ?? 0) + 1

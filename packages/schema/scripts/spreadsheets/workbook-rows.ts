@@ -3,9 +3,10 @@ import { decodeUtf8 } from '../decode-text'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
 import { MAX_CELL_LENGTH, MAX_COLUMNS, MAX_ROWS, SpreadsheetBudget } from './spreadsheet-limits'
 import type { ScriptSpreadsheetRow } from './storyboard-spreadsheet'
+import { readTimeStyles, showTime } from './time-cells'
 import { createXmlAttributeReader, decodeXml, findXmlAttribute, readXmlTags } from '../xml-tags'
 
-/** For the first worksheet and what it needs; other worksheets, images and styles are never unpacked. */
+/** For the first worksheet and what it needs; other worksheets and images are never unpacked. */
 const MAX_EXTRACTED_SPREADSHEET_BYTES = 64 * 1024 * 1024
 
 const WORKSHEET_PATH = /^xl\/worksheets\/[^/]+\.xml$/iu
@@ -15,6 +16,8 @@ const readRelationshipId = createXmlAttributeReader('r:id')
 const readTarget = createXmlAttributeReader('Target')
 const readReference = createXmlAttributeReader('r')
 const readType = createXmlAttributeReader('t')
+const readStyle = createXmlAttributeReader('s')
+const readHidden = createXmlAttributeReader('hidden')
 const readRange = createXmlAttributeReader('ref')
 const readRichValue = createXmlAttributeReader('vm')
 const STORED_FRACTION = /^\s*-?\d+\.\d+\s*$/u
@@ -25,19 +28,23 @@ const ESCAPED_CHARACTER = /_x([0-9a-f]{4})_/giu
 
 /** Reads the first worksheet of an XLSX workbook. */
 export function readWorkbookRows(bytes: Uint8Array): ScriptSpreadsheetRow[] {
-  const { worksheet, sharedStrings } = unpackWorkbook(bytes)
+  const { worksheet, sharedStrings, styles } = unpackWorkbook(bytes)
   if (worksheet === undefined) throw new ScriptSpreadsheetImportError('missing_worksheet')
-  return parseWorksheetRows(worksheet, parseSharedStrings(sharedStrings))
+  return parseWorksheetRows(worksheet, parseSharedStrings(sharedStrings), readTimeStyles(styles))
 }
 
-function unpackWorkbook(bytes: Uint8Array): { worksheet?: string; sharedStrings: string } {
+function unpackWorkbook(bytes: Uint8Array): { worksheet?: string; sharedStrings: string; styles: string } {
   try {
     const archive = new ArchiveEntries(bytes, MAX_EXTRACTED_SPREADSHEET_BYTES)
     const readArchiveText = (path: string) => {
       const entry = archive.read(path)
       return entry && decodeUtf8(entry)
     }
-    return { worksheet: resolveFirstWorksheetXml(readArchiveText), sharedStrings: readArchiveText('xl/sharedStrings.xml') ?? '' }
+    return {
+      worksheet: resolveFirstWorksheetXml(readArchiveText),
+      sharedStrings: readArchiveText('xl/sharedStrings.xml') ?? '',
+      styles: readArchiveText('xl/styles.xml') ?? '',
+    }
   } catch (cause) {
     throw new ScriptSpreadsheetImportError(cause instanceof ArchiveTooLargeError ? 'file_too_large' : 'invalid_archive', { cause })
   }
@@ -67,7 +74,7 @@ function parseSharedStrings(xml: string): string[] {
   return strings
 }
 
-function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): ScriptSpreadsheetRow[] {
+function parseWorksheetRows(xml: string, sharedStrings: readonly string[], timeStyles: ReadonlySet<number>): ScriptSpreadsheetRow[] {
   const rows: ScriptSpreadsheetRow[] = []
   const text = new CellText(xml)
   const budget = new SpreadsheetBudget()
@@ -84,7 +91,8 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Scri
     if (name === 'row' && kind !== 'close') {
       if (rows.length === MAX_ROWS) throw new ScriptSpreadsheetImportError('file_too_large')
       cells = []
-      rows.push({ number: readRowNumber(attributes) ?? rows.length + 1, cells })
+      const isHidden = /^(?:1|true)$/u.test(readHidden(attributes) ?? '')
+      rows.push({ number: readRowNumber(attributes) ?? rows.length + 1, cells, ...(isHidden && { isHidden }) })
     } else if (name === 'v') {
       if (kind === 'open') valueStart = tag.end
       else if (kind === 'close') value ??= sliceCell(xml, valueStart, tag.start)
@@ -92,6 +100,7 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Scri
       if (kind !== 'close') {
         column = columnReferenceToIndex(readReference(attributes))
         type = readType(attributes)
+        if ((type ?? 'n') === 'n' && timeStyles.has(Number(readStyle(attributes)))) type = 'time'
         if (type === 'e' && readRichValue(attributes) !== undefined) type = 'picture'
         value = undefined
         text.take()
@@ -139,10 +148,11 @@ function sliceCell(xml: string, start: number, end: number): string {
   return xml.slice(start, end)
 }
 
-/** No number format is applied, but a whole number stays one: some programs store 1 as "1.0". */
+/** No number format is applied but those of times, and a whole number stays one: some programs store 1 as "1.0". */
 function readCellValue(type: string | undefined, value: string | undefined, inlineText: string, sharedStrings: readonly string[]): string {
   if (type === 'inlineStr') return inlineText
   if (value === undefined || type === 'picture' || PICTURE.test(value)) return ''
+  if (type === 'time') return showTime(decodeXml(value))
   if (type === 's') return sharedStrings[Number.parseInt(value, 10)] ?? ''
   if (type === 'str') return unescapeCharacters(decodeXml(value))
   // Spreadsheet programs show 15 digits: 2.4000000000000004 is 2.4.
