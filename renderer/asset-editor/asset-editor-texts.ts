@@ -133,6 +133,7 @@ export const assetEditorTexts = {
           ja: '選ぶと、その画像と説明に戻ります。',
         },
         current: { en: 'Current', zh: '当前', ja: '使用中' },
+        earlierText: { en: 'Earlier text', zh: '此前的描述', ja: '以前の説明' },
         thumbnailAlt: { en: 'Image version', zh: '图片版本', ja: '画像のバージョン' },
         empty: { en: 'No images yet', zh: '还没有图片', ja: '画像はまだありません' },
       },

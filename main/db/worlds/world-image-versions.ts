@@ -1,6 +1,7 @@
+import { isEqual } from '#schema/is-equal'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
-import { describeAsset, withAssetTexts, withoutAssetTexts } from '#schema/worlds/image-version-texts'
+import { describeAsset, readAssetTexts, withAssetTexts, withoutAssetTexts } from '#schema/worlds/image-version-texts'
 import { newEntityId } from '../entity-id'
 import { readJsonObject, toJsonText } from '../json-column'
 import { timestamp } from '../timestamp'
@@ -87,8 +88,25 @@ export function recordAssetImageVersion(connection: WorldConnection, input: NewI
     if (!known) {
       insertAssetImageVersion(connection, { ...version, id: versionId, isCurrent: true, createdAt: input.createdAt ?? timestamp() })
     }
+    forgetRepeatedTexts(connection, version)
     return requireAssetImageVersion(connection, { worldId, entityKind, entityId, versionId })
   })
+}
+
+/** Once another picture is shown, the earlier one may tell by itself what an agent had replaced. */
+function forgetRepeatedTexts(connection: WorldConnection, { worldId, entityKind, entityId }: Omit<NewImageVersion, 'createdAt'>): void {
+  connection
+    .prepare(
+      `DELETE FROM world_asset_image_versions AS kept
+       WHERE ${OF_ENTITY} AND is_current = 0 AND generation_source_json ->> '$.agentTexts' IS NOT NULL AND EXISTS (
+         SELECT 1 FROM world_asset_image_versions AS earlier
+         WHERE earlier.world_id = kept.world_id AND earlier.entity_kind = kept.entity_kind AND earlier.entity_id = kept.entity_id
+           AND earlier.id <> kept.id AND earlier.is_current = 0 AND earlier.blob_hash = kept.blob_hash
+           AND earlier.generation_source_json ->> '$.agentTexts' IS NULL
+           AND earlier.generation_source_json ->> '$.assetTexts' = kept.generation_source_json ->> '$.assetTexts'
+       )`,
+    )
+    .run({ worldId, entityKind, entityId })
 }
 
 /** The same image made in the same way, whatever its asset said then. */
@@ -123,6 +141,43 @@ export function keepAssetTexts(connection: WorldConnection, entityKind: WorldAss
        SET description = @description, base_prompt = @basePrompt, generation_source_json = @generationSource WHERE id = @id`,
     )
     .run({ ...describeAsset(asset), id: shown.id, generationSource })
+}
+
+/**
+ * The texts in whose place an agent writes others stay in the history, with the picture that they went with. While the agent goes on with its
+ * own texts, nothing is added.
+ */
+export function keepTextsReplacedByAgent(
+  connection: WorldConnection,
+  entityKind: WorldAssetKind,
+  before: CharacterRecord | SceneRecord,
+  after: CharacterRecord | SceneRecord,
+): void {
+  const [replaced, written] = [readAssetTexts(before), readAssetTexts(after)]
+  if (isEqual(replaced, written)) return
+  const versions = connection
+    .prepare<VersionRow>(`${SELECT_VERSIONS} WHERE ${OF_ENTITY} ORDER BY created_at DESC, id DESC`)
+    .all({ worldId: before.worldId, entityKind, entityId: before.id })
+    .map(toImageVersion)
+  const earlier = versions.filter(({ isCurrent }) => !isCurrent)
+  const own = earlier.find(({ generationSource }) => isEqual(generationSource.agentTexts, replaced))
+  if (own) {
+    const generationSource = toJsonText({ ...own.generationSource, agentTexts: written })
+    connection
+      .prepare('UPDATE world_asset_image_versions SET generation_source_json = @generationSource WHERE id = @id')
+      .run({ id: own.id, generationSource })
+    return
+  }
+  const shown = versions.find(({ isCurrent }) => isCurrent)
+  if (!shown || earlier.some(({ generationSource }) => isEqual(generationSource.assetTexts, replaced))) return
+  insertAssetImageVersion(connection, {
+    ...shown,
+    ...describeAsset(before),
+    id: newEntityId('asset_version'),
+    generationSource: { ...withAssetTexts(shown.generationSource, before), agentTexts: written },
+    isCurrent: false,
+    createdAt: timestamp(),
+  })
 }
 
 export function insertAssetImageVersion(connection: WorldConnection, version: Omit<WorldAssetImageVersion, 'previewUrl'>): void {

@@ -15,6 +15,7 @@ import {
   clearCurrentAssetImageVersion,
   type ImageVersionKey,
   keepAssetTexts,
+  keepTextsReplacedByAgent,
   listAssetImageVersions,
   markAssetImageVersionCurrent,
   type NewImageVersion,
@@ -105,6 +106,11 @@ export class WorldRepository {
     this.#connection.transaction(() => {
       keepReplacedImages(this.#connection, kind, asset, { blobHash: nextBlobHash, role: canonicalImageRole(kind) })
       keepAssetTexts(this.#connection, kind, asset)
+    })
+  keepTextsReplacedByAgent = (kind: WorldAssetKind, before: CharacterRecord | SceneRecord, after: CharacterRecord | SceneRecord) =>
+    this.#connection.transaction(() => {
+      keepReplacedImages(this.#connection, kind, before, { blobHash: '', role: canonicalImageRole(kind) })
+      keepTextsReplacedByAgent(this.#connection, kind, before, after)
     })
   markAssetImageVersionCurrent = (version: WorldAssetImageVersion) => markAssetImageVersionCurrent(this.#connection, version)
   clearCurrentAssetImageVersion = (worldId: string, kind: WorldAssetKind, entityId: string) =>

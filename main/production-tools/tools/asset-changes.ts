@@ -1,10 +1,9 @@
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
-import { isEqual } from '#schema/is-equal'
 import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels } from '#schema/production/voices/dialogue'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { mentionsAssetName } from '#schema/prompts/mentions/asset-name-search'
 import { type JsonRecord, readString, toText } from '#schema/record-reading'
-import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
+import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
@@ -17,8 +16,16 @@ type Asset = CharacterRecord | SceneRecord
 
 const MOST_LISTED = 50
 
-/** What a tool answers that has changed a character, scene or prop. An agent would take the film for changed, too. */
-export function assetChange<Changed extends Asset>(store: LocalStore, before: Asset, changed: Changed) {
+/**
+ * Changes a character, scene or prop for an agent, which would take the film for changed, too, if the answer didn't tell. What the user had
+ * written stays in the asset's history.
+ */
+export function changeAsset<Changed extends Asset>(store: LocalStore, kind: WorldAssetKind, before: Asset, change: () => Changed) {
+  const changed = store.write(() => {
+    const after = change()
+    store.repositories.worlds.keepTextsReplacedByAgent(kind, before, after)
+    return after
+  })
   refreshMaterializedWorldCanvases(store, changed.worldId)
   const [earlier, current] = [editedTexts(before), editedTexts(changed)]
   const replaced = { ...replacedFields(earlier, current), ...replacedFacts(before, changed) }
@@ -28,10 +35,11 @@ export function assetChange<Changed extends Asset>(store: LocalStore, before: As
   return { ...changed, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
 }
 
-/** All of them, since the tools replace them whole. Their texts alone have names of their own. */
+/** Null for those that are new. Texts have names of their own. */
 function replacedFacts(before: Asset, changed: Asset) {
-  if (isEqual(otherFacts(before), otherFacts(changed))) return undefined
-  return 'dna' in before ? { dna: before.dna } : { metadata: before.metadata }
+  const [earlier, current] = [otherFacts(before), otherFacts(changed)]
+  const replaced = replacedFields(earlier, current, Object.keys({ ...earlier, ...current }))
+  return replaced && ('dna' in before ? { dna: replaced } : { metadata: replaced })
 }
 
 function otherFacts(asset: Asset): JsonRecord {

@@ -9,14 +9,14 @@ import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { assetKind, blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
 import { findMedia, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
-import { assetChange } from './asset-changes'
+import { changeAsset } from './asset-changes'
 import { assetLook, describeWorld, refreshed, restateFacts } from './world-tools'
 
 const patch = {
   name: text.optional(),
   description: z.string().optional(),
   ...assetLook,
-  metadata: jsonObject.optional().describe('Replaces the stored metadata whole: keep its other keys.'),
+  metadata: jsonObject.optional().describe('Further facts. Those that are left out stay; null takes one away.'),
   status: entityStatus.optional(),
 }
 type SceneChanges = z.output<z.ZodObject<typeof patch>>
@@ -36,7 +36,7 @@ export const worldEditingTools = {
     input: { sceneId: id, ...patch },
     run({ sceneId, ...changes }, { localStore: store }) {
       const stored = store.repositories.worlds.requireScene(sceneId)
-      return assetChange(store, stored, store.worlds.updateScene(sceneId, withLook(stored, changes)))
+      return changeAsset(store, 'scene', stored, () => store.worlds.updateScene(sceneId, withLook(stored, changes)))
     },
   }),
   update_prop: defineTool({
@@ -44,7 +44,7 @@ export const worldEditingTools = {
     input: { propId: id, ...patch },
     run({ propId, ...changes }, { localStore: store }) {
       const stored = store.repositories.worlds.requireProp(propId)
-      return assetChange(store, stored, store.worlds.updateProp(propId, withLook(stored, changes)))
+      return changeAsset(store, 'prop', stored, () => store.worlds.updateProp(propId, withLook(stored, changes)))
     },
   }),
   archive_world: defineTool({
@@ -140,11 +140,12 @@ function summarizeVersion(version: WorldAssetImageVersion) {
   return { id, entityKind, entityId, entityName, blobHash, source, isCurrent, createdAt, texts: written, prompt: originalPrompt }
 }
 
-function withLook(stored: SceneRecord, { visualDescription, imagePrompt, ...changes }: SceneChanges) {
+function withLook(stored: SceneRecord, { visualDescription, imagePrompt, metadata: facts, ...changes }: SceneChanges) {
   const { name, description, metadata } = stored
   // The look of one that was created with a description alone is that description.
-  const look = visualDescription ?? (toText(metadata.visualDescription) === toText(description) ? changes.description : undefined)
-  if (imagePrompt === undefined && (changes.metadata ? visualDescription : look) === undefined) return changes
+  const isDescribedOnce = toText(metadata.visualDescription) === toText(description) && facts?.visualDescription === undefined
+  const look = visualDescription ?? (isDescribedOnce ? changes.description : undefined)
+  if (facts === undefined && imagePrompt === undefined && look === undefined) return changes
   const texts = setFields({ visualDescription: look, imagePrompt })
-  return { ...changes, metadata: restateFacts(changes.metadata ?? metadata, { name: changes.name ?? name, ...texts }) }
+  return { ...changes, metadata: restateFacts(metadata, facts, { name: changes.name ?? name, ...texts }) }
 }

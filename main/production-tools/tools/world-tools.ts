@@ -8,9 +8,11 @@ import type { LocalStore } from '../../store'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
 import { findMedia, requireWorld } from '../lookups'
-import { replacedFields } from '../replaced-fields'
+import { mergeFacts, replacedFields } from '../replaced-fields'
 import { defineTool } from '../tool'
-import { assetChange, warnOfEarlierLook } from './asset-changes'
+import { changeAsset, warnOfEarlierLook } from './asset-changes'
+
+const PROMPT_FACTS = ['imagePrompt', 'sourcePrompt']
 
 interface AssetTexts {
   name: string
@@ -24,7 +26,9 @@ const style = jsonObject
   .describe(
     'The look of all its pictures and clips: {"defaultProfileId":"main","profiles":[{"id":"main","name":"…","stylePrompt":"medium, light, palette; no people or places","negativePrompt":"…"}]}. Replaces the stored style whole.',
   )
-const lore = jsonObject.optional().describe('Free facts of the setting, such as {"era":"…","rules":"…"}.')
+const lore = jsonObject
+  .optional()
+  .describe('Free facts of the setting, such as {"era":"…","rules":"…"}. A change keeps those that it leaves out; null takes one away.')
 const gender = z.enum(['male', 'female']).optional().describe('Also chooses a default voice, which the user can change in the World.')
 const dna = jsonObject
   .optional()
@@ -64,11 +68,14 @@ export const worldTools = {
     run({ worldId, ...patch }, { localStore: store }) {
       const [before, world] = store.write(() => {
         if (patch.status === 'ready') store.worldArchive.restoreArchivedWorld(worldId, patch.name)
-        return [requireWorld(store, worldId).world, store.worlds.updateWorld(worldId, patch)]
+        const { world } = requireWorld(store, worldId)
+        return [world, store.worlds.updateWorld(worldId, { ...patch, ...(patch.lore && { lore: mergeFacts(world.lore, patch.lore) }) })]
       })
       refreshMaterializedWorldCanvases(store, worldId)
-      const replaced = replacedFields(before, world, ['name', 'lore', 'style'])
-      return { ...world, replaced, warning: replaced && 'style' in replaced ? warnOfEarlierLook(store, worldId) : undefined }
+      const lore = replacedFields(before.lore, world.lore, Object.keys({ ...before.lore, ...world.lore }))
+      const others = replacedFields(before, world, ['name', 'style'])
+      const replaced = lore || others ? { ...others, ...(lore && { lore }) } : undefined
+      return { ...world, replaced, warning: others && 'style' in others ? warnOfEarlierLook(store, worldId) : undefined }
     },
   }),
   create_character: defineTool({
@@ -91,7 +98,7 @@ export const worldTools = {
       ),
   }),
   update_character: defineTool({
-    description: 'Change a character. What is left out stays; dna replaces the stored facts whole.',
+    description: 'Change a character. What is left out stays, also in dna; null takes one of its facts away.',
     input: {
       characterId: id,
       name: text.optional(),
@@ -102,9 +109,9 @@ export const worldTools = {
     },
     run({ characterId, name, gender, status, dna, ...described }, { localStore: store }) {
       const stored = store.repositories.worlds.requireCharacter(characterId)
-      const facts = restateFacts(dna ?? stored.dna, { ...described, name: name ?? stored.name }, 'profile')
+      const facts = restateFacts(stored.dna, dna, { ...described, name: name ?? stored.name }, 'profile')
       const patch = setFields({ name, gender, status, dna: facts })
-      return assetChange(store, stored, store.worlds.updateCharacter(characterId, patch))
+      return changeAsset(store, 'character', stored, () => store.worlds.updateCharacter(characterId, patch))
     },
   }),
   create_scene: createTool('scene', 'a place, without people', (store, worldId, scene) => store.worlds.createScene(worldId, scene)),
@@ -192,11 +199,17 @@ function withImageFacts<Image extends { blobHash: string }>(store: LocalStore, i
   return { ...image, mimeType: file.mimeType, sizeBytes: file.sizeBytes }
 }
 
-/** Stored facts with changed texts. A prompt that was written for the earlier look would win over the new one in the next picture. */
-export function restateFacts(facts: JsonRecord, texts: AssetTexts, descriptionKey?: string): JsonRecord {
-  const look = toText(facts.visualDescription)
-  const isNewLook = texts.imagePrompt === undefined && (texts.visualDescription ?? look) !== look
-  return createWorldAssetPromptMetadata(facts, { visualDescription: look, ...texts, ...(isNewLook && { imagePrompt: '' }) }, descriptionKey)
+/**
+ * Stored facts with those that a change names; null takes one away. A prompt that was written for the earlier look would win over the new one
+ * in the next picture.
+ */
+export function restateFacts(stored: JsonRecord, changes: JsonRecord = {}, texts: AssetTexts, descriptionKey?: string): JsonRecord {
+  const facts = mergeFacts(stored, changes)
+  const visualDescription = texts.visualDescription ?? toText(facts.visualDescription)
+  const [writtenPrompt] = PROMPT_FACTS.flatMap((key) => (key in changes ? [toText(changes[key])] : []))
+  const isNewLook = visualDescription !== toText(stored.visualDescription)
+  const imagePrompt = texts.imagePrompt ?? writtenPrompt ?? (isNewLook ? '' : undefined)
+  return createWorldAssetPromptMetadata(facts, setFields({ ...texts, visualDescription, imagePrompt }), descriptionKey)
 }
 
 /** An asset's facts with its texts in the places where the interface keeps them. A prompt that only repeats the name is none. */
@@ -206,10 +219,10 @@ function createWorldAssetPromptMetadata(base: JsonRecord | undefined, { name, ..
   const visualDescription = toText(given.visualDescription) || description
   const candidates = given.imagePrompt === undefined ? [storedPrompt, sourcePrompt] : [given.imagePrompt]
   const imagePrompt = candidates.map(toText).find((prompt) => prompt && normalizeNameKey(prompt) !== normalizeNameKey(name))
-  return {
+  return setFields({
     ...facts,
-    ...(descriptionKey && description && { [descriptionKey]: description }),
-    ...(visualDescription && { visualDescription }),
+    ...(descriptionKey && given.description !== undefined && { [descriptionKey]: description || undefined }),
+    ...((visualDescription || given.visualDescription !== undefined) && { visualDescription: visualDescription || undefined }),
     ...(imagePrompt && { sourcePrompt: imagePrompt, imagePrompt }),
-  }
+  })
 }

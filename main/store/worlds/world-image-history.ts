@@ -1,6 +1,6 @@
 import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind, WorldBundle } from '#schema/records/world'
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
-import { restoreAssetTexts, withoutAssetTexts } from '#schema/worlds/image-version-texts'
+import { restoreAssetTexts, sourceOfImage } from '#schema/worlds/image-version-texts'
 import type { StoreCore } from '../store-core'
 import { announceWorldChange, operationsOf } from './world-writes'
 
@@ -28,7 +28,7 @@ export class WorldImageHistory {
       worlds.keepAssetInHistory(entityKind, entity, blobHash)
       this.#restoreTexts(entity, earlier)
       const image = { blobHash, kind: 'image', role: canonicalImageRole(entityKind), label: entity.name }
-      operationsOf(worlds, entityKind).attach(entityId, { ...image, generationSource: withoutAssetTexts(generationSource) })
+      operationsOf(worlds, entityKind).attach(entityId, { ...image, generationSource: sourceOfImage(generationSource) })
       const version = worlds.markAssetImageVersionCurrent(earlier)
       this.#core.blobReferences.bindWorldBlob(worldId, blobHash, 'world_asset_history', version.id)
       announceWorldChange(this.#core, worldId, entityId)

@@ -25,6 +25,12 @@ export function withoutAssetTexts({ assetTexts: _texts, ...generationSource }: J
   return generationSource
 }
 
+/** The same without what tells that an agent has replaced the texts of this version. */
+export function sourceOfImage(generationSource: JsonRecord): JsonRecord {
+  const { agentTexts: _texts, ...source } = withoutAssetTexts(generationSource)
+  return source
+}
+
 /** The texts as the columns of a version hold them. */
 export function describeAsset(asset: Asset): Pick<WorldAssetImageVersion, 'description' | 'basePrompt'> {
   const description = 'dna' in asset ? readString(asset.dna, 'profile', 'visualDescription') : asset.description

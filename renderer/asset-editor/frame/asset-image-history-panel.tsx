@@ -40,7 +40,9 @@ export function AssetImageHistoryPanel({ versions, loading, onActivate }: AssetI
             key={version.id}
             mediaKind="image"
             sourceUrl={url}
-            createdAtLabel={formatTime(version.createdAt)}
+            createdAtLabel={[isOfTexts(version) && t('worlds.assetDialog.history.earlierText'), formatTime(version.createdAt)]
+              .filter(Boolean)
+              .join(' · ')}
             currentLabel={t('worlds.assetDialog.history.current')}
             thumbnailAlt={t('worlds.assetDialog.history.thumbnailAlt')}
             isCurrent={version.isCurrent}
@@ -52,3 +54,6 @@ export function AssetImageHistoryPanel({ versions, loading, onActivate }: AssetI
     </section>
   )
 }
+
+/** An agent has written other texts for the same picture. */
+const isOfTexts = ({ generationSource }: WorldAssetImageVersion) => generationSource.agentTexts !== undefined
