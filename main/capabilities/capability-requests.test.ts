@@ -157,7 +157,8 @@ describe('prompt runs', () => {
     calls[2]!.succeed()
     await settle()
     expect(calls.map(({ request }) => request.runId)).toEqual(['0', '1', '2', '3', '5'])
-    for (const index of [0, 4]) expect(await outcomes[index]).toContain('[PROMPT_GENERATION_CANCELED]')
+    expect(await outcomes[0]).toMatchObject({ prompt: 'Better' })
+    expect(await outcomes[4]).toContain('[PROMPT_GENERATION_CANCELED]')
 
     const resume = (runId: string) => ask('optimizeVideoPrompt', { resume: true, runId })
     expect(await resume('1')).toContain('[PROVIDER_UNAVAILABLE]')

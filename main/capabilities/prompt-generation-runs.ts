@@ -70,8 +70,8 @@ export class PromptGenerationRuns {
       if (task.status === 'canceled' || task.cancelRequested) throw new Error(CANCELED)
       tasks.markGenerationTaskRunning(taskId)
       const result = await work(() => isOpen(tasks.getGenerationTask(taskId)))
-      if (tasks.settleGenerationTaskForExecution(taskId, receipt, { result: toStoredJson(result) }) !== 'completed')
-        throw new Error(CANCELED)
+      // It is paid for also when it was cancelled meanwhile, and whoever waits may still find a use for it.
+      tasks.settleGenerationTaskForExecution(taskId, receipt, { result: toStoredJson(result) })
       return result
     } catch (error) {
       tasks.settleGenerationTaskForExecution(taskId, receipt, { error: failureMessage(error) })

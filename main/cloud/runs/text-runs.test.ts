@@ -58,7 +58,7 @@ test('a prompt that was stopped while it was written answers the next order of t
   await expect.poll(() => cloud.requests.at(-1)?.step).toBe('poll')
   await ask('cancelPromptGenerationRuns', ['first'])
   write()
-  expect(await stopped).toContain('[PROMPT_GENERATION_CANCELED]')
+  expect(await stopped).toMatchObject({ prompt: expect.any(String) })
   for (const [index, runId] of ['second', 'third'].entries()) {
     expect(await start().ask('optimizeVideoPrompt', { ...polish, runId })).toMatchObject({ prompt: expect.any(String) })
     expect(cloud.ledger.charges).toHaveLength(index + 1)

@@ -29,6 +29,9 @@ function openScript(shots: GeneratedScriptShot[], fields: ScriptData = {}) {
   const editor = createTestEditor({ windows: [node] }, { generationModeDefault: 'cloud' })
   const store = { document: editor.documentRef.current, revision: 1, isFailing: false }
   const requests: VideoPromptOptimizationRequest[] = []
+  /** Those that are cancelled before they are sent. */
+  const canceled = new Set<string | undefined>()
+  const isSent = { value: false }
   let answer = (_prompt: string) => {}
   const answered = new Promise<string>((resolve) => (answer = resolve))
   editor.flushPersistence = async () => void Object.assign(store, { document: editor.documentRef.current, revision: store.revision + 1 })
@@ -45,14 +48,21 @@ function openScript(shots: GeneratedScriptShot[], fields: ScriptData = {}) {
     capabilities: {
       async optimizeVideoPrompt(request: VideoPromptOptimizationRequest) {
         requests.push(request)
-        return { prompt: await answered }
+        canceled.delete(request.runId)
+        const prompt = await answered
+        if (canceled.has(request.runId)) throw new Error('[PROMPT_GENERATION_CANCELED] Prompt generation was canceled.')
+        return { prompt }
       },
-      cancelPromptGenerationRuns: async (runIds: string[]) => ({ canceledBeforeSubmission: runIds.length, stoppedWaiting: 0 }),
+      async cancelPromptGenerationRuns(runIds: string[]) {
+        if (isSent.value) return { canceledBeforeSubmission: 0, stoppedWaiting: runIds.length }
+        for (const runId of runIds) canceled.add(runId)
+        return { canceledBeforeSubmission: runIds.length, stoppedWaiting: 0 }
+      },
     },
   })
   const read = (document = editor.documentRef.current) => asNode(document.windows[0], 'script')!.data
   return {
-    ...{ editor, store, requests, answer, read, actions: scriptPromptActions(editor) },
+    ...{ editor, store, requests, isSent, answer, read, actions: scriptPromptActions(editor) },
     shot: () => read().script!.shots[0]!,
     sent: async (count: number) => await expect.poll(() => requests).toHaveLength(count),
     edit: (patch: Partial<GeneratedScriptShot>) => editor.updateWindowData('script', patchScriptShot(read(), 'shot-1', patch)),
@@ -270,6 +280,21 @@ test('a batch that is started again after it was cancelled takes up the requests
   const [, ...runIds] = requests.slice(0, 3).map(({ runId }) => ({ runId, resume: true }))
   expect(requests.slice(3)).toMatchObject([{ prompt: expect.stringContaining('暖黄') }, ...runIds])
   expect(requests[3]!.runId).not.toBe(requests[0]!.runId)
+})
+
+test('prompts that arrive although they were cancelled are used by the next composition, which buys none', async () => {
+  const { actions, requests, isSent, answer, read, sent } = openScript(shotsOf(2))
+  const stopped = actions.composeAllScriptPromptsById('script')
+  await sent(2)
+  isSent.value = true
+  await actions.cancelAllScriptPromptsById('script')
+  answer('林夏推门。')
+  await stopped
+  const statuses = () => read().script!.shots.map(({ finalPromptStatus }) => finalPromptStatus)
+  expect(statuses()).toEqual(['pending', 'pending'])
+  await actions.composeAllScriptPromptsById('script')
+  expect(statuses()).toEqual(['ready', 'ready'])
+  expect(requests).toHaveLength(2)
 })
 
 test('an answer that could not be stored before its shot was edited is kept as out of date', async () => {

@@ -1,4 +1,5 @@
 import type { ScriptPromptTask } from '#schema/canvas/node-data'
+import type { VideoPromptOptimizationResult } from '#schema/generation/results'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
 import { setFields } from '#schema/production/set-fields'
 import { PROMPT_SAVE_FAILED, recordPromptAnswer, recordPromptFailure, ShotChangedError } from '#interface-rules/script-prompts/index'
@@ -17,12 +18,19 @@ export interface PromptRun {
   request?: VideoPromptOptimizationRequest | undefined
 }
 
-// Both belong to the page, since a run outlasts the editor that started it.
-const activeRuns = new Map<string, Promise<void>>()
+interface ActiveRun {
+  task: ScriptPromptTask
+  /** It is paid for, whoever still waits for it. */
+  answer?: VideoPromptOptimizationResult | undefined
+  end: Promise<void>
+}
+
+// These belong to the page, since a run outlasts the editor that started it.
+const activeRuns = new Map<string, ActiveRun>()
 /** By shot, the holder of its reservation: one that was cancelled no longer gives it back. */
 const reserved = new Map<string, object>()
-/** By shot, the requests that go on although the user has cancelled them. */
-const stoppedTasks = new Map<string, ScriptPromptTask>()
+/** By shot, the runs that the user has cancelled and that go on, or were answered all the same. */
+const stoppedRuns = new Map<string, ActiveRun>()
 
 const keyOf = (editor: CanvasEditor, windowId: string, shotId: string) => [editor.get().project.id, windowId, shotId].join(':')
 
@@ -39,25 +47,28 @@ export function reserveShots(editor: CanvasEditor, windowId: string, shotIds: re
 
 /** A run that is under way is joined, never sent twice. */
 export function runPromptTask(editor: CanvasEditor, run: PromptRun): Promise<void> {
-  const { runId } = run.task
-  const known = activeRuns.get(runId)
-  if (known) return known
+  const { task } = run
+  const known = activeRuns.get(task.runId)
+  if (known) return known.end
   const key = keyOf(editor, run.windowId, run.shotId)
-  const isStopped = () => stoppedTasks.get(key)?.runId === runId
-  if (isStopped()) stoppedTasks.delete(key)
-  const active = compose(editor, run)
+  const stopped = stoppedRuns.get(key)
+  const takenUp = stopped?.task.runId === task.runId ? stopped : undefined
+  if (takenUp) stoppedRuns.delete(key)
+  const active: ActiveRun = { task, answer: takenUp?.answer, end: Promise.resolve() }
+  const isStopped = () => stoppedRuns.get(key) === active
+  activeRuns.set(task.runId, active)
+  active.end = compose(editor, run, active)
     .catch((error) => {
       if (!isStopped()) throw error
+      if (!active.answer) stoppedRuns.delete(key)
     })
     .finally(() => {
-      if (activeRuns.get(runId) === active) activeRuns.delete(runId)
-      if (isStopped()) stoppedTasks.delete(key)
+      if (activeRuns.get(task.runId) === active) activeRuns.delete(task.runId)
     })
-  activeRuns.set(runId, active)
-  return active
+  return active.end
 }
 
-/** Frees the shots of runs that were cancelled. Their requests may go on, and can be taken up again until they end. */
+/** Frees the shots of runs that were cancelled. Their requests may go on, and can be taken up again. */
 export function stopWaitingForPrompts(
   editor: CanvasEditor,
   windowId: string,
@@ -65,16 +76,18 @@ export function stopWaitingForPrompts(
 ): void {
   for (const [shotId, task] of tasks) {
     const key = keyOf(editor, windowId, shotId)
-    if (!activeRuns.delete(task.runId)) continue
+    const run = activeRuns.get(task.runId)
+    if (!run) continue
+    activeRuns.delete(task.runId)
     reserved.delete(key)
-    stoppedTasks.set(key, task)
+    stoppedRuns.set(key, run)
   }
 }
 
 export const findStoppedPromptTask = (editor: CanvasEditor, windowId: string, shotId: string): ScriptPromptTask | undefined =>
-  stoppedTasks.get(keyOf(editor, windowId, shotId))
+  stoppedRuns.get(keyOf(editor, windowId, shotId))?.task
 
-async function compose(editor: CanvasEditor, run: PromptRun): Promise<void> {
+async function compose(editor: CanvasEditor, run: PromptRun, active: ActiveRun): Promise<void> {
   const { windowId, shotId, task } = run
   const { project, t } = editor.get()
   const request = run.request ?? { prompt: '', workspaceId: project.workspaceId, resume: true }
@@ -82,10 +95,13 @@ async function compose(editor: CanvasEditor, run: PromptRun): Promise<void> {
   try {
     const capabilities = window.tovan?.capabilities
     if (!capabilities) throw new Error(t('canvas.scriptDialog.prompts.compositionUnavailable'))
-    const answer = await capabilities.optimizeVideoPrompt({ ...request, runId: task.runId }).catch((error) => {
-      notifyCloudCreditError(error, run.request?.generationMode, t)
-      throw error
-    })
+    const answer =
+      active.answer ??
+      (await capabilities.optimizeVideoPrompt({ ...request, runId: task.runId }).catch((error) => {
+        notifyCloudCreditError(error, run.request?.generationMode, t)
+        throw error
+      }))
+    active.answer = answer
     holdsUsableAnswer = true
     await persistScriptPromptUpdate(editor, windowId, (data) => {
       holdsUsableAnswer = false
