@@ -1,3 +1,4 @@
+import { listScriptNames } from '#schema/canvas/generation-inputs/written-names'
 import type { ImageGenerationRequest, ImageReference } from '#schema/generation/media-requests'
 import { setFields } from '#schema/production/set-fields'
 import { resolveWorldStyleOverrideProfile, resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
@@ -10,7 +11,7 @@ import { readString } from '#schema/record-reading'
 import type { WorldBundle } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { composeCanonicalWorldAssetPrompt } from './asset-sheet-prompt'
-import { findMentions, resolveMcpVideoEntities, toWorldReference, unique } from './request-entities'
+import { findMentions, listProjectWindows, resolveMcpVideoEntities, toWorldReference, unique } from './request-entities'
 import type { ImageToolRequest } from './request-schemas'
 import { chooseStyle, normalizeShotPolicy } from './shot-policy'
 import type { WorldImageTarget } from './world-image-target'
@@ -34,7 +35,7 @@ export function resolveMcpImageGenerationInput(
     ...provenance,
     ...setFields({ projectId, canvasWindowId, shotId, worldId: namedWorldId, styleProfileId, worldAssetTarget }),
   }
-  const { shot, worldId, worldBundle: bundle } = resolveMcpVideoEntities(store, seed)
+  const { shot, project, worldId, worldBundle: bundle } = resolveMcpVideoEntities(store, seed)
   const policy = normalizeShotPolicy(shot, bundle)
   const namedProfileId = readString(seed, 'styleProfileId')
   const style = chooseStyle(policy, namedProfileId)
@@ -42,7 +43,7 @@ export function resolveMcpImageGenerationInput(
   if (!request.prompt && !sheet) throw new Error('Give a prompt, or a targetAsset with its entityId.')
   const subjectPrompt = sheet ? composeCanonicalWorldAssetPrompt(sheet.kind, sheet.entity, request.prompt) : request.prompt
 
-  const mentioned = bundle && findMentions(request.prompt, bundle)
+  const mentioned = bundle && findMentions(request.prompt, bundle, listScriptNames(listProjectWindows(store, project)))
   const assembled = mentioned
     ? store.production.assembleShotReferences({
         worldId: bundle.world.id,

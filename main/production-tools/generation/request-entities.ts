@@ -1,13 +1,16 @@
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { listScriptNames } from '#schema/canvas/generation-inputs/written-names'
 import type { ImageReference } from '#schema/generation/media-requests'
 import { setFields } from '#schema/production/set-fields'
 import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import type { WorldShotReference } from '#schema/production/shots/shot-reference-assembly'
-import { resolveWorldEntityMentions } from '#schema/prompts/mentions/world-entity-mentions'
+import { resolveWorldEntityMentions, type ScriptName } from '#schema/prompts/mentions/world-entity-mentions'
 import { type JsonRecord, readString } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import type { LocalStore } from '../../store'
+import { findCanvas } from '../canvas/project-canvas'
 import { findProject, findShot, showOf } from '../lookups'
 
 /** What a tool request refers to. */
@@ -53,9 +56,14 @@ export function resolveMcpVideoEntities(store: LocalStore, source: JsonRecord): 
   return { shot, episode, project, worldId, worldBundle: worldId ? store.worlds.getWorld(worldId) : null }
 }
 
+/** The nodes of the project's canvas, whose scripts may call an entity otherwise than the World does now. */
+export function listProjectWindows(store: LocalStore, project: LocalProject | undefined): readonly CanvasWindow[] {
+  return (project && findCanvas(store, project.id)?.document.windows) ?? []
+}
+
 /** The entities that a prompt names with "@", of each kind in their order. */
-export function findMentions(prompt: string, bundle: WorldBundle) {
-  const mentions = resolveWorldEntityMentions(prompt, bundle)
+export function findMentions(prompt: string, bundle: WorldBundle, scriptNames: readonly ScriptName[]) {
+  const mentions = resolveWorldEntityMentions(prompt, bundle, scriptNames)
   return (kind: WorldAssetKind) => mentions.filter((mention) => mention.kind === kind)
 }
 
@@ -68,15 +76,16 @@ export function assertRequestResolves(
   if (missing)
     throw new Error(`[GENERATION_REFERENCE_NOT_FOUND] No stored file is ${missing.blobHash}. Import it, or take one from a result.`)
   const source = { ...generationSource, ...setFields({ projectId, shotId, worldId }) }
-  assertKnownMentions(prompt, resolveMcpVideoEntities(store, source).worldBundle)
+  const { worldBundle, project } = resolveMcpVideoEntities(store, source)
+  assertKnownMentions(prompt, worldBundle, listScriptNames(listProjectWindows(store, project)))
 }
 
 /** From an "@" to the next. One inside a word belongs to an address. */
 const MENTION = /(?<![\p{Script=Latin}\p{Nd}._-])[@＠][\p{L}\p{N}][^@＠]*/gu
 
-function assertKnownMentions(prompt: string, bundle: WorldBundle | null): void {
+function assertKnownMentions(prompt: string, bundle: WorldBundle | null, scriptNames: readonly ScriptName[]): void {
   if (!bundle) return
-  const unknown = (prompt.match(MENTION) ?? []).filter((text) => resolveWorldEntityMentions(text, bundle).length === 0)
+  const unknown = (prompt.match(MENTION) ?? []).filter((text) => resolveWorldEntityMentions(text, bundle, scriptNames).length === 0)
   if (unknown.length === 0) return
   const named = unique(unknown.map((text) => /^.[\p{L}\p{N}_-]{1,20}/u.exec(text)![0])).join(', ')
   const names = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).map(({ name }) => `@${name}`)

@@ -1,15 +1,18 @@
+import { listScriptNames, nameAsWritten } from '#schema/canvas/generation-inputs/written-names'
 import { isSceneAssetCompatibleWithLocation } from '#schema/canvas/scene-location'
-import type { VideoReference } from '#schema/generation/media-requests'
+import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
 import { mapShotTexts } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import type { WorldShotReference } from '#schema/production/shots/shot-reference-assembly'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
+import { mentionsAssetName, normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
 import type { VideoPromptContext } from '#schema/prompts/video/video-prompt-context'
-import { type JsonRecord, readString, toList, toText } from '#schema/record-reading'
-import type { CharacterRecord } from '#schema/records/world'
+import { isOneOf, type JsonRecord, readString, toList, toText } from '#schema/record-reading'
+import { type CharacterRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
+import { splitFormName } from '#schema/scripts/assets/character-forms'
 import type { LocalStore } from '../../store'
-import { findMentions, resolveMcpVideoEntities, toWorldReference, unique } from './request-entities'
+import { findMentions, listProjectWindows, resolveMcpVideoEntities, toWorldReference, unique } from './request-entities'
 import { chooseStyle, normalizeShotPolicy } from './shot-policy'
 
 const SPEAKER_LABEL = /(?:^|[\s。！？!?；;“”‘’"'])[^：:\n\r]{1,80}[：:]/
@@ -56,10 +59,11 @@ export function resolveMcpVideoReferenceMedia(
   source: JsonRecord,
   { speechEnabled, dialogueOrNarration }: { speechEnabled: boolean; dialogueOrNarration?: string },
 ): VideoReference[] {
-  const { shot, worldBundle: bundle } = resolveMcpVideoEntities(store, source)
+  const { shot, project, worldBundle: bundle } = resolveMcpVideoEntities(store, source)
   if (!bundle) return []
   const policy = normalizeShotPolicy(shot, bundle)
-  const mentioned = findMentions(prompt, bundle)
+  const windows = listProjectWindows(store, project)
+  const mentioned = findMentions(prompt, bundle, listScriptNames(windows))
   const dialogue = dialogueOrNarration ?? shot?.dialogue ?? ''
   const speakerIds = speechEnabled ? resolveMcpDialogueSpeakerCharacterIds(dialogue, bundle.characters) : []
   const characterIds = unique([...speakerIds, ...mentioned('character').map(({ entityId }) => entityId), ...policy.characterIds])
@@ -77,7 +81,45 @@ export function resolveMcpVideoReferenceMedia(
     maxReferences: 50,
     requireMotionBoard: false,
   })
-  return references.filter(({ blobHash }) => blobHash).map(toReferenceMedia)
+  const name = nameAsWritten(prompt, windows)
+  return references
+    .filter(({ blobHash }) => blobHash)
+    .map((reference) => {
+      const { worldEntityId: _entity, ...named } = name({ ...toReferenceMedia(reference), worldEntityId: reference.entityId })
+      return named
+    })
+}
+
+/** What the picture of an asset may be called. Others, such as the last frame of a shot, stand beside the World's. */
+const ASSET_ROLES: readonly unknown[] = [undefined, 'reference', ...WORLD_ASSET_KINDS]
+
+/**
+ * The World's references and those that come with an order. A picture of a person in another look takes the place of their sheet, and its name
+ * in the prompt, which can't name two pictures of one person. The same for places and things.
+ */
+export function joinReferences(
+  ofWorld: readonly VideoReference[],
+  { prompt, referenceImages, referenceMedia = [] }: Pick<VideoGenerationRequest, 'prompt' | 'referenceImages' | 'referenceMedia'>,
+): Pick<VideoGenerationRequest, 'referenceImages' | 'referenceMedia'> {
+  const sheets = ofWorld.filter(({ mediaKind, referenceRole }) => mediaKind === 'image' && isOneOf(WORLD_ASSET_KINDS, referenceRole))
+  const replaced = new Set<VideoReference>()
+  const takePlace = <Reference extends VideoReference>(reference: Reference): Reference => {
+    const name = toText(reference.mentionText || reference.referenceName || reference.label).replace(/^[@＠]/u, '')
+    const isOfAsset = (reference.mediaKind ?? 'image') === 'image' && ASSET_ROLES.includes(reference.referenceRole)
+    const sheet = name && isOfAsset ? sheets.find((other) => showsSame(other, name)) : undefined
+    if (!sheet) return reference
+    replaced.add(sheet)
+    return { ...reference, mentionText: mentionsAssetName(prompt, name) ? `@${name}` : sheet.mentionText }
+  }
+  const [images, media] = [referenceImages?.map(takePlace), referenceMedia.map(takePlace)]
+  return { referenceImages: images, referenceMedia: [...ofWorld.filter((reference) => !replaced.has(reference)), ...media] }
+}
+
+/** "Ann·in red" is Ann, too, but a room isn't its house. */
+function showsSame({ referenceRole, referenceName = '' }: VideoReference, name: string): boolean {
+  const subjectOf = (written: string) =>
+    normalizeMentionText((referenceRole === 'character' ? splitFormName(written)?.person : undefined) ?? written)
+  return subjectOf(referenceName) === subjectOf(name)
 }
 
 /** Those whose whole name stands before a colon, perhaps with how they speak, in the order in which they first speak. */

@@ -12,7 +12,7 @@ import { ensureMcpVideoCanvasWindow, queueVideoNode } from '../canvas/video-targ
 import type { ProductionServices } from '../production-services'
 import type { PreparedVideoGeneration } from './prepare-video'
 import type { ShownGeneration } from './shown-run'
-import { resolveMcpVideoPromptContext, resolveMcpVideoReferenceMedia } from './video-context'
+import { joinReferences, resolveMcpVideoPromptContext, resolveMcpVideoReferenceMedia } from './video-context'
 
 /** Lays the shot's episode out where that is needed. World and shot are read when the run starts, not when it is queued. */
 export function videoGeneration(
@@ -89,17 +89,11 @@ function toVideoRequest(prepared: PreparedVideoGeneration): VideoGenerationReque
 /** The request as it will run, with the World's references before its own. */
 export function completeFromWorld(store: LocalStore, prepared: PreparedVideoGeneration): VideoGenerationRequest {
   const request = toVideoRequest(prepared)
-  const {
-    generationSource: source = {},
-    generateAudio = DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
-    generationContract,
-    voiceMode,
-    referenceMedia = [],
-  } = request
+  const { generationSource: source = {}, generateAudio = DEFAULT_KIE_VIDEO_GENERATE_AUDIO, generationContract, voiceMode } = request
   const promptContext = resolveMcpVideoPromptContext(store, source, request.promptContext)
   const ofWorld = resolveMcpVideoReferenceMedia(store, request.prompt, source, {
     speechEnabled: isShotNativeSpeechEnabled(generateAudio, generationContract) && voiceMode !== 'model_native',
     dialogueOrNarration: promptContext?.dialogueOrNarration,
   })
-  return { ...request, promptContext, referenceMedia: [...ofWorld, ...referenceMedia] }
+  return { ...request, promptContext, ...joinReferences(ofWorld, request) }
 }

@@ -3,6 +3,7 @@ import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { once } from '../canvas-index'
 import { buildManualReferenceMentionOptions, readNodeUploads } from './manual-references'
 import { getCanvasWindowMentionText } from './node-references'
+import { listScriptNames } from './written-names'
 
 export interface MentionCandidate {
   sourceWindowId?: string | undefined
@@ -48,11 +49,19 @@ export function getPromptMentionReferenceWindowIds(
   return [...(inText.length > 0 ? inText : toTexts(data.promptMentionAutoReferenceWindowIds)), ...uploads]
 }
 
-/** Pictures that were made for a World's asset have its name, too. The first of them would outlast its change of clothes. */
+/**
+ * Pictures that were made for a World's asset have its name, too. The first of them would outlast its change of clothes. Prompts go on naming
+ * a renamed asset as their script did: without that name, "@Ann·in red" would mention Ann.
+ */
 const nodeCandidates = once((windows: readonly CanvasWindow[]): MentionCandidate[] => {
   const isAsset = ({ type }: CanvasWindow) => type === 'world-asset'
-  const ordered = [...windows.filter(isAsset), ...windows.filter((window) => !isAsset(window))]
-  return ordered.map((window) => ({ sourceWindowId: window.id, mentionText: getCanvasWindowMentionText(window) }))
+  const assets = windows.filter(isAsset)
+  const ordered = [...assets, ...windows.filter((window) => !isAsset(window))]
+  const candidates = ordered.map((window) => ({ sourceWindowId: window.id, mentionText: getCanvasWindowMentionText(window) }))
+  const former = listScriptNames(windows).flatMap(({ name, entityId }) =>
+    assets.filter(({ data }) => data.entityId === entityId).map(({ id }) => ({ sourceWindowId: id, mentionText: `@${name}` })),
+  )
+  return [...candidates, ...former]
 })
 
 function uploadCandidates(data: JsonRecord): MentionCandidate[] {

@@ -87,6 +87,15 @@ describe("a video's references", () => {
     expect(getVideoGenerationReferenceInputs(target, lock)).toMatchObject([{ mentionText: '@silver padlock' }])
   })
 
+  it('show a look of a person that was renamed, and not the one whose name begins alike', () => {
+    const asset = (id: string, entityName: string) =>
+      node(id, 'world-asset', { entityName, entityType: 'character', entityId: id, previewBlobHash: id })
+    const inRed = createSampleAsset({ id: 'asset', name: 'Dora', proposedName: 'Ann·in red', promotedEntityId: 'dora' })
+    const script = node('script', 'script', { script: createSampleScript([], { characters: [inRed] }) })
+    const target = generating({ prompt: '@Ann·in red laughs.' }, [asset('ann', 'Ann'), asset('dora', 'Dora')], [script])
+    expect(getVideoGenerationReferenceInputs(target, undefined)).toMatchObject([{ blobHash: 'dora', mentionText: '@Ann·in red' }])
+  })
+
   it('hold a sheet once, where it is mentioned, and a shared voice once for each speaker', async () => {
     const world = assembled(
       fromWorld('character_sheet', 'sheet', 'Lin'),

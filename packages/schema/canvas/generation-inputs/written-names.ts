@@ -1,6 +1,8 @@
 import type { VideoReference } from '../../generation/media-requests'
 import { findNonOverlappingAssetNames } from '../../prompts/mentions/asset-name-search'
 import { listAssetNames, getScriptAssetCandidates } from '../../scripts/mentions/mention-candidates'
+import type { ScriptName } from '../../prompts/mentions/world-entity-mentions'
+import { toText } from '../../record-reading'
 import type { CanvasWindow } from '../canvas-document'
 import { once } from '../canvas-index'
 import { asNode } from '../node-data'
@@ -21,15 +23,25 @@ export function nameAsWritten(prompt: string, windows: readonly CanvasWindow[]):
   }
 }
 
-/** Longest first, and none that several assets share. */
-const namesByEntity = once((windows: readonly CanvasWindow[]): ReadonlyMap<string, string[]> => {
-  const assets = windows.flatMap((window) => {
+/** What the scripts of a canvas call the assets of its World, which may have renamed them since. */
+export const listScriptNames = once((windows: readonly CanvasWindow[]): ScriptName[] =>
+  listScriptAssets(windows).flatMap(({ proposedName, promotedEntityId, worldMatch }) => {
+    const [name, entityId] = [toText(proposedName), promotedEntityId ?? worldMatch?.entityId]
+    return name && entityId ? [{ name, entityId }] : []
+  }),
+)
+
+const listScriptAssets = (windows: readonly CanvasWindow[]) =>
+  windows.flatMap((window) => {
     const script = asNode(window, 'script')?.data.script
     return script ? getScriptAssetCandidates(script) : []
   })
+
+/** Longest first, and none that several assets share. */
+const namesByEntity = once((windows: readonly CanvasWindow[]): ReadonlyMap<string, string[]> => {
   const byEntity = new Map<string, Set<string>>()
   const owners = new Map<string, Set<string>>()
-  for (const asset of assets) {
+  for (const asset of listScriptAssets(windows)) {
     const entityId = asset.promotedEntityId ?? asset.worldMatch?.entityId
     if (!entityId) continue
     for (const name of listAssetNames(asset).map((written) => written.trim())) {

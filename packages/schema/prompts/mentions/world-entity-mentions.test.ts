@@ -26,3 +26,15 @@ test('tells the stored name and the world', () => {
     { kind: 'character', entityId: 'c3', entityName: 'Ada Lovelace', worldId: 'w1' },
   ])
 })
+
+test('knows a renamed entity by the name in its script, unless another one has that now', () => {
+  const scriptNames = [
+    { name: '林远·老年', entityId: 'c3' },
+    { name: '铜灯', entityId: 'c1' },
+  ]
+  const mentions = resolveWorldEntityMentions('@林远·老年提着@铜灯', world, scriptNames)
+  expect(mentions.map(({ entityId, entityName }) => [entityId, entityName])).toEqual([
+    ['c3', 'Ada Lovelace'],
+    ['p2', '铜灯'],
+  ])
+})

@@ -14,6 +14,12 @@ export interface MentionableWorld {
   props: readonly NamedEntity[]
 }
 
+/** What a script calls an entity. */
+export interface ScriptName {
+  name: string
+  entityId: string
+}
+
 export interface WorldEntityMention {
   kind: WorldAssetKind
   entityId: string
@@ -24,15 +30,24 @@ export interface WorldEntityMention {
 
 /**
  * The entities that the text names after an "@", in order of first appearance. Chinese text puts no blank after a name,
- * so the longest name that follows counts. Of entities with the same name a character wins over a scene over a prop.
+ * so the longest name that follows counts. Of entities with the same name a character wins over a scene over a prop, and all of them over
+ * one that only a script calls so.
  */
-export function resolveWorldEntityMentions(text: string, world: MentionableWorld): WorldEntityMention[] {
-  const candidates = WORLD_ASSET_KINDS.flatMap((kind) =>
+export function resolveWorldEntityMentions(
+  text: string,
+  world: MentionableWorld,
+  scriptNames: readonly ScriptName[] = [],
+): WorldEntityMention[] {
+  const current = WORLD_ASSET_KINDS.flatMap((kind) =>
     world[`${kind}s` as const].map(({ id, name }) => ({
       key: normalizeMentionText(name),
       mention: { kind, entityId: id, entityName: name, worldId: world.world.id },
     })),
   )
+  const inScripts = scriptNames.flatMap(({ name, entityId }) =>
+    current.filter(({ mention }) => mention.entityId === entityId).map(({ mention }) => ({ key: normalizeMentionText(name), mention })),
+  )
+  const candidates = [...current, ...inScripts]
     .filter(({ key }) => key !== '')
     .sort((first, second) => second.key.length - first.key.length)
   const normalized = normalizeMentionText(text)
