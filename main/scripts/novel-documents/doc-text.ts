@@ -12,6 +12,8 @@ const ONE_BYTE_CHARACTERS = 0x40000000
 const PROPERTY_PAGE_SIZE = 512
 const PAGE_NUMBER = 0x3fffff
 const DELETED = 0x0800
+/** Odd also where it only says that the text's style is otherwise. */
+const HIDDEN = 0x083c
 const SYMBOL = 0x6a09
 const FONT_NAME_OFFSET = 39
 /** A word with its pronunciation above it is a formula without a result: `EQ … \o\ad(\s\up 9(とうきょう),東京)`. */
@@ -23,7 +25,7 @@ const CONTROL_TEXTS = new Map([['\t', '\t'], ...Array.from('\n\x07\x0b\x0c\r\x0e
 /** By their place in the file, where the text has only a "(". */
 type Symbols = Map<number, string>
 
-/** The body text of a document of Word 97 to 2003, without deletions that wait for approval. */
+/** The body text of a document of Word 97 to 2003, without deletions that wait for approval and what is hidden. */
 export function readDocText(bytes: Uint8Array): string {
   const file = new CompoundFile(bytes)
   const document = file.readStream('WordDocument')
@@ -76,7 +78,7 @@ function readFontNames(part: Buffer): string[] {
   return names
 }
 
-/** Overwrites deleted text with zeros, and finds the symbols. Pages of properties name the runs of text that they hold for. */
+/** Overwrites deleted and hidden text with zeros, and finds the symbols. Pages of properties name the runs of text that they hold for. */
 function applyProperties(document: Buffer, pageTable: Buffer, fonts: readonly string[]): Symbols {
   const pageCount = Math.floor((pageTable.length - 4) / 8)
   const symbols: Symbols = new Map()
@@ -92,7 +94,7 @@ function applyProperties(document: Buffer, pageTable: Buffer, fonts: readonly st
       if (offset === 0 || start >= end) continue
       const properties = page.subarray(offset + 1, offset + 1 + page.readUInt8(offset))
       const symbol = findProperty(properties, SYMBOL)
-      if (findProperty(properties, DELETED)?.[0]) document.fill(0, start, end)
+      if (findProperty(properties, DELETED)?.[0] || (findProperty(properties, HIDDEN)?.[0] ?? 0) % 2 === 1) document.fill(0, start, end)
       else if (symbol?.length === 4) {
         const character = symbolCharacter(fonts[symbol.readUInt16LE(0)], symbol.readUInt16LE(2))
         for (let place = start; place < end; place += 1) symbols.set(place, character)

@@ -6,6 +6,7 @@ import { symbolCharacter } from './symbol-characters'
 const MAX_UNPACKED_BYTES = 128 * 1024 * 1024
 /** Formats, pronunciations, and text that stands elsewhere as well: where it was moved to, and in another form. */
 const SKIPPED = new Set(['ppr', 'rpr', 'rt', 'movefrom', 'fallback'])
+const HOLDS_PARAGRAPHS = new Set(['p', 'txbxcontent'])
 const CHARACTERS = new Map([
   ['tab', '\t'],
   ['br', '\n'],
@@ -13,6 +14,7 @@ const CHARACTERS = new Map([
   ['nobreakhyphen', '-'],
 ])
 
+const readValue = createXmlAttributeReader('\\w+:val')
 const readType = createXmlAttributeReader('Type')
 const readFont = createXmlAttributeReader('\\w+:font')
 const readCode = createXmlAttributeReader('\\w+:char')
@@ -37,12 +39,20 @@ function readParagraphs(xml: string, maxCharacters: number): string {
   let text = ''
   let paragraph = ''
   let skippedDepth = 0
+  /** Word shows hidden text only to those who edit it. A hidden end lets the next paragraph go on in the same line. */
+  let isHidden = false
+  let hasHiddenEnd = false
+  let isEarlierFormat = false
   let textStart = 0
   /** Paragraphs around a text box, which has paragraphs of its own. */
   const outer: string[] = []
   for (const { name, kind, attributes, start, end } of readXmlTags(xml)) {
     if (SKIPPED.has(name) && kind !== 'empty') skippedDepth += kind === 'open' ? 1 : -1
-    if (skippedDepth > 0) continue
+    if (name === 'rprchange') isEarlierFormat = kind === 'open'
+    else if (name === 'vanish' && !isEarlierFormat) isHidden = !/^(?:0|false|off)$/iu.test(readValue(attributes) ?? '')
+    else if (name === 'ppr' && kind === 'close') hasHiddenEnd = isHidden
+    if ((name === 'p' || name === 'r') && kind === 'open') isHidden = false
+    if (skippedDepth > 0 || (isHidden && !HOLDS_PARAGRAPHS.has(name))) continue
     if (name === 't') {
       if (kind === 'open') textStart = end
       else if (kind === 'close') paragraph += decodeXml(xml.slice(textStart, start))
@@ -50,8 +60,11 @@ function readParagraphs(xml: string, maxCharacters: number): string {
       if (kind === 'open') outer.push(paragraph)
       paragraph = kind === 'open' ? '' : (outer.pop() ?? '')
     } else if (name === 'p' && kind !== 'open') {
-      text += `${paragraph}\n`
-      paragraph = ''
+      if (!hasHiddenEnd) {
+        text += `${paragraph}\n`
+        paragraph = ''
+      }
+      hasHiddenEnd = false
       if (text.length > maxCharacters) break
     } else if ((name === 'sym' || name === 'symex') && kind !== 'close') {
       paragraph += symbolCharacter(readFont(attributes), Number.parseInt(readCode(attributes) ?? '', 16))

@@ -129,6 +129,21 @@ describe('a Word document', () => {
     await expect(parseNovelDocument(write('a.doc', document))).rejects.toMatchObject({ code: 'doc_parse_failed' })
   })
 
+  test('has no hidden text in its story', async () => {
+    const run = (text: string, format = '') => `<w:r><w:rPr>${format}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+    const hiddenEnd = '<w:pPr><w:rPr><w:vanish/></w:rPr></w:pPr>'
+    const shownAgain = '<w:rPrChange><w:rPr><w:vanish/></w:rPr></w:rPrChange>'
+    const body = `<w:p>${run('Rain fell.')}${run(' CUT THIS.', '<w:vanish/>')}${run(' A door opened.')}</w:p>
+      <w:p>${hiddenEnd}${run('Editor: too slow.', '<w:vanish/>')}</w:p><w:p>${run('The ', '<w:vanish w:val="0"/>')}${run('end.', shownAgain)}</w:p>`
+    expect((await parseNovelDocument(write('a.docx', createDocx(body)))).text).toBe('Rain fell. A door opened.\nThe end.')
+
+    const document = readFileSync(sample)
+    // The run that waits for its deletion is hidden instead.
+    const place = document.indexOf(Buffer.from([0x00, 0x08, 0x01]))
+    Buffer.from([0x3c, 0x08, 0x01]).copy(document, place)
+    expect((await parseNovelDocument(write('a.doc', document))).text).toBe(text)
+  })
+
   test('gives each text once, without pronunciations', async () => {
     const body = `<w:p><w:pPr><w:tabs><w:tab w:pos="1"/></w:tabs></w:pPr><w:r><w:t xml:space="preserve">雨 &amp; 夜</w:t><w:tab/><w:t>1</w:t></w:r></w:p><w:p/>
       <w:p><w:moveFrom><w:r><w:t>搬走</w:t></w:r></w:moveFrom><w:r><w:ruby><w:rt><w:r><w:t>dēng</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>灯</w:t></w:r></w:rubyBase></w:ruby>

@@ -1,13 +1,10 @@
-import type { TextItem, TextMarkedContent } from 'pdfjs-dist/types/src/display/api'
+import type { TextMarkedContent } from 'pdfjs-dist/types/src/display/api'
 import { replaceLookAlikes } from './look-alike-characters'
-
-type Piece = Pick<TextItem, 'str' | 'hasEOL' | 'transform' | 'width'>
+import { arrangePieces, CJK, type PdfPiece } from './pdf-columns'
 
 /** A piece of text, which may end its line, or a marker without text. */
-export type PdfTextItem = Piece | Pick<TextMarkedContent, 'type'>
+export type PdfTextItem = PdfPiece | Pick<TextMarkedContent, 'type'>
 
-/** Characters that stand side by side without blanks. */
-const CJK = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303F\\uFF01-\\uFFEF“”‘’…—]'
 const CJK_AT_START = new RegExp(`^${CJK}`, 'u')
 const CJK_AT_END = new RegExp(`${CJK}$`, 'u')
 /** In letter heights. Kerning stays below it, the narrowest blank above. */
@@ -19,9 +16,8 @@ const LINE_GAP = 0.7
 export function extractPdfPageText(items: readonly PdfTextItem[]): string {
   const lines: string[] = []
   let line = ''
-  let previous: Piece | undefined
-  for (const item of items) {
-    if (!('str' in item)) continue
+  let previous: PdfPiece | undefined
+  for (const item of arrangePieces(items.filter((item) => 'str' in item))) {
     const fragment = item.str.replace(/\s+/gu, ' ').trim()
     line += previous && standsApart(previous, item) && needsSpace(line, fragment) ? ` ${fragment}` : fragment
     if (item.str !== '') previous = item
@@ -33,7 +29,7 @@ export function extractPdfPageText(items: readonly PdfTextItem[]): string {
   return replaceLookAlikes(lines.join('\n'))
 }
 
-function standsApart(previous: Piece, next: Piece): boolean {
+function standsApart(previous: PdfPiece, next: PdfPiece): boolean {
   if (/\s/u.test(previous.str.slice(-1) + next.str.slice(0, 1))) return true
   const [a = 1, b = 0, c = 0, d = 1, x = 0, y = 0] = previous.transform as number[]
   const [nextX = 0, nextY = 0] = (next.transform as number[]).slice(4)

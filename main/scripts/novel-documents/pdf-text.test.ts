@@ -44,3 +44,29 @@ for (const { name, fragments, gap = 3, text } of pages) {
     expect(extractPdfPageText([{ type: 'beginMarkedContent' }, ...items])).toBe(text)
   })
 }
+
+/** As word processors and browsers write them: what stands where, in which size. */
+const place = (str: string, x: number, y: number, size = 12) => ({
+  ...{ str, hasEOL: true, width: str.length * size, transform: [size, 0, 0, size, x, y] },
+})
+
+test('a vertical page is read column by column, with plain marks and without the readings of its words', () => {
+  const column = (text: string, x: number, size = 12, top = 500) =>
+    Array.from(text, (str, index) => place(str, x, top - index * size, size))
+  const name = { str: 'Mei', hasEOL: false, width: 18, transform: [0, -12, 12, 0, 302, 438] }
+  const items = [
+    ...column('ハルは', 324),
+    ...column('とうだい', 336, 6, 466),
+    ...column('灯台の扉を開けた︒', 320, 12, 464),
+    ...column('﹁誰か︑', 300),
+    place(' ', 312, 452),
+    name,
+    ...column('か？﹂', 300, 12, 418),
+  ]
+  expect(extractPdfPageText(items)).toBe('ハルは灯台の扉を開けた。\n「誰か、Meiか？」')
+})
+
+test('readings above words neither stand in the text nor break its lines, and small notes stay', () => {
+  const items = [place('ハルは', 50, 500), place('とうだい', 86, 514, 6), place('灯台に着いた。', 86, 500), place('注：灯台', 50, 480, 6)]
+  expect(extractPdfPageText(items)).toBe('ハルは灯台に着いた。\n注：灯台')
+})
