@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Entry, open } from 'yauzl'
 import { findFfmpeg } from '../platform/programs'
+import { optimizeCanvasImportedImage } from '../store/canvas/canvas-image-optimization'
 import { openTestStore } from '../store/test-store'
 import { createMediaTools } from '.'
 import { normalizeMediaExportFileName } from '#schema/media-export-name'
@@ -316,6 +317,21 @@ test('a clip whose file breaks off fails the export, unless only what is there i
   const compose = (trimEnd: number) => media.composeStoredVideo({ clips: [{ blobHash, trimStart: 0, trimEnd }], width: 160, height: 90 })
   await expect(compose(8)).rejects.toThrow('The file of a clip is incomplete')
   await expect(compose(1)).resolves.toMatchObject({ width: 160 })
+})
+
+test('a picture that the canvas shows as a smaller copy leaves as it came in', async () => {
+  const { store, media, destination } = openStudio()
+  const photo = makeMedia('photo.png', '-f', 'lavfi', '-i', 'nullsrc=s=1200x900,geq=random(1)*255:128:128', '-frames:v', '1')
+  const copy = makeMedia('copy.webp')
+  writeFileSync(copy, 'smaller')
+  const imported = await store.assets.importAssetFile(photo)
+  const image = { ...imported, fileName: 'photo.png', width: 1200, height: 900, durationSeconds: null }
+  const { blobHash } = await optimizeCanvasImportedImage(store, image, async () => ({ copy: { filePath: copy }, release: () => {} }))
+  expect(blobHash).not.toBe(imported.blobHash)
+  const chooseDestination = vi.fn(async () => destination)
+  await media.exportStoredMediaFile({ blobHash, kind: 'image', fileName: 'Photo' }, store.blobs.getAssetFile(blobHash)!, chooseDestination)
+  expect(readFileSync(destination)).toEqual(readFileSync(photo))
+  expect(chooseDestination).toHaveBeenCalledWith(expect.objectContaining({ defaultPath: 'Photo.png' }))
 })
 
 test('stored media leave as what they are, and as a package that other programs read', async () => {

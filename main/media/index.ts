@@ -1,4 +1,5 @@
 import type { LocalStore, MediaTools } from '../store'
+import { findImportedOriginal } from '../store/canvas/canvas-image-optimization'
 import { composeStoredVideo } from './compose-video'
 import { exportStoredMediaFile, exportStoredMediaPackage } from './export-media'
 import { probeCanvasExternalMedia } from './probe-media'
@@ -24,7 +25,12 @@ export function createMediaTools(store: LocalStore): MediaTools {
     getStoredVideoFrameMetadata: (video) => frames.getStoredVideoFrameMetadata(video),
     getStoredVideoPreview: (video) => frames.getStoredVideoPreview(video),
     composeStoredVideo: (composition, exportPath, run) => composeStoredVideo(store, composition, exportPath, run),
-    exportStoredMediaFile,
-    exportStoredMediaPackage,
+    exportStoredMediaFile: (request, file, ...place) => exportStoredMediaFile(request, findImportedOriginal(store, file), ...place),
+    exportStoredMediaPackage: (request, files, chooseDestination) =>
+      exportStoredMediaPackage(
+        request,
+        files.map((file) => findImportedOriginal(store, file)),
+        chooseDestination,
+      ),
   }
 }

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { parse } from 'node:path'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { AssetIntake } from '../blobs/asset-intake'
-import { type BlobStore, knownMeasures, type Measures } from '../blobs/blob-store'
+import { type AssetFile, type BlobStore, knownMeasures, type Measures } from '../blobs/blob-store'
 import type { StoreCore } from '../store-core'
 
 /** A smaller WebP copy of a stored image; null where it would save too little. The file stays until the release. */
@@ -16,6 +16,8 @@ export type AcquireWebpCopy = (blobHash: string) => Promise<WebpCopy>
 
 export type ImportedImage = Omit<StoredAsset, keyof Measures> & Measures
 
+/** Tells the copy from what a user has edited or generated. */
+const WEBP_SOURCE = 'canvas_import_webp'
 const MIN_BYTES = 512 * 1024
 const MAX_BYTES = 10 * 1024 * 1024
 
@@ -43,6 +45,19 @@ export async function optimizeCanvasImportedImage<Image extends ImportedImage>(
   return { ...image, ...webp, originalImage: { ...original, ...knownMeasures({ width, height, durationSeconds }) } }
 }
 
+/** The picture as it came in, under the hash that the canvas knows. Any other file is what it is. */
+export function findImportedOriginal({ db, blobs }: Pick<StoreCore, 'db'> & { blobs: BlobStore }, file: AssetFile): AssetFile {
+  const originalBlobHash = db
+    .prepare<[string, string], string>(
+      `SELECT CASE WHEN json_valid(generation_source_json) AND generation_source_json ->> '$.source' = ?
+        THEN generation_source_json ->> '$.originalBlobHash' END FROM asset_blobs WHERE hash = ?`,
+    )
+    .pluck()
+    .get(WEBP_SOURCE, file.blobHash)
+  const original = originalBlobHash ? blobs.getAssetFile(originalBlobHash) : null
+  return original ? { ...original, blobHash: file.blobHash } : file
+}
+
 async function storeWebpCopy(
   assets: AssetIntake,
   { blobHash, kind, fileName, width, height }: ImportedImage,
@@ -61,7 +76,7 @@ async function storeWebpCopy(
       fileName: `${parse(fileName).name}.webp`,
       width,
       height,
-      generationSource: { source: 'canvas_import_webp', originalBlobHash: blobHash },
+      generationSource: { source: WEBP_SOURCE, originalBlobHash: blobHash },
     })
   } finally {
     await lease.release()
