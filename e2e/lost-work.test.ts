@@ -111,7 +111,7 @@ test('a storyboard that was corrected and then written again comes back with one
 
   await page.locator('.script-card').click({ position: { x: 20, y: 20 } })
   await page.getByRole('region', { name: 'Generation panel' }).getByRole('button', { name: 'Write again' }).click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Generate again' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Write again' }).click()
   await page.getByText('The storyboard is ready.').waitFor()
   await expect.poll(readScript).not.toContain('By my own hand.')
   await button('Close').last().click()

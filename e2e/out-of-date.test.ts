@@ -140,7 +140,7 @@ test('finished clips are made again only when something else would be sent', { t
   }
 
   await page.getByRole('region', { name: 'Generation panel' }).getByRole('button', { name: 'Write again' }).click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Generate again' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Write again' }).click()
   await page.getByText('The storyboard is ready.').waitFor()
   await button(page, 'Close').last().click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })

@@ -58,7 +58,7 @@ test('a dropped chapter becomes a storyboard that is paid for once, through a re
 
   await page.locator('.script-card').click({ position: { x: 20, y: 20 } })
   await page.getByRole('region', { name: 'Generation panel' }).getByRole('button', { name: 'Write again' }).click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Generate again' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Write again' }).click()
   await page.getByText('The storyboard is ready.').waitFor()
   expect([paid('storyboard'), paid('grouping')]).toEqual([2, 1])
   expect(

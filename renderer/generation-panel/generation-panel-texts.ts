@@ -35,7 +35,7 @@ export const generationPanelTexts = {
       },
       context: {
         source: { en: 'Source', zh: '来源', ja: 'ソース' },
-        sourceCapsule: { en: 'From {name}', zh: '来自 {name}', ja: '{name} から' },
+        sourceCapsule: { en: '{name}', zh: '{name}', ja: '{name}' },
       },
       directorStageConstraint: {
         short: { en: 'Follows the stage rehearsal', zh: '遵循导演台预演', ja: 'ステージのリハーサルに従う' },

@@ -39,7 +39,7 @@ export const settingsTexts = {
         ja: 'プロバイダーへのリクエストはこの経路を通ります。',
       },
       mode: { en: 'Connection', zh: '连接方式', ja: '接続方法' },
-      modeSystem: { en: 'As the system is set up', zh: '跟随系统', ja: 'システムの設定に従う' },
+      modeSystem: { en: 'Same as the system', zh: '跟随系统', ja: 'システムの設定に従う' },
       modeFixed: { en: 'Through this proxy server', zh: '使用指定的代理服务器', ja: '指定したプロキシサーバーを使う' },
       proxyRules: { en: 'Proxy server', zh: '代理服务器', ja: 'プロキシサーバー' },
       proxyRulesPlaceholder: { en: 'Such as http://127.0.0.1:8080', zh: '例如 http://127.0.0.1:8080', ja: '例：http://127.0.0.1:8080' },

@@ -1,9 +1,10 @@
-import { Sparkles } from 'lucide-react'
+import { ArrowRight, Sparkles } from 'lucide-react'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { getComposingShotIds } from '#interface-rules/script-prompts/index'
 import type { ScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import { Button } from '../foundation/controls'
 import { useI18n } from '../foundation/texts/i18n'
+import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import type { MessageKey } from '../foundation/texts/messages'
 import { scriptAssetActions } from '../script-workflows/assets/script-asset-actions'
 import { useGenerateAllLabel } from '../script-workflows/assets/use-generate-all-label'
@@ -11,6 +12,7 @@ import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
 import { BatchCancelButton } from './batch-cancel-button'
+import { scriptDialog } from './script-dialog-state'
 import { ScriptBatchActionTooltip } from './videos/script-batch-action-tooltip'
 
 export interface ScriptBatchButtonProps {
@@ -20,7 +22,7 @@ export interface ScriptBatchButtonProps {
   workflow: ScriptWorkflowActionState
 }
 
-/** The main action of a workspace, and the way to stop it while it runs. */
+/** The main action of a workspace, and the way to stop it while it runs. Once it is done, the way to what is left in the other one. */
 export function ScriptBatchButton({ windowId, workspace, data, workflow }: ScriptBatchButtonProps) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
@@ -38,12 +40,22 @@ export function ScriptBatchButton({ windowId, workspace, data, workflow }: Scrip
     if (isAssets) void scriptAssetActions(editor).requestGenerateAllScriptAssets(windowId)
     else void scriptPromptActions(editor).composeAllScriptPromptsById(windowId)
   }
+  const other = isAssets ? 'prompts' : 'assets'
+  const leadsOn = obstacle !== undefined && (isAssets ? workflow.canComposeAllPrompts : workflow.canGenerateAllAssets)
   return (
-    <ScriptBatchActionTooltip disabled={obstacle !== undefined} reason={obstacle && t(obstacle)} side="top">
-      <Button type="button" size="lg" iconLeft={<Sparkles />} disabled={obstacle !== undefined} onClick={start}>
-        {isAssets ? generateAllLabel : t('canvas.scriptDialog.footer.composeAllPrompts')}
-      </Button>
-    </ScriptBatchActionTooltip>
+    <div className="flex gap-2">
+      {/* The action itself keeps its place: whoever is about to press it, or its cancel button, must not start something else. */}
+      {leadsOn && (
+        <Button type="button" size="lg" iconRight={<ArrowRight />} onClick={() => scriptDialog.set(editor, { windowId, workspace: other })}>
+          {interpolateMessage(t('canvas.scriptDialog.footer.nextStep'), { step: t(`canvas.nodeCards.script.steps.${other}`) })}
+        </Button>
+      )}
+      <ScriptBatchActionTooltip disabled={obstacle !== undefined} reason={obstacle && t(obstacle)} side="top">
+        <Button type="button" size="lg" iconLeft={<Sparkles />} disabled={obstacle !== undefined} onClick={start}>
+          {isAssets ? generateAllLabel : t('canvas.scriptDialog.footer.composeAllPrompts')}
+        </Button>
+      </ScriptBatchActionTooltip>
+    </div>
   )
 }
 

@@ -31,6 +31,7 @@ export interface ScriptDialogHeaderProps {
 export function ScriptDialogHeader(props: ScriptDialogHeaderProps) {
   const { t } = useI18n()
   const { windowId, title, workflow } = props
+  const isPrepared = !workflow.canGenerateAllAssets && !workflow.canComposeAllPrompts
   const { script } = props.data
   return (
     <WorkspaceHeaderBar
@@ -43,7 +44,7 @@ export function ScriptDialogHeader(props: ScriptDialogHeaderProps) {
           <>
             <WorldStyleCard windowId={windowId} disabled={workflow.scriptGenerationActive} />
             <span aria-hidden className="mx-1 h-5 w-px bg-border-strong" />
-            <ScriptBatchVideoButtons windowId={windowId} />
+            <ScriptBatchVideoButtons windowId={windowId} isNextStep={isPrepared} />
           </>
         )
       }

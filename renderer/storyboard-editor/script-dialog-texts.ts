@@ -32,6 +32,7 @@ export const scriptDialogTexts = {
       footer: {
         generateAllAssets: { en: 'Generate all assets', zh: '生成全部资产', ja: 'すべてのアセットを生成' },
         composeAllPrompts: { en: 'Compose all prompts', zh: '编写全部提示词', ja: 'すべてのプロンプトを作成' },
+        nextStep: { en: 'Next: {step}', zh: '下一步：{step}', ja: '次へ：{step}' },
         materializeStructure: { en: 'Complete the structure', zh: '补全分镜结构', ja: '構成を補完' },
       },
       notices: {

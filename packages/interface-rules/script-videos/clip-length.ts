@@ -1,35 +1,33 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
+import { asNode, type ScriptData, type VideoGenerationData } from '#schema/canvas/node-data'
 import { findScriptShot } from '#schema/canvas/script-shots'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { createClipLengthPatch } from '#schema/scripts/shots/shot-patches'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
-import { editStoryboard } from '../script-prompts/index'
+import { editStoryboard, patchScriptShot } from '../script-prompts/index'
 
 /**
  * The canvas after the user has made a shot's clip longer or shorter at the clip itself: the storyboard says the same, and the film plays
  * it. Nothing for a clip without a shot.
  */
 export function setClipLength(document: CanvasDocument, clipId: string, seconds: number): CanvasDocument | undefined {
-  const clip = document.windows.find(({ id }) => id === clipId)
-  const {
-    sourceScriptWindowId = '',
-    sourceScriptShotId,
-    sourceScriptShotIndex,
-    sourceScriptShotMissing,
-  } = asNode(clip, 'video-generation')?.data ?? {}
-  const script = asNode(
-    document.windows.find(({ id }) => id === sourceScriptWindowId),
-    'script',
-  )?.data.script
-  const shot = sourceScriptShotMissing ? undefined : findScriptShot(script, sourceScriptShotId, sourceScriptShotIndex)
+  const findNode = (windowId: string) => document.windows.find(({ id }) => id === windowId)
+  const clip = asNode(findNode(clipId), 'video-generation')?.data ?? {}
+  const { sourceScriptWindowId: scriptId = '', sourceScriptShotId, sourceScriptShotIndex, sourceScriptShotMissing } = clip
+  const script = sourceScriptShotMissing ? undefined : asNode(findNode(scriptId), 'script')?.data.script
+  const shot = findScriptShot(script, sourceScriptShotId, sourceScriptShotIndex)
   if (!shot) return undefined
-  const told = editStoryboard(document, sourceScriptWindowId, (edited) =>
-    updateShot(edited, shot.id, (unit) => createClipLengthPatch(unit, seconds)),
-  )
+  const edited =
+    editStoryboard(document, scriptId, (before) => updateShot(before, shot.id, (unit) => createClipLengthPatch(unit, seconds))) ?? document
   const length: VideoGenerationData = { videoDurationSeconds: seconds, cloudDurationSeconds: seconds, videoDurationSource: 'manual' }
-  const { windows } = told ?? document
-  return {
-    ...(told ?? document),
-    windows: windows.map((node) => (node.id === clipId ? { ...node, data: { ...node.data, ...length } } : node)),
-  }
+  const windows = edited.windows.map((node) => {
+    if (node.id === clipId) return { ...node, data: { ...node.data, ...length } }
+    return node.id === scriptId ? { ...node, data: keepPrompt(node.data, shot) } : node
+  })
+  return { ...edited, windows }
+}
+
+/** Whoever orders the clip here sees its prompt. If that went out of date, it would be worded anew and the clip bought once more. */
+function keepPrompt(data: ScriptData, { id, finalPromptStatus }: GeneratedScriptShot): ScriptData {
+  return finalPromptStatus === 'ready' ? patchScriptShot(data, id, { finalPromptStatus, finalPromptWrittenFrom: undefined }) : data
 }

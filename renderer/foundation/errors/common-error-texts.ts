@@ -331,7 +331,7 @@ export const commonErrorTexts = {
     ja: '現在SMS認証を利用できません。しばらくしてからお試しください。',
   },
   sourceConsistencyFailed: {
-    en: 'The script strayed from its source or its World. Generate it again.',
+    en: 'The script strayed from its source or its World. Write it again.',
     zh: '生成的剧本与原文或世界设定不一致，请重新生成。',
     ja: '生成された脚本が原作やワールドの設定と食い違っています。もう一度生成してください。',
   },

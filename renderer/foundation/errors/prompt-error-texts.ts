@@ -96,12 +96,12 @@ export const promptErrorTexts = {
   /** Stands in an empty model menu. */
   providerUnavailable: { en: 'No model available', zh: '暂无可用模型', ja: '利用できるモデルがありません' },
   scriptDurationMismatch: {
-    en: 'The script runs {actual} s instead of {minimum} to {maximum} s. Generate it again.',
+    en: 'The script runs {actual} s instead of {minimum} to {maximum} s. Write it again.',
     zh: '剧本时长为 {actual} 秒，应为 {minimum} 至 {maximum} 秒，请重新生成。',
     ja: '脚本の長さが{actual}秒で、指定の{minimum}〜{maximum}秒に合っていません。もう一度生成してください。',
   },
   scriptResponseJsonInvalid: {
-    en: 'The model’s answer could not be read. Generate the script again.',
+    en: 'The model’s answer could not be read. Write the script again.',
     zh: '无法读取模型返回的内容，请重新生成剧本。',
     ja: 'モデルの応答を読み取れませんでした。脚本をもう一度生成してください。',
   },
@@ -111,7 +111,7 @@ export const promptErrorTexts = {
     ja: '脚本が途中で切れました。テキストを短くするか、別のモデルをお試しください。',
   },
   scriptShotCountMismatch: {
-    en: 'The script has {actual} shots instead of {minimum} to {maximum}. Generate it again.',
+    en: 'The script has {actual} shots instead of {minimum} to {maximum}. Write it again.',
     zh: '剧本有 {actual} 个镜头，应为 {minimum} 至 {maximum} 个，请重新生成。',
     ja: '脚本のショット数が{actual}で、指定の{minimum}〜{maximum}に合っていません。もう一度生成してください。',
   },
@@ -121,12 +121,12 @@ export const promptErrorTexts = {
     ja: 'テキストが長すぎて、1本の脚本にできません。1章をコピーしてキャンバスに貼り付け、そこから脚本を書いてください。',
   },
   scriptStoryboardInvalid: {
-    en: 'The storyboard came back incomplete. Generate the script again.',
+    en: 'The storyboard came back incomplete. Write the script again.',
     zh: '返回的分镜不完整，请重新生成剧本。',
     ja: '絵コンテが不完全でした。脚本をもう一度生成してください。',
   },
   scriptTimedSegmentsNotSplit: {
-    en: 'Shot {shot} holds several timed parts that should be shots of their own. Generate the script again.',
+    en: 'Shot {shot} holds several timed parts that should be shots of their own. Write the script again.',
     zh: '镜头 {shot} 包含多个应独立成镜的时间段，请重新生成剧本。',
     ja: 'ショット{shot}に、分けるべき場面がまとまっています。脚本をもう一度生成してください。',
   },

@@ -6,6 +6,8 @@ import {
   type GuideBoardRequest,
   planGuideBoard,
 } from '#interface-rules/guide-boards/board-plan'
+import { unlessScriptIsDamaged } from '#schema/canvas/script-shots'
+import { toText } from '#schema/record-reading'
 import { localizeUserError } from '../../foundation/errors'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
@@ -22,6 +24,12 @@ export function generateGuideBoard(editor: CanvasEditor, request: GuideBoardRequ
     console.error('Storyboard guide board generation failed.', error)
     appToast.errorFrom(error, localizeUserError(error, editor.get().t, 'common.errors.generationFailed'))
   }
+}
+
+/** The picture is paid for, and the clip would follow it only when it is paid for again, too. */
+export function buysGuideForFinishedClip(editor: CanvasEditor, request: GuideBoardRequest): boolean {
+  const plan = unlessScriptIsDamaged(null, () => planGuideBoard(editor.documentRef.current, request))
+  return plan !== null && !('refusal' in plan) && toText(plan.video?.data.videoBlobHash) !== ''
 }
 
 function queueBoard(editor: CanvasEditor, plan: GuideBoardPlan) {

@@ -12,11 +12,19 @@ export const guideBoardTexts = {
     },
     scriptDialog: {
       guideBoard: {
-        create: { en: 'Storyboard guide', zh: '分镜导板', ja: 'ガイド' },
+        create: { en: 'Generate guide', zh: '生成分镜导板', ja: 'ガイドを生成' },
         createHint: {
           en: 'Generate a sheet of sketches for this video to follow',
           zh: '生成一张分格草图，供此视频参照动作与运镜',
           ja: 'この動画が従う絵コンテのシートを生成します',
+        },
+        finishedClip: {
+          title: { en: 'Generate a guide for this clip?', zh: '为此片段生成分镜导板？', ja: 'このクリップのガイドを生成しますか？' },
+          description: {
+            en: 'The clip is finished. It follows a guide only when it is generated again.',
+            zh: '此片段已生成完成，重新生成时才会参照导板。',
+            ja: 'このクリップは完成しています。ガイドに従うのは、次に生成し直すときからです。',
+          },
         },
         nodeTitle: { en: 'Clip {shot} guide', zh: '片段 {shot} 分镜导板', ja: 'クリップ {shot} ガイド' },
         assetDescription: {

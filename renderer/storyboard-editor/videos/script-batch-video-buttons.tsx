@@ -15,6 +15,7 @@ interface BatchButtonProps {
   /** Why it is disabled. */
   tooltip: string | undefined
   disabled: boolean
+  isNextStep?: boolean
   onClick: () => void
 }
 
@@ -23,9 +24,9 @@ const ACTIONS = [
   { action: 'generate', Icon: Clapperboard, label: 'canvas.scriptDialog.footer.generateVideosShort' },
 ] as const
 
-/** For the header of the script dialog. */
-export const ScriptBatchVideoButtons = ({ windowId }: { windowId: string }) => (
-  <ScriptBatchVideoActions windowId={windowId} BatchButton={HeaderButton} />
+/** For the header of the script dialog. `isNextStep` tells that nothing else is left to prepare. */
+export const ScriptBatchVideoButtons = ({ windowId, isNextStep }: { windowId: string; isNextStep: boolean }) => (
+  <ScriptBatchVideoActions windowId={windowId} BatchButton={HeaderButton} nextStep={isNextStep ? 'generate' : undefined} />
 )
 
 /** For the bar above a script node. */
@@ -33,7 +34,13 @@ export const ScriptVideosBar = ({ windowId }: { windowId: string }) => (
   <ScriptBatchVideoActions windowId={windowId} BatchButton={NodeBarButton} />
 )
 
-function ScriptBatchVideoActions({ windowId, BatchButton }: { windowId: string; BatchButton: ComponentType<BatchButtonProps> }) {
+interface ScriptBatchVideoActionsProps {
+  windowId: string
+  BatchButton: ComponentType<BatchButtonProps>
+  nextStep?: 'generate' | undefined
+}
+
+function ScriptBatchVideoActions({ windowId, BatchButton, nextStep }: ScriptBatchVideoActionsProps) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const { isGenerating, obstacles } = useBatchVideoState(windowId)
@@ -47,16 +54,24 @@ function ScriptBatchVideoActions({ windowId, BatchButton }: { windowId: string; 
         label={t(label)}
         tooltip={obstacle && t(obstacle)}
         disabled={obstacle !== undefined}
+        {...(action === nextStep && !obstacle && { isNextStep: true })}
         onClick={() => void requestScriptVideoCreation(editor, windowId, { autoGenerate: action === 'generate' })}
       />
     )
   })
 }
 
-function HeaderButton({ icon, label, tooltip, disabled, onClick }: BatchButtonProps) {
+function HeaderButton({ icon, label, tooltip, disabled, isNextStep, onClick }: BatchButtonProps) {
   return (
     <ScriptBatchActionTooltip disabled={disabled} reason={tooltip}>
-      <Button type="button" variant="secondary" iconLeft={icon} aria-label={label} disabled={disabled} onClick={onClick}>
+      <Button
+        type="button"
+        variant={isNextStep ? 'default' : 'secondary'}
+        iconLeft={icon}
+        aria-label={label}
+        disabled={disabled}
+        onClick={onClick}
+      >
         <span className="max-xl:sr-only">{label}</span>
       </Button>
     </ScriptBatchActionTooltip>
