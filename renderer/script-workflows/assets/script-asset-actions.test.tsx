@@ -13,6 +13,7 @@ import {
   createStoredCharacter,
   createStoredWorld,
   deleteStoredWorldAssets,
+  upsertStoredWorldAssetGenerationState,
 } from '../../library/worlds/stored-worlds'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { assetPasses } from './asset-passes'
@@ -80,6 +81,21 @@ test('no picture is ordered again that a provider has taken, or may have', async
   editor.updateImageGenerationTaskData(taken!, { ...task, generationErrorCode: 'PROVIDER_SUBMISSION_UNKNOWN' })
   await generateAll()
   expect(warn).toHaveBeenCalledWith(expect.stringContaining('unclear whether the provider took the task'))
+})
+
+test('what an agent is drawing is left out, and the user is told when there is nothing else to order', async () => {
+  const { editor, worldId, runs, generateAll } = await openScript()
+  const { id: entityId } = await createStoredCharacter(worldId, { name: 'Mara' })
+  const isBeingDrawn = { status: 'generating', generationOwner: 'desktop_mcp', prompt: 'Mara', queuedAt: new Date().toISOString() }
+  await upsertStoredWorldAssetGenerationState({ worldId, entityType: 'character', entityId, state: isBeingDrawn })
+  await generateAll()
+  expect(runs()).toMatchObject([undefined, { status: 'queued' }])
+
+  const tell = vi.spyOn(appToast, 'info')
+  editor.updateWindowData('script', { script: { ...readScriptData(editor, 'script')!.script!, props: [] } })
+  await generateAll()
+  expect(runs()[0]).toBeUndefined()
+  expect(tell).toHaveBeenCalledWith('The assets are being generated.')
 })
 
 test('the price that is told beforehand is that of the pictures that are then ordered', async () => {
