@@ -1,6 +1,6 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api'
 
-export type PdfPiece = Pick<TextItem, 'str' | 'hasEOL' | 'transform' | 'width'>
+export type PdfPiece = Pick<TextItem, 'str' | 'hasEOL' | 'transform' | 'width'> & Partial<Pick<TextItem, 'height'>>
 
 /** Characters that stand side by side without blanks. */
 export const CJK =
@@ -41,7 +41,7 @@ function standsAt(word: PdfPiece, reading: PdfPiece): boolean {
   const [readingX, readingY] = placeOf(reading)
   const [least, most] = READING_DISTANCE.map((distance) => distance * height) as [number, number]
   const isAbove = readingY - y > least && readingY - y < most && readingX + reading.width > x - small && readingX < x + word.width + small
-  const isBeside = readingX - x > least && readingX - x < most && readingY < y + height + small && readingY > y - height - small
+  const isBeside = readingX - x > least && readingX - x < most && readingY < y + height + small && readingY > y - depthOf(word) - small
   return isAbove || isBeside
 }
 
@@ -49,6 +49,7 @@ function standsAt(word: PdfPiece, reading: PdfPiece): boolean {
 function isVertical(pieces: readonly PdfPiece[]): boolean {
   const written = pieces.filter(({ str }) => str.trim() !== '')
   const isBelow = (piece: PdfPiece, place: number) => {
+    if (depthOf(piece) > 1.5 * heightOf(piece)) return true
     const previous = written[place - 1]
     if (!previous || Array.from(previous.str.trim()).length > 1) return false
     const [[x, y], [nextX, nextY]] = [placeOf(previous), placeOf(piece)]
@@ -90,4 +91,6 @@ const isAside = (piece: PdfPiece, other: PdfPiece, axis: 0 | 1) =>
   Math.abs(placeOf(other)[axis] - placeOf(piece)[axis]) > COLUMN_WIDTH * Math.max(heightOf(piece), heightOf(other))
 
 const placeOf = ({ transform }: PdfPiece) => (transform as number[]).slice(4) as [x: number, y: number]
+/** Fonts for vertical lines give several characters at once. */
+const depthOf = (piece: PdfPiece) => Math.max(heightOf(piece), piece.height ?? 0)
 const heightOf = ({ transform }: PdfPiece) => Math.hypot(...((transform as number[]).slice(2, 4) as [number, number]))

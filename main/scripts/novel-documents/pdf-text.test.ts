@@ -66,6 +66,12 @@ test('a vertical page is read column by column, with plain marks and without the
   expect(extractPdfPageText(items)).toBe('ハルは灯台の扉を開けた。\n「誰か、Meiか？」')
 })
 
+test('a font for vertical lines gives a column at once', () => {
+  const run = (str: string, x: number, y: number, size = 12) => ({ ...place(str, x, y, size), width: size, height: str.length * size })
+  const items = [run('ハルは灯台の扉を開けた︒', 378, 700), run('とうだい', 387, 664, 6), run('﹁誰か︖﹂', 356, 700)]
+  expect(extractPdfPageText(items)).toBe('ハルは灯台の扉を開けた。\n「誰か？」')
+})
+
 test('readings above words neither stand in the text nor break its lines, and small notes stay', () => {
   const items = [place('ハルは', 50, 500), place('とうだい', 86, 514, 6), place('灯台に着いた。', 86, 500), place('注：灯台', 50, 480, 6)]
   expect(extractPdfPageText(items)).toBe('ハルは灯台に着いた。\n注：灯台')
