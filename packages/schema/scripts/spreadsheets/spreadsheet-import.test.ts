@@ -142,6 +142,9 @@ test.each([
     [2, 'Shot 2'],
     [3, 'Shot 3'],
   ])
+  // A storyboard's own workbook, in which somebody has set a filter.
+  const own = { bytes, fileName: 'a.xlsx', locale: 'zh', acceptsUnfinished: true } as const
+  if (numbers[3] === '4') expect(importScriptSpreadsheet(own).shots).toHaveLength(4)
 })
 
 test('all rows that have to be mended are told at once', () => {

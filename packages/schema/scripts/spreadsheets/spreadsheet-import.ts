@@ -133,7 +133,9 @@ function importRows(
   const lastingColumns = LASTING_FIELDS.map((field) => mapping[field])
   const shots: GeneratedScriptShot[] = []
   const problems: SpreadsheetRowProblem[] = []
-  for (const { row: sheetRow, index, scene } of listShotRows(rows.slice(headerIndex + 1), headers, mapping, problems)) {
+  // A filter in a storyboard's own workbook deletes none of its shots.
+  const sheetRows = rows.slice(headerIndex + 1).map((row) => (acceptsUnfinished ? { ...row, isHidden: undefined } : row))
+  for (const { row: sheetRow, index, scene } of listShotRows(sheetRows, headers, mapping, problems)) {
     const row = { ...sheetRow, cells: continueCells(sheetRow, lastingColumns) }
     if (scene && !cleanCell(row.cells[sceneColumn])) {
       row.cells = row.cells.slice()

@@ -18,7 +18,7 @@ export interface ScriptSpreadsheetRow {
   /** The texts of merged cells that began in an earlier row, by column. */
   continuedCells?: string[]
   /** By the user or by a filter. */
-  isHidden?: true
+  isHidden?: true | undefined
 }
 
 export interface ScriptSpreadsheetColumn {
