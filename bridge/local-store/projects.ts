@@ -1,4 +1,4 @@
-import type { CanvasChanges, CanvasNews } from '#schema/canvas/canvas-changes'
+import type { CanvasChanges, CanvasChangesResult, CanvasNews } from '#schema/canvas/canvas-changes'
 import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
@@ -50,10 +50,10 @@ export const projects = {
     request<
       (projectId: string, document: JsonRecord, expectedRevision: number, options?: CanvasSaveOptions) => Promise<CanvasSaveResult>
     >(),
-  /** The same for a writer that has the document of that revision: only what is new travels. Answers no document when it is saved. */
+  /** The same for a writer that has the document of that revision: only what is new travels, in both directions. */
   saveCanvasChanges:
     request<
-      (projectId: string, changes: CanvasChanges, expectedRevision: number, options?: CanvasSaveOptions) => Promise<CanvasSaveResult>
+      (projectId: string, changes: CanvasChanges, expectedRevision: number, options?: CanvasSaveOptions) => Promise<CanvasChangesResult>
     >(),
   /**
    * Saves a document together with whatever others have stored since `base`, the version that its writer started from; null

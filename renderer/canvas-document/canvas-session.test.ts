@@ -2,12 +2,13 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { CANVAS_CORRECTION, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, toList } from '#schema/record-reading'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { getProjectHistorySession } from '#interface-rules/canvas/project-history'
 import { createSampleClip } from '#schema/canvas/composition/sample-clip'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSeededRandom, SampleEditor } from '#schema/canvas/sample-edits'
+import { updateStoredProjectCanvasDocumentById } from '../library/projects/stored-canvas-documents'
 import { CanvasSession, type CanvasView, openCanvasSession } from './canvas-session'
 import { type CanvasStore, StoreCanvasAdapter } from './store-canvas-adapter'
 import { copy, createTestView, TestCanvasStore } from './test-canvas'
@@ -254,6 +255,27 @@ test('what others store appears beside the edits that are not stored yet, and ne
   await vi.advanceTimersByTimeAsync(10)
   expect(idsOf(shown())).not.toContain('mine')
   expect(shown()?.windows).toContain(street)
+})
+
+test('what is stored past the open canvas starts from what that knows, with what others have stored since', async () => {
+  const store = new TestCanvasStore(start())
+  const { session, shown } = openCanvas(store)
+  await session.load()
+  Object.defineProperty(window, 'tovan', { value: { localStore: store }, configurable: true })
+  onTestFinished(() => void Reflect.deleteProperty(window, 'tovan'))
+  add(session, 'mine')
+  await session.flush()
+  const readWhole = vi.spyOn(store, 'getCanvasDocumentSnapshot')
+  const addNode = (id: string) => (document: JsonRecord) => ({
+    ...document,
+    windows: [...toList(document.windows), createSampleWindow({ id })],
+  })
+  for (const id of ['theirs', 'too']) store.write(addNode(id)(store.document))
+  await updateStoredProjectCanvasDocumentById(projectId, addNode('result'))
+  expect(idsOf(store.document)).toEqual(['lamp', 'street', 'mine', 'theirs', 'too', 'result'])
+  await vi.advanceTimersByTimeAsync(10)
+  expect(copy(shown())).toEqual(store.document)
+  expect(readWhole).not.toHaveBeenCalled()
 })
 
 const script = (visualDescription: string) => ({ script: createSampleScript([createSampleShot({ index: 1, visualDescription })]) })

@@ -1,5 +1,5 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
-import { applyCanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
+import { applyCanvasChanges, type CanvasChangesResult, type CanvasNews, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { type CanvasDocument, type CanvasMode, createEmptyDocument } from '#schema/canvas/canvas-document'
 import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { readLegacyDocument } from '#interface-rules/canvas/legacy-document'
@@ -7,6 +7,7 @@ import { mergeCanvasDocuments, omitUnchangedEntities } from '#schema/canvas/merg
 import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { LocalStoreChange } from '#schema/records/local-store-change'
 import { type LocalStore, localStore } from '../library/local-store'
+import { offerStoredCanvas } from '../library/projects/stored-canvas-documents'
 import { type CanvasAdapter, replacePresence } from './canvas-adapter'
 import { type StoredCanvas, shareUnchanged, toVersionedCanvasDocument } from './versioned-canvas-document'
 
@@ -142,11 +143,12 @@ export class StoreCanvasAdapter implements CanvasAdapter {
       const merged = mergeCanvasDocuments(this.#stored?.document, document, remote?.document)
       const revision = remote?.revision ?? 0
       // Changes that don't fit the stored document although it is that revision: then the whole one goes.
-      const { saved, snapshot } =
+      const { saved, snapshot, news }: CanvasChangesResult =
         remote && revision !== refusedRevision
           ? await this.#store.saveCanvasChanges(projectId, findCanvasChanges(remote.document, merged), revision, options)
           : await this.#store.saveCanvasDocumentIfRevision(projectId, merged, revision, options)
-      remote = snapshot ? this.#receive(snapshot, merged) : undefined
+      if (remote && news) remote = this.#applyNews(remote, news, merged) ?? (await this.#read())
+      else remote = snapshot ? this.#receive(snapshot, merged) : undefined
       if (saved) return remote ?? { document: merged, revision: revision + 1 }
       refusedRevision = revision
     }
@@ -165,9 +167,11 @@ export class StoreCanvasAdapter implements CanvasAdapter {
       if (this.#isConcerned(change)) void this.#look()
     })
     const timer = setInterval(() => void this.#look(), LOOK_EVERY_MS)
+    const stopOffering = offerStoredCanvas(this.#options.projectId, () => this.#stored)
     void this.#look()
     return () => {
       stopListening()
+      stopOffering()
       clearInterval(timer)
     }
   }
@@ -208,8 +212,12 @@ export class StoreCanvasAdapter implements CanvasAdapter {
   async #readNews(): Promise<StoredCanvas | undefined> {
     const stored = this.#stored
     const news = stored && (await this.#store.getCanvasNews(this.#options.projectId, stored.revision))
-    const document = news && applyCanvasChanges(stored.document, news.changes)
-    return document ? this.#receive({ document, revision: news.revision }, this.#snapshot.document) : undefined
+    return news ? this.#applyNews(stored, news, this.#snapshot.document) : undefined
+  }
+
+  #applyNews(stored: StoredCanvas, { changes, revision }: CanvasNews, known: CanvasDocument): StoredCanvas | undefined {
+    const document = applyCanvasChanges(stored.document, changes)
+    return document && this.#receive({ document, revision }, known)
   }
 
   async #read(): Promise<StoredCanvas | undefined> {

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
-import { applyCanvasChanges, type CanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
+import { applyCanvasChanges, type CanvasChanges, type CanvasNews, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { type CanvasDocument, createEmptyDocument } from '#schema/canvas/canvas-document'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import type { JsonRecord } from '#schema/record-reading'
@@ -44,18 +44,15 @@ export class TestCanvasStore implements CanvasStore {
   readonly getCanvasDocumentRevision = (): Promise<number> => this.#answer(() => this.stored?.revision ?? 0)
 
   /** Knows every other revision, as the store forgets its changes when it writes the whole text. */
-  readonly getCanvasNews = (_: string, since: number) =>
-    this.#answer(() => {
-      const before = since % 2 === 0 ? this.#versions.get(since) : undefined
-      return before ? { changes: findCanvasChanges(before, this.document), revision: this.stored!.revision } : null
-    })
+  readonly getCanvasNews = (_: string, since: number) => this.#answer(() => this.#findNews(since))
 
   readonly saveCanvasChanges = (_: string, changes: CanvasChanges, revision: number, options?: CanvasSaveOptions) => {
     const sent = copy(changes)
     return this.#answer(() => {
       const document = revision === this.stored?.revision ? applyCanvasChanges(this.document, sent) : undefined
       if (document) this.write(document, options)
-      return { saved: document !== undefined, snapshot: document ? null : this.stored }
+      const news = document || revision === this.stored?.revision ? undefined : (this.#findNews(revision) ?? undefined)
+      return { saved: document !== undefined, snapshot: document || news ? null : this.stored, news }
     })
   }
 
@@ -88,6 +85,11 @@ export class TestCanvasStore implements CanvasStore {
     this.saves.push(options?.updateProjectModifiedAt)
     const change: LocalStoreChange = { scope: 'canvas', occurredAt: new Date().toISOString() }
     for (const listener of this.#listeners) void this.#travel().then(() => listener(change))
+  }
+
+  #findNews(since: number): CanvasNews | null {
+    const before = since % 2 === 0 ? this.#versions.get(since) : undefined
+    return before ? { changes: findCanvasChanges(before, this.document), revision: this.stored!.revision } : null
   }
 
   async #answer<Result>(run: () => Result): Promise<Result> {

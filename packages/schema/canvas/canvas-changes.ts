@@ -1,3 +1,4 @@
+import type { CanvasSaveResult } from '../records/canvas-document'
 import type { CanvasDocument } from './canvas-document'
 import { findChanged } from './merge-canvas-documents'
 import type { Entity } from './merge-json-value'
@@ -15,6 +16,9 @@ export interface CanvasNews {
   changes: CanvasChanges
   revision: number
 }
+
+/** A writer whom another one has preceded gets what is new since its revision, or in place of that the whole document as `snapshot`. */
+export type CanvasChangesResult = CanvasSaveResult & { news?: CanvasNews }
 
 export function findCanvasChanges(before: CanvasDocument, after: CanvasDocument): CanvasChanges {
   return {

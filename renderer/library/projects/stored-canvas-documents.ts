@@ -1,15 +1,29 @@
-import { findCanvasChanges } from '#schema/canvas/canvas-changes'
+import { applyCanvasChanges, type CanvasChangesResult, findCanvasChanges } from '#schema/canvas/canvas-changes'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
-import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
+import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { LocalProject } from '#schema/records/project'
 import { type LocalStore, localStore, storeRequest } from '../local-store'
 
-/** An update that sees the newest document is the best, but each attempt reads a whole one. */
+/** An update that sees the newest document is the best, but each attempt may read a whole one. */
 const ATTEMPTS = 3
 
 export const getStoredProjectCanvasDocumentById = storeRequest('getCanvasDocument')
 const saveCanvasDocument = storeRequest('saveCanvasDocument')
+
+type ReadStored = () => VersionedCanvasDocument<CanvasDocument> | undefined
+
+/** By project, the stored version that its open canvas knows. */
+const openCanvases = new Map<string, ReadStored>()
+
+/** For all who change the stored canvas while it is open, until the answered function is called: a large one takes seconds to travel. */
+export function offerStoredCanvas(projectId: string, read: ReadStored): () => void {
+  openCanvases.set(projectId, read)
+  return () => {
+    if (openCanvases.get(projectId) === read) openCanvases.delete(projectId)
+  }
+}
 
 export function getStoredProjectCanvasDocument(project: Pick<LocalProject, 'id'>): Promise<JsonRecord | null> {
   return getStoredProjectCanvasDocumentById(project.id)
@@ -31,7 +45,7 @@ export async function updateStoredProjectCanvasDocumentById(
     return next ?? document
   }
   for (let attempt = 1; ; attempt += 1) {
-    const stored = await store.getCanvasDocumentSnapshot(projectId)
+    const stored = (await readKnown(store, projectId)) ?? (await store.getCanvasDocumentSnapshot(projectId))
     if (!stored) return null
     const next = update(stored.document)
     if (!next) return stored.document
@@ -42,13 +56,22 @@ export async function updateStoredProjectCanvasDocumentById(
   }
 }
 
+/** What the open canvas knows, with what others have stored since. Nothing when the whole document is to be read. */
+async function readKnown(store: LocalStore, projectId: string): Promise<VersionedCanvasDocument | undefined> {
+  const known = openCanvases.get(projectId)?.()
+  if (!known || (await store.getCanvasDocumentRevision(projectId)) === known.revision) return known
+  const news = await store.getCanvasNews(projectId, known.revision)
+  const document = news && applyCanvasChanges(known.document, news.changes)
+  return document ? { document, revision: news.revision } : undefined
+}
+
 /** Only what has changed travels: the whole of a large canvas would keep the page from everything else for a moment. */
 function saveChanged(
   store: LocalStore,
   projectId: string,
   { document, revision }: VersionedCanvasDocument,
   next: JsonRecord,
-): Promise<CanvasSaveResult> {
+): Promise<CanvasChangesResult> {
   const mode = document.mode === 'collaboration' ? 'collaboration' : 'solo'
   const [before, after] = [readCanvasDocument(document, mode), readCanvasDocument(next, mode)]
   return before && after
