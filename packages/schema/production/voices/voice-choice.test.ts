@@ -56,6 +56,8 @@ test.each(['A tall woman, wet coat', 'a young woman', 'Twenty-six, a nurse', '�
       selectDefaultVoice({ name, gender: 'female', dna: { profile } }),
     )
     expect(voices.map((voice) => `${voice?.name} ${voice?.description}`)).not.toContainEqual(expect.stringMatching('少女|狠'))
+    const taken = selectDefaultVoice({ name: 'Ada', gender: 'female', dna: { profile }, excludedVoiceIds: ['builtin-voice-female-011'] })
+    expect(taken?.description).not.toContain('狠')
     const girl = selectDefaultVoice({ name: 'Ada', gender: 'female', dna: { profile: 'A girl of 16 and her mother' } })
     expect(girl?.tags).toContain('young')
   },

@@ -146,8 +146,8 @@ function replaceTeenageVoices(voices: readonly CatalogueVoice[], excludedVoiceId
   const others = DEFAULT_VOICE_CATALOG.filter(
     (voice) => isAgeless(voice) && speaksAlike(voice) && !adults.includes(voice) && !excludedVoiceIds.includes(voice.id),
   )
-  const mild = [...adults, ...others].filter(({ description }) => !description.includes('狠'))
-  return [mild, adults].find((choice) => choice.length > 0) ?? voices
+  const isMild = ({ description }: CatalogueVoice) => !description.includes('狠')
+  return [[...adults, ...others], voices].map((choice) => choice.filter(isMild)).find((choice) => choice.length > 0) ?? voices
 }
 
 const languageOf = (preferred: Set<VoiceTag>) => (preferred.has('western') ? 'western' : 'chinese')
