@@ -56,3 +56,19 @@ test.each([
   const items = listStripItems(node, { text: '', options: [], graph, inputs: getNodeInputReferences(node, graph) })
   expect(items.map(({ nodeId, zone }) => `${nodeId} ${zone}`)).toEqual(shown)
 })
+
+test('what the shot of a video contributes is shown as sent, also when its prompt names something else', () => {
+  const guide = (id: string) => ({
+    id,
+    type: 'image-generation' as const,
+    data: { targetAsset: { kind: 'motion_board' }, imageBlobHash: id },
+  })
+  const entity = (id: string) => ({ id, type: 'world-asset' as const, data: { entityId: id, previewBlobHash: `sha256:${id}` } })
+  const named = { id: 'named', title: 'named', type: 'image-generation' as const, data: { imageBlobHash: 'sha256:named' } }
+  const sources = [named, guide('guide'), guide('other guide'), entity('mara'), entity('tom')].map(createSampleWindow)
+  const referencePolicy = { characterRefs: [{ id: 'mara' }], propRefs: [], motionBoardBlobHash: 'guide' }
+  const node = createSampleWindow({ id: 'shot', type: 'video-generation', data: { prompt: 'rain on @named', referencePolicy } })
+  const graph = { windows: [...sources, node], connections: sources.map(({ id }) => createSampleConnection(id, 'shot')) }
+  const items = listStripItems(node, { text: '', options: [], graph, inputs: getNodeInputReferences(node, graph) })
+  expect(items.flatMap(({ nodeId, zone }) => (zone === 'selected' ? nodeId : [])).toSorted()).toEqual(['guide', 'mara', 'named'])
+})

@@ -1,5 +1,6 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import {
+  type CanvasGraph,
   getPinnedReferenceIds,
   getPromptMentionReferenceWindowIds,
   getVideoGenerationReferenceInputs,
@@ -12,11 +13,14 @@ import {
   toContinuityIncomingReferenceInputs,
 } from '#schema/canvas/generation-inputs/index'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { isStoryboardGuideBoard } from '#schema/canvas/script-shots'
 import { normalizeVideoVoiceSelection } from '#schema/canvas/video-voice-selection'
 import { inferReferenceMediaKind } from '#schema/generation/reference-media-kind'
+import { normalizeReferencePolicy } from '#schema/production/reference-policy'
 import { isGenerationStyleReference } from '#schema/production/styles/style-images'
 import { extractAssetMentionReferencesFromText } from '#schema/prompts/mentions/asset-mentions'
-import { toTexts } from '#schema/record-reading'
+import { type JsonRecord, toText, toTexts } from '#schema/record-reading'
 import type { NodePrompt } from '../prompt/use-node-prompt'
 
 export interface StripItem extends NodeReferenceItem {
@@ -53,15 +57,30 @@ export function listStripItems(node: Node, prompt: Pick<NodePrompt, 'text' | 'op
   const sentIds = sent.flatMap(({ sourceConnectionId }) => sourceConnectionId ?? [])
   const pinnedIds = getPinnedReferenceIds(node.data)
   const chosenIds = getPromptMentionReferenceWindowIds(node.data, node.id, graph)
+  const isOfShot = openShotReferences(node.data, graph)
   // A chip stays where it was dragged to, also while it isn't sent.
   const zoned = inUsersOrder(orderItemsByExplicitIds(items, sentIds, idOf)).map((item): StripItem => {
     const pinned = pinnedIds.includes(item.connectionId) || pinnedIds.includes(item.nodeId)
     // An input whose medium is still to be made is sent once it is there.
-    const isChosen = sentIds.includes(item.connectionId) || pinned || chosenIds.length === 0 || chosenIds.includes(item.nodeId)
+    const isChosen =
+      sentIds.includes(item.connectionId) || pinned || chosenIds.length === 0 || chosenIds.includes(item.nodeId) || isOfShot(item.nodeId)
     const isSilenced = !includeAudio && item.mediaKind === 'audio'
     return { ...item, pinned, isSilenced, zone: isChosen && !isSilenced ? 'selected' : 'candidate' }
   })
   return [...continuityItems(node), ...zoned]
+}
+
+/** Whether a node shows something that the video's shot contributes by itself: that is sent, whatever the prompt names. */
+function openShotReferences(data: JsonRecord, { windows }: CanvasGraph): (nodeId: string) => boolean {
+  const { characterRefs, propRefs, sceneRef, motionBoardBlobHash } = normalizeReferencePolicy(data.referencePolicy)
+  const entityIds = [...characterRefs, ...propRefs, ...(sceneRef ? [sceneRef] : [])].map(({ id }) => id)
+  return (nodeId) => {
+    const source = indexWindows(windows).get(nodeId)
+    if (!source) return false
+    const { entityId, imageBlobHash } = source.data
+    if (isStoryboardGuideBoard(source)) return !imageBlobHash || imageBlobHash === motionBoardBlobHash
+    return source.type === 'world-asset' && entityIds.includes(toText(entityId))
+  }
 }
 
 function toManualReferenceItems(uploads: readonly ManualReference[]): NodeReferenceItem[] {

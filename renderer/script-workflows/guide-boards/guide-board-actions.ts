@@ -1,3 +1,4 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { writeGuideBoard } from '#interface-rules/guide-boards/board-node'
 import {
@@ -24,6 +25,12 @@ export function generateGuideBoard(editor: CanvasEditor, request: GuideBoardRequ
     console.error('Storyboard guide board generation failed.', error)
     appToast.errorFrom(error, localizeUserError(error, editor.get().t, 'common.errors.generationFailed'))
   }
+}
+
+/** Then asking for one only leads there. */
+export function hasGuideBoard(document: CanvasDocument, request: GuideBoardRequest): boolean {
+  const plan = unlessScriptIsDamaged(null, () => planGuideBoard(document, request))
+  return plan !== null && 'refusal' in plan && plan.refusal === 'alreadyExists'
 }
 
 /** The picture is paid for, and the clip would follow it only when it is paid for again, too. */

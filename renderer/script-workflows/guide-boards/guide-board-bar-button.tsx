@@ -7,7 +7,7 @@ import { Confirmation } from '../../foundation/overlays/confirmation'
 import { useI18n } from '../../foundation/texts/i18n'
 import { NodeBarButton } from '../../generation-controls'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
-import { buysGuideForFinishedClip, generateGuideBoard } from './guide-board-actions'
+import { buysGuideForFinishedClip, generateGuideBoard, hasGuideBoard } from './guide-board-actions'
 
 /** Above a video that was made from a shot. */
 export function GuideBoardBarButton({ windowId }: { windowId: string }) {
@@ -18,6 +18,7 @@ export function GuideBoardBarButton({ windowId }: { windowId: string }) {
     const data = asNode(indexWindows(document.windows).get(windowId), 'video-generation')?.data
     return data && !data.sourceScriptShotMissing ? resolveStoryboardGuideBoardVideoSource(data) : null
   })
+  const hasGuide = useEditorState(({ document }) => source !== null && hasGuideBoard(document, source))
   if (!source) return null
   const request = { ...source, sourceVideoWindowId: windowId }
   const generate = () => {
@@ -28,8 +29,8 @@ export function GuideBoardBarButton({ windowId }: { windowId: string }) {
     <>
       <NodeBarButton
         icon={<PanelsTopLeft />}
-        label={t('canvas.scriptDialog.guideBoard.create')}
-        tooltip={t('canvas.scriptDialog.guideBoard.createHint')}
+        label={t(hasGuide ? 'canvas.modules.storyboardGuideBoard.title' : 'canvas.scriptDialog.guideBoard.create')}
+        tooltip={hasGuide ? undefined : t('canvas.scriptDialog.guideBoard.createHint')}
         onClick={() => (buysGuideForFinishedClip(editor, request) ? setAsking(true) : generate())}
       />
       <Confirmation
