@@ -2,9 +2,11 @@ import { expect, test } from 'vitest'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
+import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
 import { readString } from '#schema/record-reading'
 import { createSampleShot } from '#schema/scripts/sample-scripts'
 import { insertShot } from '#schema/scripts/shots/shot-arrangement'
+import { mergeScriptShotsById } from '#schema/scripts/shots/shot-merging'
 import { openTestTools } from '../test-tools'
 import { openTestStoryboard } from './test-storyboard'
 
@@ -188,4 +190,31 @@ test("an agent's further shot joins the user's storyboard, its clips and its fil
   ).toEqual(['composition', 'script', ...clips().map(({ type }) => type)])
   await generateVideos()
   expect(new Set(clips().map(({ data }) => data.sourceScriptShotId))).toEqual(new Set(shots().map((shot) => shot.id)))
+})
+
+test('a line and a length that an agent gives a clip of several rows reach their row and the film, and no clip speaks the old one', async () => {
+  const lines = ['', 'Ben: An hour ago.', 'Ann: My compass!']
+  const film = await openTestStoryboard(
+    lines.map((line, at) => ({
+      ...{ visualDescription: `Row ${at}`, finalPrompt: `Row ${at}`, dialogueOrNarration: line, speechMode: inferScriptSpeechMode(line) },
+      ...{ durationSeconds: 4, editorialDurationSeconds: 2 },
+    })),
+  )
+  const { call, shots, shotIds, rowIds, editStoryboard, composeAll, generateVideos, orderShot } = film
+  editStoryboard((script) => ({ ...script, ...mergeScriptShotsById(script.shots, rowIds) }))
+  const compose = () => composeAll(({ timelineSegments = [] }) => timelineSegments.map((row) => row.dialogueOrNarration).join('\n'))
+  compose()
+  await generateVideos()
+  const readLines = () => shots()[0]!.timelineSegments!.map(({ dialogueOrNarration }) => dialogueOrNarration)
+
+  await call('update_shot', { shotId: shotIds[0], dialogue: 'Ben: Two hours ago.' })
+  expect(readLines()).toEqual([undefined, 'Ben: Two hours ago.', lines[2]])
+  await expect(orderShot(shotIds[0]!)).rejects.toThrow(/SHOT_PROMPT_OUT_OF_DATE[\s\S]*Two hours ago/)
+  await call('update_shot', { shotId: shotIds[0], prompt: 'Ben says "Two hours ago." Ann laughs: "My compass!"' })
+  await call('update_shot', { shotId: shotIds[0], dialogue: 'Cy: Come in!' })
+  expect(readLines()).toEqual(['Cy: Come in!', 'Ben: Two hours ago.', lines[2]])
+  expect((await orderShot(shotIds[0]!)).match(/hours? ago|My compass|Come in/g)).toEqual(['hours ago', 'My compass', 'Come in'])
+
+  await call('update_shot', { shotId: shotIds[0], durationSeconds: 9 })
+  expect(shots()[0]).toMatchObject({ durationSeconds: 9, editorialDurationSeconds: 9, timelineSegments: [{}, {}, { endSeconds: 9 }] })
 })

@@ -1,4 +1,4 @@
-import { extractDialogueSpeakerLabels } from '../../production/voices/dialogue'
+import { breakAtTimelineRanges, extractDialogueSpeakerLabels, hasSpokenWords } from '../../production/voices/dialogue'
 import type { DirectorPlan } from '../../production/director-plan'
 import {
   collectSegmentAssets,
@@ -16,6 +16,8 @@ import type {
 import { createDefaultShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import { inferScriptSpeechMode, resolveScriptSpeechMode, type ScriptSpeechMode } from '../../production/voices/speech-mode'
 import { buildTextMentionSegments } from '../../prompts/mentions/asset-mentions'
+import { holdsSpeech } from '../../prompts/timeline/timeline-speech'
+import { shouldPreserveFinalPrompt } from '../../prompts/writing/final-prompt'
 import { buildMentionCandidates, extractMentionedAssetIds, resolveRequiredAssetIds } from '../mentions/mention-candidates'
 import { retimeGeneratedScriptTimelineSegment } from './timeline-segments'
 
@@ -52,6 +54,33 @@ export function createClipLengthPatch(unit: GeneratedScriptShot, durationSeconds
   const earlier = expandGeneratedScriptGenerationUnit(unit).slice(0, -1).map(resolveGeneratedScriptEditorialDurationSeconds)
   const left = earlier.reduce((seconds, row) => seconds - row, durationSeconds)
   return left > 0 ? createSegmentDurationPatch(unit, segments.length - 1, left) : {}
+}
+
+/**
+ * For what is said in a clip as a whole. Of several rows each keeps its line unless its speaker gets another one, and somebody new speaks
+ * in a silent row. Without any text, those go that the prompt doesn't speak.
+ */
+export function createClipLinesPatch(script: GeneratedScript, unit: GeneratedScriptShot, text: string): ShotPatch {
+  const segments = unit.timelineSegments ?? []
+  if (segments.length < 2) return createTextPatch(script, unit, { field: 'dialogueOrNarration', text })
+  const rows = segments.map(({ dialogueOrNarration: line = '' }) => ({
+    line,
+    speaker: extractDialogueSpeakerLabels(line)[0],
+    isNew: false,
+  }))
+  const lines = breakAtTimelineRanges(text).split('\n').filter(hasSpokenWords)
+  for (const line of lines) {
+    const [speaker] = extractDialogueSpeakerLabels(line)
+    const ofSpeaker = rows.filter((row) => row.speaker === speaker)
+    const row = ofSpeaker.find(({ isNew }) => !isNew) ?? ofSpeaker.at(-1) ?? rows.find((silent) => silent.line === '') ?? rows.at(-1)!
+    const isAnothers = row.isNew || (row.line !== '' && row.speaker !== speaker)
+    Object.assign(row, { line: isAnothers ? `${row.line}\n${line.trim()}` : line.trim(), speaker: row.speaker ?? speaker, isNew: true })
+  }
+  const prompt = shouldPreserveFinalPrompt(unit) ? unit.finalPrompt! : ''
+  return rows.reduce<ShotPatch>((patch, { line }, at) => {
+    const kept = lines.length > 0 || holdsSpeech(prompt, line) ? line : ''
+    return { ...patch, ...createSegmentTextPatch(script, { ...unit, ...patch }, at, { field: 'dialogueOrNarration', text: kept }) }
+  }, {})
 }
 
 export function createEditorialDurationPatch({ durationSeconds }: GeneratedScriptShot, wanted: number): ShotPatch {
