@@ -27,9 +27,9 @@ export const canvasDocumentTexts = {
       ja: '別のコンピューターでも同じ箇所が変更されました。元に戻すと、もう一方の内容に戻ります。',
     },
     folder: {
-      en: 'A file in the workspace folder has replaced work on this canvas. Undo brings it back.',
-      zh: '工作区文件夹中的文件替换了画布上的内容。撤销可恢复原内容。',
-      ja: 'ワークスペースフォルダーのファイルがキャンバスの内容を置き換えました。元に戻すと復元できます。',
+      en: 'An edit in the workspace folder has changed this canvas. Undo takes it back.',
+      zh: '工作区文件夹中的修改已更新到画布。撤销可恢复原内容。',
+      ja: 'ワークスペースフォルダーでの変更がキャンバスに反映されました。元に戻すと、変更前の内容に戻ります。',
     },
     package: {
       en: 'The imported package has replaced work on this canvas. Undo brings it back.',

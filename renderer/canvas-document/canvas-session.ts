@@ -277,7 +277,7 @@ export class CanvasSession {
     this.#recordReplacements(known)
   }
 
-  /** Where an agent has replaced the user's work, that is an undo step of the user's, also when it was done while the canvas was closed. */
+  /** Where an outsider has replaced the user's work, that is an undo step of the user's, also when it was done while the canvas was closed. */
   #recordReplacements(known?: CanvasDocument): void {
     const { document } = this.#snapshot
     const { manager } = this.#history

@@ -105,7 +105,7 @@ export class BlobStore {
             generation_source_json = excluded.generation_source_json, updated_at = excluded.updated_at`,
         )
         .run(toBlobRow(blob, timestamp))
-      this.#registerNewFile(blob, timestamp)
+      this.registerNewFile(blob, timestamp)
       const named = this.#core.listWorkspaces().find(({ id }) => id === blob.generationSource.workspaceId)
       const workspaceId = (named ?? this.#core.creationWorkspace()).id
       this.#core.blobReferences.bindBlobToWorkspace(blob.blobHash, workspaceId, 'stored_asset', blob.blobHash, timestamp)
@@ -121,7 +121,7 @@ export class BlobStore {
   }: BlobAndFile & { workspaceId: string; referenceId: string }): void {
     this.#core.write(() => {
       this.#core.db.prepare(`${INSERT_BLOB} ON CONFLICT DO NOTHING`).run(toBlobRow(blob, timestamp))
-      this.#registerNewFile(blob, timestamp)
+      this.registerNewFile(blob, timestamp)
       this.#core.blobReferences.bindBlobToWorkspace(blob.blobHash, workspaceId, 'canvas_node', referenceId, timestamp)
     })
   }
@@ -262,10 +262,14 @@ export class BlobStore {
     }
   }
 
-  /** The file may have been deleted since, when it was a copy that nothing referred to. */
-  #registerNewFile({ blobHash, filePath }: BlobFile, timestamp: string): void {
-    if (!existsSync(filePath)) throw new Error(`Asset ${blobHash} was removed while it was being stored.`)
-    this.#registerFile(blobHash, filePath, timestamp)
+  /**
+   * The file may be gone since: deleted, when it was a copy that nothing referred to, or moved to where the workspace folder shows it, when
+   * the same bytes had been stored right before.
+   */
+  registerNewFile({ blobHash, filePath }: BlobFile, timestamp = new Date().toISOString()): void {
+    if (existsSync(filePath)) this.#registerFile(blobHash, filePath, timestamp)
+    else if (!this.getExistingAssetFileRows([blobHash]).has(blobHash))
+      throw new Error(`Asset ${blobHash} was removed while it was being stored.`)
   }
 
   #registerFile(blobHash: string, filePath: string, now: string): void {

@@ -160,8 +160,7 @@ export class PackageFiles {
     for (const { hash, kind, mimeType, sizeBytes } of blobs) {
       const file = arrived.get(hash)
       repositories.worlds.ensureAssetBlob({ blobHash: hash, kind, mimeType, sizeBytes: file?.sizeBytes ?? sizeBytes })
-      if (file && !existsSync(file.filePath)) throw new Error(`Asset ${hash} was removed while it was being imported.`)
-      if (file) this.#blobs.registerAssetFilePath(hash, file.filePath)
+      if (file) this.#blobs.registerNewFile(file)
       if (file || blobReferences.canAccessBlob(hash)) blobReferences.bindBlobToWorkspace(hash, workspaceId, 'package_asset', hash)
     }
   }

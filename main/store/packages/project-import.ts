@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { PackageImportMode } from '#bridge/local-store/packages'
+import { replaceCanvasWork } from '#schema/canvas/replaced-work/index'
 import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { JsonRecord } from '#schema/record-reading'
 import { type ArrivingProject, type LocalProject, PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
+import { followScripts } from '../canvas/follow-scripts'
 import type { CanvasMediaVersions } from '../canvas/canvas-media-versions'
 import type { StoreCore } from '../store-core'
 import { storeWorldBundle } from '../worlds/world-bundles'
@@ -85,8 +87,10 @@ function storeCanvas(
   const { blobReferences, repositories } = core
   const ownIds = listProductionIds(core, projectId)
   const renew = <Value>(value: Value) => withoutForeignProductionReferences(rewriteJsonValue(value, replacements), (id) => ownIds.has(id))
-  const document = renew(canvas)
+  const replaced = repositories.canvasDocuments.get(projectId)
+  const document = replaced ? replaceCanvasWork(replaced, renew(canvas), 'package') : renew(canvas)
   repositories.canvasDocuments.save(projectId, document)
+  followScripts(core, projectId, replaced, document)
   repositories.canvasMediaVersions.clearCurrentOfProject(projectId)
   for (const version of readMediaVersions(mediaVersions)) {
     const { blobHash, createdAt } = version

@@ -3,6 +3,7 @@ import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/co
 import { type ArrivingWorldBundle, WORLD_ASSET_KINDS } from '#schema/records/world'
 import { settleMergedImages, withWorkOfBoth } from '#schema/worlds/merged-images'
 import type { IdMap } from '#schema/worlds/reference-rewriting'
+import { withReplacedTexts } from '#schema/worlds/replaced-texts'
 import { duplicateWorldBundleWithMap, mergeWorldBundles } from '#schema/worlds/world-bundle-copy'
 import type { StoreCore } from '../store-core'
 
@@ -47,13 +48,14 @@ export function planWorldImport(
   }
   const existing = readWorldWithHistory(core, id)
   const merged = existing && resolved === 'merge' && settleMergedImages(mergeWorldBundles(existing, bundle), existing, bundle)
-  const arriving = merged || (existing ? withWorkOfBoth(bundle, existing, bundle) : bundle)
+  const replacing = merged || (existing ? withWorkOfBoth(bundle, existing, bundle) : bundle)
+  const arriving = existing ? withReplacedTexts(replacing, existing) : replacing
   const world = { ...arriving.world, name: createUniqueNumberedEntityName(arriving.world.name, worlds.listWorlds(), id) }
   return { bundle: { ...arriving, world }, mode: resolved, workspaceId, replacements: new Map() }
 }
 
 /** What is about to be replaced: texts and pictures join the histories first. */
-function readWorldWithHistory({ repositories: { worlds } }: StoreCore, worldId: string) {
+export function readWorldWithHistory({ repositories: { worlds } }: StoreCore, worldId: string) {
   const world = worlds.getWorld(worldId)
   if (!world) return null
   for (const kind of WORLD_ASSET_KINDS) for (const asset of world[`${kind}s`]) worlds.keepAssetInHistory(kind, asset, '')

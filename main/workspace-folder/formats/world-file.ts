@@ -1,9 +1,10 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { isEqual } from '#schema/is-equal'
-import type { WorldBundle } from '#schema/records/world'
+import type { WorldAssetRevisionSnapshot, WorldBundle } from '#schema/records/world'
+import type { WrittenWorldBundle } from '#schema/worlds/read-world-bundle'
 
 /** The bundle as it is written to its file: without addresses that hold on this machine only. */
-export function stableWorldFileBundle(bundle: WorldBundle): WorldBundle {
+export function stableWorldFileBundle<Bundle extends WorldBundle>(bundle: Bundle): Bundle {
   return {
     ...bundle,
     characterAssets: bundle.characterAssets.map(withStablePreview),
@@ -23,7 +24,15 @@ export function isSameWorld(one: WorldBundle, other: WorldBundle): boolean {
   return isEqual(withoutSources(stableWorldFileBundle(one)), withoutSources(stableWorldFileBundle(other)))
 }
 
-function withoutSources({ world, ...lists }: WorldBundle) {
+/** Whether the one knows all pictures and voices that shots may have locked in the other. Each computer may have locked some of its own. */
+export function holdsLockedMedia(one: WrittenWorldBundle, { revisionSnapshots = [] }: WrittenWorldBundle): boolean {
+  const keyOf = ({ entityKind, entityId, entityRevision, assetRole }: WorldAssetRevisionSnapshot) =>
+    JSON.stringify([entityKind, entityId, entityRevision, assetRole])
+  const known = new Set(one.revisionSnapshots?.map(keyOf))
+  return revisionSnapshots.every((snapshot) => known.has(keyOf(snapshot)))
+}
+
+function withoutSources({ world, revisionSnapshots: _snapshots, ...lists }: WrittenWorldBundle) {
   const entries = Object.entries(lists).map(([name, list]) => [name, list.map((entry) => ({ ...entry, generationSource: null }))])
   return { world, ...Object.fromEntries(entries) }
 }

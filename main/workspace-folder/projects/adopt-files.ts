@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { type CanvasDocument, type CanvasWindow, createEmptyDocument } from '#schema/canvas/canvas-document'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
+import { replaceCanvasWork } from '#schema/canvas/replaced-work/index'
 import { runWithConcurrency } from '#schema/run-with-concurrency'
 import { hashFile } from '../../store/blobs/blob-files'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
@@ -108,7 +109,7 @@ export async function adoptProjectFiles(
       // First, since what a node without a history shows becomes the version before.
       for (const edited of merge.editedMedia) addEditedVersion(context, projectId, edited)
       const [before, after] = [listNodes(stored), merged.document] as unknown as [CanvasWindow[], CanvasDocument]
-      store.canvas.saveCanvasDocument(projectId, { ...followStoryboardEdits(before, after) })
+      store.canvas.saveCanvasDocument(projectId, replaceCanvasWork(stored, { ...followStoryboardEdits(before, after) }, 'folder'))
     })
     noteRemovedNodes(context, projectId, stored, merged.document)
   }

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { replaceCanvasWork } from '#schema/canvas/replaced-work/index'
 import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
 import { isRecord, type JsonRecord, readString, toList } from '#schema/record-reading'
@@ -153,7 +154,10 @@ async function adoptCanvas(
     (isContinued ? await isAheadOfFolder(context, stored, projectId) : (await hashDocument(stored)) !== manifest.canvasHash)
   if (hasStoreChanged && hasCanvasProjectContentChanged(stored, document))
     await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
-  const arriving = isContinued ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
+  const settled = isContinued ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
+  // What another computer has gone on with replaces nothing, unless this one has, too.
+  const isReplaced = stored && (hasStoreChanged || !isContinued)
+  const arriving = isReplaced ? replaceCanvasWork(stored, settled, isContinued ? 'device' : 'folder') : settled
   const isSaved = store.write(() => {
     const { saved } = store.canvas.saveCanvasDocumentIfRevision(projectId, arriving, revision)
     // The time of the last edit, not of its arrival: what another computer has done since is later.

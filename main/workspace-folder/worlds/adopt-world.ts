@@ -1,12 +1,16 @@
 import { join } from 'node:path'
 import type { WorldBundle } from '#schema/records/world'
+import { withImagesOfBoth } from '#schema/worlds/merged-images'
 import { readWorldBundle } from '#schema/worlds/read-world-bundle'
+import { withReplacedTexts } from '#schema/worlds/replaced-texts'
 import { duplicateWorldBundleWithMap } from '#schema/worlds/world-bundle-copy'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
+import { readWorldWithHistory } from '../../store/packages/world-import'
 import { storeWorldBundle } from '../../store/worlds/world-bundles'
 import {
   atomicWriteJson,
+  holdsLockedMedia,
   isSameWorld,
   readJson,
   readWorldManifest,
@@ -123,7 +127,7 @@ async function separateCopy(directory: string, manifest: WorldManifest, document
 
 async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Promise<void> {
   const { file, manifest, agreed } = folder
-  const stored = context.store.worlds.getWorld(manifest.worldId)
+  const stored = context.store.repositories.worlds.getTravellingWorld(manifest.worldId)
   if (!file || !stored) return
   const bundle = readWorldBundle(await file.read())
   // Also for that of another world, whose manifest may be still to come.
@@ -131,10 +135,10 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Prom
   // The store holds all of it, and writes it again.
   if (!bundle) return setDamagedFileAside(join(folder.directory, worldFileName))
   assertIdentity(bundle, manifest)
-  if (!isSameWorld(bundle, stored)) {
+  if (!isSameWorld(bundle, stored) || !holdsLockedMedia(stored, bundle)) {
     if (agreed && lastChangeOf(stored) > agreed.modifiedAtMs)
       await keepLosingVersion(join(folder.directory, worldFileName), stableWorldFileBundle(stored), 'studio')
-    await storeBundle(context, folder, bundle)
+    await storeBundle(context, folder, bundle, (arriving) => withReplacedWork(context, arriving))
   }
   const { hash, sizeBytes, modifiedAtMs } = file
   context.writtenDocuments.set(entityIdentity('world', manifest.worldId), { hash, sizeBytes, modifiedAtMs })
@@ -145,6 +149,7 @@ async function storeBundle(
   context: FolderContext,
   { directory, manifest }: Pick<WorldFolder, 'directory' | 'manifest'>,
   bundle: WorldBundle,
+  settle = (arriving: WorldBundle) => arriving,
 ): Promise<void> {
   const { store } = context
   for (const entry of manifest.assets) {
@@ -162,7 +167,21 @@ async function storeBundle(
       )
   }
   await registerStoredMedia(context, collectBundleBlobHashes(bundle), manifest.workspaceId)
-  storeWorldBundle(store, bundle, manifest.workspaceId)
+  store.write(() => storeWorldBundle(store, settle(bundle), manifest.workspaceId))
+}
+
+/** What the file of a world replaces in it stays in the histories of its assets. Texts that another studio wrote later are no loss. */
+function withReplacedWork({ store }: FolderContext, arriving: WorldBundle): WorldBundle {
+  const stored = readWorldWithHistory(store, arriving.world.id)
+  if (!stored) return arriving
+  const written = new Map([...arriving.characters, ...arriving.scenes, ...arriving.props].map(({ id, updatedAt }) => [id, updatedAt]))
+  const isReplaced = ({ id, updatedAt }: { id: string; updatedAt: string }) => updatedAt >= (written.get(id) ?? '')
+  const { characters, scenes, props } = stored
+  const replaced = {
+    ...stored,
+    ...{ characters: characters.filter(isReplaced), scenes: scenes.filter(isReplaced), props: props.filter(isReplaced) },
+  }
+  return withReplacedTexts(withImagesOfBoth(arriving, stored), replaced)
 }
 
 function assertIdentity({ world }: WorldBundle, { worldId, workspaceId }: WorldManifest): void {

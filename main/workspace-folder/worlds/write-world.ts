@@ -1,9 +1,9 @@
 import { dirname, extname, join } from 'node:path'
-import type { WorldBundle } from '#schema/records/world'
-import { readWorldBundle } from '#schema/worlds/read-world-bundle'
+import { readWorldBundle, type WrittenWorldBundle } from '#schema/worlds/read-world-bundle'
 import {
   atomicWriteJson,
   cleanEntityName,
+  holdsLockedMedia,
   isSameWorld,
   mappedTitleIsUnchanged,
   readWorldManifest,
@@ -61,10 +61,11 @@ export async function reconcileWorldFromStore(context: FolderContext, worldId: s
 /** Answers whether all is written, or some waits for another turn. */
 export async function writeWorldFolder(context: FolderContext, folder: WorldFolder, canWait: () => boolean): Promise<boolean> {
   const { directory, manifest } = folder
-  const bundle = context.store.worlds.getWorld(manifest.worldId)
+  const bundle = context.store.repositories.worlds.getTravellingWorld(manifest.worldId)
   if (!bundle) return true
   for (const name of Object.values(worldAssetDirectoryNames))
     await ensureSafeWorkspaceDirectory(context.requireActiveRoot(), join(directory, name))
+  const identity = entityIdentity('world', manifest.worldId)
   const images = listWorldImages(context.store, bundle)
   const described = await readDescribedWorld(folder)
   const deletions: AssetDeletions = described ? await findUnrecordedDeletions(context.store, folder.scope, described, bundle) : new Map()
@@ -83,11 +84,13 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   for (const entry of entries) if (entry) assets.set(imageKey(entry), entry)
   if (!folder.isEditedOutside) {
     const { file } = folder
+    // An earlier version that shares the folder would leave them out again, without an end.
+    const isOfEarlierVersion = described?.revisionSnapshots === undefined && context.writtenDocuments.has(identity)
     const written =
-      file && described && isSameWorld(described, bundle)
+      file && described && isSameWorld(described, bundle) && (isOfEarlierVersion || holdsLockedMedia(described, bundle))
         ? { hash: file.hash, sizeBytes: file.sizeBytes, modifiedAtMs: file.modifiedAtMs }
         : await writeDocumentFile(join(directory, worldFileName), stableWorldFileBundle(bundle), file)
-    context.writtenDocuments.set(entityIdentity('world', manifest.worldId), written)
+    context.writtenDocuments.set(identity, written)
   }
   const { name, workspaceId, updatedAt } = bundle.world
   await atomicWriteJson(join(directory, worldManifestName), { ...manifest, name, workspaceId, assets: [...assets.values()], updatedAt })
@@ -95,7 +98,7 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
 }
 
 /** The world as it was when its file was written: with all that has been deleted since. */
-async function readDescribedWorld({ isEditedOutside, file, manifest }: WorldFolder): Promise<WorldBundle | undefined> {
+async function readDescribedWorld({ isEditedOutside, file, manifest }: WorldFolder): Promise<WrittenWorldBundle | undefined> {
   const described = isEditedOutside ? undefined : readWorldBundle(await file?.read())
   return described?.world.id === manifest.worldId ? described : undefined
 }

@@ -42,10 +42,18 @@ export function withWorkOfBoth<Bundle extends ArrivingWorldBundle>(
   existing: WorldBundle,
   incoming: ArrivingWorldBundle,
 ): Bundle {
+  return withImagesOfBoth([existing, incoming].reduce<Bundle>(withStylesOf, settled), existing, incoming)
+}
+
+/** The world with all images that its assets have had on either side. */
+export function withImagesOfBoth<Bundle extends ArrivingWorldBundle>(
+  settled: Bundle,
+  existing: WorldBundle,
+  incoming: ArrivingWorldBundle = settled,
+): Bundle {
   const assetIds = new Set(WORLD_ASSET_KINDS.flatMap((kind) => settled[`${kind}s`].map(({ id }) => id)))
   const versions = mergeVersions(existing, incoming).filter(({ entityId }) => assetIds.has(entityId))
-  const styled = [existing, incoming].reduce<Bundle>(withStylesOf, settled)
-  return { ...styled, assetImageVersions: markCurrent(versions, listMainPictures(settled)) }
+  return { ...settled, assetImageVersions: markCurrent(versions, listMainPictures(settled)) }
 }
 
 function mergeAttachments(kind: WorldAssetKind, existing: WorldBundle, incoming: ArrivingWorldBundle): ArrivingAttachment[] {

@@ -1,6 +1,6 @@
 import { isBlobHash } from '../blob-hash'
 import { isOneOf, isRecord, type JsonRecord } from '../record-reading'
-import { WORLD_ASSET_KINDS, type WorldBundle } from '../records/world'
+import { type TravellingWorldBundle, WORLD_ASSET_KINDS, type WorldBundle } from '../records/world'
 import { validateAssetImageVersions, validateBundleMembership } from './world-bundle-contents'
 
 type Check = (value: unknown) => boolean
@@ -40,8 +40,21 @@ const LISTS: Record<Exclude<keyof WorldBundle, 'world'>, Checks> = {
   },
 }
 
-/** The world of a package; undefined when it isn't whole, or when a part of it belongs to something else. */
-export function readWorldBundle(value: unknown): WorldBundle | undefined {
+const SNAPSHOT: Checks = {
+  entityKind: (value) => isOneOf(WORLD_ASSET_KINDS, value),
+  entityId: id,
+  entityRevision: Number.isInteger,
+  assetRole: id,
+  blobHash: isBlobHash,
+  label: optionalText,
+  createdAt: text,
+}
+
+/** Files of earlier versions don't tell what shots may have locked. */
+export type WrittenWorldBundle = WorldBundle & Partial<TravellingWorldBundle>
+
+/** The world of a file; undefined when it isn't whole, or when a part of it belongs to something else. */
+export function readWorldBundle(value: unknown): WrittenWorldBundle | undefined {
   if (!isRecord(value)) return undefined
   const bundle = { assetImageVersions: [], ...value }
   if (!isWhole(bundle)) return undefined
@@ -51,11 +64,13 @@ export function readWorldBundle(value: unknown): WorldBundle | undefined {
   } catch {
     return undefined
   }
-  return bundle as unknown as WorldBundle
+  return bundle as unknown as WrittenWorldBundle
 }
 
 function isWhole(bundle: JsonRecord): boolean {
   const fits = (value: unknown, checks: Checks) => isRecord(value) && Object.entries(checks).every(([key, check]) => check(value[key]))
   const allFit = (items: unknown, checks: Checks) => Array.isArray(items) && items.every((item) => fits(item, checks))
-  return fits(bundle.world, WORLD) && Object.entries(LISTS).every(([name, checks]) => allFit(bundle[name], checks))
+  const { revisionSnapshots = [] } = bundle
+  const isEachFit = Object.entries(LISTS).every(([name, checks]) => allFit(bundle[name], checks))
+  return fits(bundle.world, WORLD) && isEachFit && allFit(revisionSnapshots, SNAPSHOT)
 }

@@ -13,4 +13,4 @@ export {
   restoreReplacedWork,
   withoutReplacedWork,
 } from './node-work'
-export { listNodes, mapNodeData, replaceCanvasWork, replaceNodeWork, settleMergedWork, withTextOfBoth } from './outside-work'
+export { listNodes, mapNodeData, replaceCanvasWork, settleMergedWork, withTextOfBoth } from './outside-work'

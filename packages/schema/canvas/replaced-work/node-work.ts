@@ -1,3 +1,4 @@
+import { isEqual } from '../../is-equal'
 import { isGeneratedScript, mapShotTexts } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { isRecord, type JsonRecord, readString, toList } from '../../record-reading'
@@ -45,13 +46,24 @@ export const NO_REPLACED_WORK: Readonly<Record<string, undefined>> = Object.from
 /** A node's data as others see it: what an outsider has replaced is for the undo of its own user. */
 export const withoutReplacedWork = (data: JsonRecord): JsonRecord => setFields({ ...data, ...NO_REPLACED_WORK })
 
-/** What an outsider's change adds to a node's data. Of several in a row the user's own work is kept. */
-export function recordReplacedWork(type: string, before: JsonRecord, after: JsonRecord, by: Outsider = 'agent'): JsonRecord {
+/**
+ * What an outsider's change adds to a node's data. Of several in a row the user's own work is kept. Nodes that are changed together have
+ * the same `id`, and one undo brings all back.
+ */
+export function recordReplacedWork(
+  type: string,
+  before: JsonRecord,
+  after: JsonRecord,
+  by: Outsider = 'agent',
+  id = createId('replaced'),
+): JsonRecord {
   const known = readOutsideWork(type, before)
   const signature = signWork(type, after)
+  // Agents also bring a storyboard's states up to date. The others change only what somebody has changed: be it a shot's length.
+  const isSame = by === 'agent' ? signWork(type, before) === signature : isEqual(pickWork(type, before), pickWork(type, after))
   // Work that stays is still the user's when the outsider comes back.
-  if (signWork(type, before) === signature) return known ? { ...NO_REPLACED_WORK, agentWork: known } : {}
-  const replaced = isUsersWork(type, before, known) ? { id: createId('replaced'), data: pickWork(type, before) } : known?.replaced
+  if (isSame) return known ? { ...NO_REPLACED_WORK, agentWork: known } : {}
+  const replaced = isUsersWork(type, before, known, by) ? { id, data: pickWork(type, before) } : known?.replaced
   return { ...NO_REPLACED_WORK, agentWork: setFields({ signature, replaced, by: by === 'agent' ? undefined : by }) }
 }
 
@@ -73,7 +85,7 @@ export function restoreReplacedWork(
 ): { id: string; data: JsonRecord; by: Outsider } | undefined {
   const work = readOutsideWork(type, data)
   const isLost = seen !== undefined && signWork(type, seen) !== signWork(type, data)
-  const isSeen = isLost && isUsersWork(type, seen, readOutsideWork(type, seen))
+  const isSeen = isLost && isUsersWork(type, seen, readOutsideWork(type, seen), work?.by)
   if (!work?.replaced || !(isSeen || isLeftByOutsider(type, data, work))) return undefined
   const { id } = work.replaced
   const own = isSeen ? pickWork(type, seen) : work.replaced.data
@@ -101,8 +113,15 @@ function readOutsideWork(type: string, data: JsonRecord): OutsideWork | undefine
   return { signature: known, replaced: { id: String(id), data: [whole, cut].find(isRecord) ?? fields } }
 }
 
-const isUsersWork = (type: string, data: JsonRecord, known: OutsideWork | undefined) =>
-  hasWork(type, data) && !isLeftByOutsider(type, data, known)
+/**
+ * Whether the node holds what its user has made, be it on another device or in the folder. There another program may save every few
+ * moments: of that the user's work is what was there before.
+ */
+function isUsersWork(type: string, data: JsonRecord, known: OutsideWork | undefined, by: Outsider = 'agent'): boolean {
+  if (!hasWork(type, data)) return false
+  const isByUser = known?.by === 'device' || known?.by === 'folder'
+  return !isLeftByOutsider(type, data, known) || (isByUser && (known.by !== by || !known.replaced))
+}
 
 /** The clips of a film follow their nodes by themselves. What was kept of one stays until the user edits it in the cutting room. */
 const isLeftByOutsider = (type: string, data: JsonRecord, work: OutsideWork | undefined) =>

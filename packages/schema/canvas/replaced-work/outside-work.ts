@@ -1,24 +1,23 @@
+import { isEqual } from '../../is-equal'
 import { mergeTexts } from '../../merge-texts'
 import { setFields } from '../../production/set-fields'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '../../record-reading'
+import { createId } from '../create-id'
 import { isWorkLost } from './lost-work'
 import { type Outsider, recordReplacedWork, withoutReplacedWork } from './node-work'
 
 /**
- * A node's data after an outsider has put `arriving` in the place of `own`. What the user had there comes back with undo, and the open
- * canvas says so.
+ * A canvas after an outsider has put `arriving` in the place of `own`. One undo brings back what the user had in the nodes that both have,
+ * and the open canvas says so. Nodes that are gone are the recycle bin's.
  */
-export function replaceNodeWork(type: string, own: JsonRecord, arriving: JsonRecord, by: Outsider): JsonRecord {
-  if (!isWorkLost(type, {}, own, arriving)) return arriving
-  return setFields({ ...arriving, ...recordReplacedWork(type, own, withoutReplacedWork(arriving), by) })
-}
-
-/** The same for a whole canvas. Nodes that it doesn't have any more are the recycle bin's. */
-export function replaceCanvasWork(own: JsonRecord, arriving: JsonRecord, by: Outsider): JsonRecord {
+export function replaceCanvasWork<Canvas extends JsonRecord>(own: JsonRecord, arriving: Canvas, by: Exclude<Outsider, 'agent'>): Canvas {
   const known = new Map(listNodes(own).map((node) => [node.id, node]))
-  return mapNodeData(arriving, (data, id, type) => {
-    const before = known.get(id)
-    return before?.type === type ? replaceNodeWork(type, toRecord(before?.data), data, by) : data
+  const id = createId('replaced')
+  return mapNodeData(arriving, (data, nodeId, type) => {
+    const before = known.get(nodeId)
+    if (before?.type !== type || isEqual(before.data, data)) return data
+    const after = withoutReplacedWork(data)
+    return setFields({ ...after, ...recordReplacedWork(type, toRecord(before.data), after, by, id) })
   })
 }
 
@@ -40,7 +39,10 @@ export function withTextOfBoth(common: JsonRecord, theirs: JsonRecord, ours: Jso
 export const listNodes = ({ windows }: JsonRecord): JsonRecord[] => toList(windows).filter(isRecord)
 
 /** Changes the data of a stored canvas's nodes. */
-export function mapNodeData(canvas: JsonRecord, change: (data: JsonRecord, id: unknown, type: string) => JsonRecord): JsonRecord {
+export function mapNodeData<Canvas extends JsonRecord>(
+  canvas: Canvas,
+  change: (data: JsonRecord, id: unknown, type: string) => JsonRecord,
+): Canvas {
   if (!Array.isArray(canvas.windows)) return canvas
   const windows = canvas.windows.map((node: unknown) =>
     isRecord(node) && isRecord(node.data) ? { ...node, data: change(node.data, node.id, toText(node.type)) } : node,

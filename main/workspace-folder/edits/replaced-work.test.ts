@@ -1,0 +1,154 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { CanvasHistoryManager } from '#interface-rules/canvas/canvas-history-manager'
+import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { replacingCanvasCommit } from '#schema/canvas/canvas-history-commit'
+import { withoutReplacedWork } from '#schema/canvas/replaced-work/index'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { openTestTools } from '../../production-tools/test-tools'
+import type { LocalStore } from '../../store'
+import { addTestBlob, openTestStore } from '../../store/test-store'
+import { openTestDevices, type TestDevice } from '../../sync/test-devices'
+import { newFolder, startService } from '../test-folder'
+
+interface Place {
+  store: LocalStore
+  projectId: string
+  worldId: string
+}
+
+const transform = { position: [0, 0, 0] }
+const stage = (name: string) => ({ objects: [{ id: 'actor', kind: 'actor', name, transform }], cameras: [] })
+
+/** A text, a stage, a prompt, a storyboard row and a description that all say the same. */
+function write({ store, projectId, worldId }: Place, word: string): void {
+  const script = createSampleScript([createSampleShot({ index: 1, visualDescription: word })])
+  const contents = {
+    'text-editor': { text: word },
+    'director-stage': stage(word),
+    'image-generation': { prompt: word },
+    script: { script },
+  }
+  const windows = Object.entries(contents).map(([type, data]) => createSampleWindow({ id: type, type, data }))
+  store.canvas.saveCanvasDocument(projectId, { ...createSampleDocument(windows) })
+  const [scene] = store.worlds.getWorld(worldId)!.scenes
+  store.worlds.updateScene(scene!.id, { description: word })
+}
+
+function showPicture(store: LocalStore, worldId: string, entityId: string): void {
+  const blobHash = addTestBlob(store, 'quay')
+  store.worlds.attachSceneAsset(entityId, { blobHash, role: 'reference' })
+  store.repositories.worlds.recordAssetImageVersion({ worldId, entityKind: 'scene', entityId, source: 'generated', blobHash })
+}
+
+function openPlace(store: LocalStore): Place {
+  const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
+  const sceneId = store.worlds.createScene(worldId, { name: 'Quay' }).id
+  showPicture(store, worldId, sceneId)
+  const place = { store, worldId, projectId: store.projects.createProjectFromWorld('Dawn', worldId).id }
+  write(place, 'Old')
+  return place
+}
+
+/** What the canvas says now and after undo, and what the scene says and can say again by its history. */
+function search({ store, projectId, worldId }: Place) {
+  const document = store.canvas.getCanvasDocument(projectId) as CanvasDocument & Record<string, unknown>
+  const manager = new CanvasHistoryManager()
+  for (const { before, id, kind } of listWorkReplacements(document)) {
+    manager.record(before, document, replacingCanvasCommit(kind, { transactionId: id }))
+  }
+  const read = ({ windows }: CanvasDocument) => {
+    const texts: Record<string, string> = {}
+    for (const { type, data } of windows) texts[type] = (texts[type] ?? '') + JSON.stringify(withoutReplacedWork(data))
+    return texts
+  }
+  const { scenes, assetImageVersions } = store.worlds.getWorld(worldId)!
+  const earlier = assetImageVersions.filter(({ isCurrent }) => !isCurrent).map(({ description }) => description)
+  const { undoCount: stepCount } = manager.getState()
+  const undone = Array.from({ length: stepCount }).reduce<CanvasDocument>((shown) => manager.undo(shown) ?? shown, document)
+  const places: Record<'now' | 'undone', Record<string, string>> = {
+    now: { ...read(document), scene: scenes[0]!.description ?? '' },
+    undone: { ...read(undone), scene: earlier.join() },
+  }
+  return { ...places, stepCount }
+}
+
+const replaceInFiles = (folder: string, name: string, from: string, to: string) => {
+  const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((path) => path.endsWith(name))
+  expect(paths.length).toBeGreaterThan(0)
+  for (const path of paths) {
+    const file = join(folder, path)
+    writeFileSync(file, readFileSync(file, 'utf8').replaceAll(from, to))
+  }
+}
+
+/** Each replaces what the user has written, which says 'Mine', by something else. */
+const OUTSIDERS: Record<string, () => Promise<Place>> = {
+  async 'the workspace folder'() {
+    const place = openPlace(openTestStore())
+    const [service, root] = [await startService(place.store), newFolder()]
+    await service.selectRoot(root)
+    write(place, 'Mine')
+    await service.flushPendingChanges()
+    for (const name of ['canvas.json', 'world.json']) replaceInFiles(root, name, '"Mine"', '"Theirs"')
+    await service.rescan()
+    return place
+  },
+  async 'a package'() {
+    const place = openPlace(openTestStore())
+    const packagePath = join(newFolder(), 'dawn.tovanproject')
+    await place.store.packages.exportProjectPackage(place.projectId, packagePath)
+    write(place, 'Mine')
+    await place.store.packages.importProjectPackage(packagePath)
+    return place
+  },
+  async 'another device'() {
+    const { home, studio } = await openTestDevices()
+    const place = openPlace(home.store)
+    const at = ({ store }: TestDevice) => ({ ...place, store })
+    await home.sync()
+    await studio.sync()
+    write(at(home), 'Mine')
+    write(at(studio), 'Theirs')
+    for (const device of [home, studio, home]) await device.sync()
+    return place
+  },
+  async 'an agent'() {
+    const { store, call, createFilm } = await openTestTools()
+    const { projectId, worldId, sceneId, canvas } = await createFilm()
+    showPicture(store, worldId, sceneId)
+    const { id: episodeId } = await call('upsert_episode', { projectId, title: 'One' })
+    const [shot] = await call('replace_episode_shots', { episodeId, shots: [{ index: 1, prompt: 'Old' }] })
+    await call('sync_episode_to_canvas', { projectId, episodeId, storyText: 'Old' })
+    const { revision } = await call('get_canvas_document', { projectId })
+    const { windowId } = await call('update_director_stage', { projectId, expectedRevision: revision, ...stage('Old') })
+    // The clip has words of its own, which don't follow its shot.
+    const written = JSON.stringify(canvas())
+      .replaceAll('"prompt":"Old"', '"prompt":"Mine, closer"')
+      .replaceAll('"promptSource":"script"', '"promptSource":"user"')
+      .replaceAll('"Old"', '"Mine"')
+    store.canvas.saveCanvasDocument(projectId, JSON.parse(written))
+    store.worlds.updateScene(sceneId, { description: 'Mine' })
+
+    await call('sync_episode_to_canvas', { projectId, episodeId, storyText: 'Theirs' })
+    await call('update_shot', { shotId: shot.id, prompt: 'Theirs' })
+    const { revision: expectedRevision } = await call('get_director_stage', { projectId, windowId })
+    await call('update_director_stage', { projectId, windowId, expectedRevision, ...stage('Theirs') })
+    await call('update_scene', { sceneId, description: 'Theirs' })
+    return { store, projectId, worldId }
+  },
+}
+
+test.each(Object.keys(OUTSIDERS))('what is replaced by %s comes back with undo, or is in the history', async (outsider) => {
+  const { now, undone, stepCount } = search(await OUTSIDERS[outsider]!())
+  const prompt = outsider === 'an agent' ? 'video-generation' : 'image-generation'
+  for (const place of ['text-editor', 'director-stage', prompt, 'script', 'scene']) {
+    expect(now[place], place).toMatch(/Theirs|Old/)
+    expect([now[place], undone[place]].join(), place).toContain('Mine')
+  }
+  // A file and a package replace all of it at once.
+  if (['the workspace folder', 'a package'].includes(outsider)) expect(stepCount).toBe(1)
+})
