@@ -23,6 +23,7 @@ const compositionDialog = {
   },
   exportBlocked: { en: 'The film is not ready to be exported.', zh: '影片还不能导出。', ja: 'この動画はまだ書き出せません。' },
   exportFailed: { en: 'The film could not be exported.', zh: '影片导出失败。', ja: '動画を書き出せませんでした。' },
+  unreadable: { en: 'This can’t be read: {names}', zh: '无法读取：{names}', ja: '読み込めません：{names}' },
   exportSuccess: { en: 'Film saved as {path}', zh: '影片已保存到 {path}', ja: '{path} に保存しました' },
   blockers: {
     empty: { en: 'Add at least one video.', zh: '请至少添加一个视频。', ja: '動画を 1 本以上追加してください。' },

@@ -45,6 +45,17 @@ test('a composition that was deleted during its export learns the outcome when u
   await expect.poll(readFilm).toMatchObject({ status: 'complete', exportHistory: [{ status: 'complete' }] })
 })
 
+test('an export that fails for a file names its clip', async () => {
+  const hash = 'ab'.repeat(32)
+  const music = createSampleClip('music', { blobHash: `sha256:${hash}`, mediaKind: 'audio', track: 101, label: 'theme.mp3' })
+  const clips = [createSampleClip('a', { label: 'Lamp' }), music]
+  const editor = createTestEditor({ windows: [createSampleWindow({ id: 'film', type: 'composition', data: { clips } })] })
+  composeVideo.mockRejectedValue(new Error(`/store/sha256/ab/${hash}.mp3: The file of a sound can't be read.`))
+  await compositionWorkflow(editor).runComposition('film')
+  const { status, composeError } = editor.documentRef.current.windows[0]!.data
+  expect([status, composeError]).toEqual(['failed', expect.stringMatching(/^This can’t be read: theme\.mp3\n/)])
+})
+
 test('undo brings an overlay that was put on the main track back to its own time', () => {
   const overlay = createSampleClip('over', { track: 1, startOffset: 7 })
   const clips = [createSampleClip('a'), createSampleClip('b', { startOffset: 6 }), overlay]

@@ -1,4 +1,4 @@
-import { createTovanAssetUrl } from '#schema/blob-hash'
+import { createTovanAssetUrl, isBlobHash } from '#schema/blob-hash'
 import { NO_REPLACED_WORK } from '#schema/canvas/replaced-work/index'
 import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { createCompositionClipEditPatch } from '#schema/canvas/composition/clip-edit-patch'
@@ -105,9 +105,15 @@ export const compositionWorkflow = perEditor((editor) => {
       })
       appToast.success(interpolateMessage(t('canvas.compositionDialog.exportSuccess'), { path: exportPath }))
     } catch (failure) {
-      const error = readTechnicalErrorMessage(failure)
+      const message = readTechnicalErrorMessage(failure)
+      const names = listNamedClips(clips, message).join(t('common.listSeparator'))
+      const description = names && interpolateMessage(t('canvas.compositionDialog.unreadable'), { names })
+      const error = description ? `${description}\n${message}` : message
       await end({ kind: 'error', record: { status: 'failed', error }, node: { status: 'failed', composeError: error } })
-      appToast.errorFrom(failure, t('canvas.compositionDialog.exportFailed'), fileProblem(failure, t))
+      appToast.errorFrom(failure, t('canvas.compositionDialog.exportFailed'), {
+        ...(description && { description }),
+        ...fileProblem(failure, t),
+      })
     } finally {
       stopListening()
       noteExportEnd(id)
@@ -129,6 +135,12 @@ export const compositionWorkflow = perEditor((editor) => {
     resetCompositionClipOrder: (windowId: string) => record(windowId, { clipOrderMode: 'automatic' }),
   }
 })
+
+/** The names of the clips whose files the message tells of. A stored file is called by its content. */
+function listNamedClips(clips: readonly CompositionClip[], message: string): string[] {
+  const named = clips.filter(({ blobHash }) => isBlobHash(blobHash) && message.includes(blobHash.slice('sha256:'.length)))
+  return [...new Set(named.flatMap(({ label }) => label || []))]
+}
 
 interface ExportOutcome {
   kind: 'state' | 'result' | 'error'
