@@ -2,6 +2,7 @@ import { Link2, TriangleAlert } from 'lucide-react'
 import type { ReactElement, ReactNode } from 'react'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
+import type { OutdatedPicture } from '#schema/canvas/world-assets/outdated-pictures'
 import type { WorldAssetKind } from '#schema/records/world'
 import { Button, classNames } from '../../foundation/controls'
 import { localizeGenerationError } from '../../foundation/errors'
@@ -21,8 +22,7 @@ import { WorldAssetCard, type WorldAssetCardProps } from './world-asset-card'
 export interface AssetCollectionItem extends WorldAssetCardProps {
   id: string
   generation?: ImageGenerationData | null
-  /** Its image was made in another style than the world's present one. */
-  staleStyle?: boolean
+  outdated?: OutdatedPicture | undefined
   /** Whether any card of the collection is selected. */
   selectionActive?: boolean
   /** Adds the asset to the canvas. */
@@ -105,9 +105,9 @@ export function AssetCollectionCard({ item, disabled = false }: { item: AssetCol
         </>
       }
       metadata={
-        item.staleStyle ? (
+        item.outdated ? (
           <>
-            <StaleStyleWarning />
+            <OutdatedPictureWarning reason={item.outdated} />
             {item.metadata}
           </>
         ) : (
@@ -120,8 +120,8 @@ export function AssetCollectionCard({ item, disabled = false }: { item: AssetCol
   return item.wrap ? <div>{item.wrap(card)}</div> : card
 }
 
-function StaleStyleWarning() {
-  const label = useI18n().t('canvas.scriptDialog.assets.staleStyle')
+function OutdatedPictureWarning({ reason }: { reason: OutdatedPicture }) {
+  const label = useI18n().t(`canvas.scriptDialog.assets.${reason}`)
   return (
     <WithTooltip tooltip={label} side="top">
       <TriangleAlert role="img" aria-label={label} size={13} className="flex-none text-fg-warn" />

@@ -56,6 +56,11 @@ export const generationCardTexts = {
           zh: '此图片使用的是世界之前的风格',
           ja: 'ワールドの以前のスタイルで作られています',
         },
+        staleFace: {
+          en: "Drawn from this person's earlier picture. Generate it again to match.",
+          zh: '此图片依据该人物之前的图片绘制，重新生成即可保持一致',
+          ja: 'この人物の以前の画像をもとに描かれています。もう一度生成すると揃います。',
+        },
       },
     },
   },

@@ -1,4 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
+import { OUTDATED_PICTURES } from '#schema/canvas/world-assets/outdated-pictures'
+import { isOneOf } from '#schema/record-reading'
 import { WithTooltip } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import './node-cards.css'
@@ -13,12 +15,12 @@ export function NodeWarningBadge({ label }: { label: string }) {
   )
 }
 
-/** The picture was made in a style that its world no longer has. */
-export function WorldAssetStyleStaleBadge() {
+export function OutdatedPictureBadge({ reason }: { reason: unknown }) {
   const { t } = useI18n()
+  if (!isOneOf(OUTDATED_PICTURES, reason)) return null
   return (
     <div className="node-badges">
-      <NodeWarningBadge label={t('canvas.scriptDialog.assets.staleStyle')} />
+      <NodeWarningBadge label={t(`canvas.scriptDialog.assets.${reason}`)} />
     </div>
   )
 }

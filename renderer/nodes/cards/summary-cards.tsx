@@ -12,7 +12,7 @@ import { CanvasNodeCard, CanvasNodeCenterIcon } from './canvas-node-card'
 import '../text/text-node.css'
 import { NodeMediaUploadControl } from './node-card-buttons'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
-import { WorldAssetStyleStaleBadge } from './node-warning-badge'
+import { OutdatedPictureBadge } from './node-warning-badge'
 
 // Light cards for a canvas that is seen from far away.
 
@@ -102,7 +102,7 @@ export function WorldAssetSummaryCard({ data, icon, active, visible }: PictureSu
       ) : (
         <CanvasNodeCenterIcon icon={icon} />
       )}
-      {data.styleStale === true && <WorldAssetStyleStaleBadge />}
+      {data.outdatedPicture !== undefined && <OutdatedPictureBadge reason={data.outdatedPicture} />}
     </CanvasNodeCard>
   )
 }

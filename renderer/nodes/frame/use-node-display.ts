@@ -3,9 +3,10 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
+import { findOutdatedPicture, type OutdatedPicture } from '#schema/canvas/world-assets/outdated-pictures'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import { type JsonRecord, readRecord } from '#schema/record-reading'
-import { currentStyleOf, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
+import { currentStyleOf } from '#schema/worlds/style-snapshot'
 import { buildWorldAssetDisplayGenerationMap } from '../../library/worlds/display-generations'
 import { lookUpWorldAsset } from '../../library/worlds/world-asset-windows'
 import { useEditorState } from '../../workbench/editor/editor-context'
@@ -18,8 +19,7 @@ export interface NodeDisplay {
   canonicalWorldAsset?: JsonRecord | undefined
   /** Takes the place of the stored generation. */
   displayImageGeneration?: JsonRecord | undefined
-  /** The picture was made in a style that the world no longer has. */
-  worldAssetStyleStale?: boolean | undefined
+  outdatedPicture?: OutdatedPicture | undefined
   /** The node's video would turn out another one now. */
   videoOutdated?: boolean | undefined
 }
@@ -42,7 +42,10 @@ export function useNodeDisplay(): (window: CanvasWindow, isDetailed?: boolean) =
     return {
       canonicalWorldAsset: bundle ? lookUpWorldAsset(data, bundle) : undefined,
       displayImageGeneration: generations.get(getWorldAssetIdentity(data) ?? ''),
-      worldAssetStyleStale: data.worldId === world?.id && isWorldAssetGenerationStyleStale(readRecord(data, 'generationSource'), style),
+      outdatedPicture:
+        data.worldId === world?.id
+          ? findOutdatedPicture({ entityId: data.entityId, generationSource: readRecord(data, 'generationSource') }, style, bundle)
+          : undefined,
     }
   }
 }
@@ -62,18 +65,18 @@ export function readWorldAssetGenerations(state: EditorState): Map<string, JsonR
 
 /** What a card shows. It is never written back. */
 export function useDisplayData(window: CanvasWindow, display: NodeDisplay = {}): JsonRecord {
-  const { canonicalWorldAsset, displayImageGeneration, worldAssetStyleStale, videoOutdated } = display
+  const { canonicalWorldAsset, displayImageGeneration, outdatedPicture, videoOutdated } = display
   const { data } = window
   return useMemo(() => {
     if (videoOutdated) return { ...data, videoOutdated }
-    if (!canonicalWorldAsset && !displayImageGeneration && !worldAssetStyleStale) return data
+    if (!canonicalWorldAsset && !displayImageGeneration && !outdatedPicture) return data
     return {
       ...data,
       ...canonicalWorldAsset,
       imageGeneration: displayImageGeneration ?? data.imageGeneration,
-      styleStale: worldAssetStyleStale,
+      outdatedPicture,
     }
-  }, [data, canonicalWorldAsset, displayImageGeneration, worldAssetStyleStale, videoOutdated])
+  }, [data, canonicalWorldAsset, displayImageGeneration, outdatedPicture, videoOutdated])
 }
 
 const selectGeneratingAssets = ({ document }: EditorState) =>

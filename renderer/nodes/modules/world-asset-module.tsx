@@ -10,7 +10,7 @@ import { ImageGenerationTaskMedia } from '../../generation-controls'
 import { CardNoticeOverlay } from '../../library/collections/card-notice'
 import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
 import { NodeCardScaffold } from '../cards/node-card-scaffold'
-import { WorldAssetStyleStaleBadge } from '../cards/node-warning-badge'
+import { OutdatedPictureBadge } from '../cards/node-warning-badge'
 import { getWorldAssetName } from '../frame/node-frame-names'
 import { chooseImageDetail } from './image-generation-module'
 
@@ -46,7 +46,7 @@ export function WorldAssetModule({ data, state }: NodeModuleProps) {
     <NodeCardScaffold
       type="world-asset"
       media={showsGeneration ? <ImageGenerationTaskMedia {...picture} data={generation} contain noticeClassName="node-notice" /> : stored}
-      overlay={data.styleStale === true && <WorldAssetStyleStaleBadge />}
+      overlay={data.outdatedPicture !== undefined && <OutdatedPictureBadge reason={data.outdatedPicture} />}
       emptyLabel={data.availability === 'unavailable' || !toText(data.entityName) ? emptyLabel : undefined}
     />
   )

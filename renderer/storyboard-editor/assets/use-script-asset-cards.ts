@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { imageAddress } from '#schema/canvas/visible-images'
+import { findOutdatedPicture, type OutdatedPicture } from '#schema/canvas/world-assets/outdated-pictures'
 import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
 import { findAssetEntityId } from '#interface-rules/script-assets/prepare-identities'
@@ -30,7 +31,7 @@ export interface ScriptAssetCard {
   imageUrl: string | null
   generation: ImageGenerationData
   isGenerating: boolean
-  staleStyle: boolean
+  outdated: OutdatedPicture | undefined
 }
 
 /** Characters, scenes and props, in this order. */
@@ -64,7 +65,9 @@ export function useScriptAssetCards(script: GeneratedScript): ScriptAssetCard[] 
         imageUrl,
         generation,
         isGenerating: isGenerationRunning(generation),
-        staleStyle: staleAssetIds.includes(asset.id),
+        outdated: staleAssetIds.includes(asset.id)
+          ? 'staleStyle'
+          : findOutdatedPicture({ entityId, generationSource: undefined }, undefined, bundle),
       }
     })
   }, [script, bundle, world, generations])

@@ -3,7 +3,8 @@ import { type DragEvent, memo, type RefObject } from 'react'
 import { trimEntityName } from '#schema/entity-names'
 import type { DraftAsset } from '#schema/records/draft-asset'
 import { type AssetCard, findDuplicateWorldAsset } from '#interface-rules/world-assets/index'
-import { type CurrentStyle, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
+import { findOutdatedPicture } from '#schema/canvas/world-assets/outdated-pictures'
+import type { CurrentStyle } from '#schema/worlds/style-snapshot'
 import { ASSET_KIND_ICONS, AssetCollectionCard, CharacterVoiceSummary } from '../../asset-controls'
 import { Button, Skeleton, Spinner, ViewfinderCorners } from '../../foundation/controls'
 import { CollectionCreateCard, type EntityAction, EntityContextMenu } from '../../foundation/page-chrome'
@@ -90,7 +91,7 @@ function readAssetLook(asset: AssetCard, { content, currentStyle, openId, select
     generation: content.generationById[asset.id],
     isGenerating,
     isOpen: asset.id === openId,
-    staleStyle: isWorldAssetGenerationStyleStale(asset.dragData.generationSource, currentStyle),
+    outdated: findOutdatedPicture({ entityId: asset.id, generationSource: asset.dragData.generationSource }, currentStyle, content.bundle),
     hasCanvas: addToCanvas !== undefined,
     canvasDisabled: selection.exceedsLimit || (isAmongSeveral && selection.drafts.length > 0),
     deleteDisabled: deletion.busy || isGenerating || (isAmongSeveral && selection.deletionBlocked),
@@ -128,7 +129,7 @@ const AssetItem = memo(function AssetItem(props: AssetItemProps) {
               </>
             ),
             generation: props.generation,
-            staleStyle: props.staleStyle,
+            outdated: props.outdated,
             metadata:
               asset.kind === 'character' ? (
                 <CharacterVoiceSummary value={asset.entity.voiceProfile} compact />

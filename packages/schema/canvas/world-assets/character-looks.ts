@@ -22,7 +22,7 @@ export function withFaceOfPerson(
   character: CharacterLook | undefined,
 ): ImageReference[] {
   const given = references.filter(({ sourceKind }) => sourceKind !== OTHER_LOOK_SOURCE)
-  const model = character && listModels(characters, character).find(({ primarySheetBlobHash }) => primarySheetBlobHash)
+  const model = character && findModel(characters, character)
   if (!model?.primarySheetBlobHash) return given
   const face: ImageReference = {
     blobHash: model.primarySheetBlobHash,
@@ -47,6 +47,11 @@ export function awaitsFaceOfPerson(
     statusOf(look) === 'generating' || (statusOf(look) === 'queued' && looks.indexOf(look) < looks.indexOf(character))
   const model = listModels(characters, character).find((look) => look.primarySheetBlobHash || isAwaited(look))
   return model !== undefined && isAwaited(model)
+}
+
+/** The look whose picture this one is drawn from. */
+export function findModel(characters: readonly CharacterLook[], character: CharacterLook): CharacterLook | undefined {
+  return listModels(characters, character).find(({ primarySheetBlobHash }) => primarySheetBlobHash)
 }
 
 /** The looks whose face this one takes over, the best first. A picture that is made anew follows only earlier looks. */

@@ -1,0 +1,37 @@
+import { OTHER_LOOK_SOURCE } from '../../prompts/reference-bindings'
+import { type JsonRecord, toList, toRecord } from '../../record-reading'
+import type { CharacterRecord, WorldBundle } from '../../records/world'
+import { type CurrentStyle, isWorldAssetGenerationStyleStale } from '../../worlds/style-snapshot'
+import { once } from '../canvas-index'
+import { resolveWorldAssetCanonicalData } from './canonical-data'
+import { findModel } from './character-looks'
+
+/** Why the picture of an asset doesn't go with the others any more. Also the key of its text. */
+export const OUTDATED_PICTURES = ['staleStyle', 'staleFace'] as const
+export type OutdatedPicture = (typeof OUTDATED_PICTURES)[number]
+
+export function findOutdatedPicture(
+  { entityId, generationSource }: { entityId: unknown; generationSource: JsonRecord | undefined },
+  style: CurrentStyle | undefined,
+  bundle: WorldBundle | null | undefined,
+): OutdatedPicture | undefined {
+  if (isWorldAssetGenerationStyleStale(generationSource, style)) return 'staleStyle'
+  return bundle && listEarlierFaces(bundle).has(entityId) ? 'staleFace' : undefined
+}
+
+/** The looks that were drawn from a picture which the person no longer has. */
+const listEarlierFaces = once((bundle: WorldBundle): ReadonlySet<unknown> => {
+  const isEarlier = (character: CharacterRecord) => {
+    const face = listReferences(bundle, character).find(({ sourceKind }) => sourceKind === OTHER_LOOK_SOURCE)?.blobHash
+    if (!face || bundle.characters.some(({ primarySheetBlobHash }) => primarySheetBlobHash === face)) return false
+    const model = findModel(bundle.characters, character)
+    // A picture that was made from the earlier one has its face.
+    return model !== undefined && !listReferences(bundle, model).some(({ blobHash }) => blobHash === face)
+  }
+  return new Set(bundle.characters.filter(isEarlier).map(({ id }) => id))
+})
+
+function listReferences(bundle: WorldBundle, { id: entityId }: Pick<CharacterRecord, 'id'>): JsonRecord[] {
+  const source = resolveWorldAssetCanonicalData({ entityType: 'character', entityId }, bundle)?.generationSource
+  return toList(toRecord(source).referenceImages).map(toRecord)
+}
