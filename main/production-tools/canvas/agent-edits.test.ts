@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
@@ -24,6 +25,36 @@ test('the clips of replaced shots are named, and can be put on the new ones', as
   expect(node(ids.video(shot.id)).data).toMatchObject({ status: 'complete', videoBlobHash: blobHash })
   expect(node(ids.composition).data.clips).toMatchObject([{ blobHash }])
 })
+
+test.each([true, false])(
+  'replaced shots leave the film and keep their clips on the canvas, in a storyboard of an agent: %s',
+  async (isOfAgent) => {
+    const opened = await openTestStoryboard([{ finalPrompt: 'Ann waits.' }, { finalPrompt: 'Gulls dive.' }], { isOfAgent })
+    const { call, canvas, clips, save, editNode, projectId, storeClip } = opened
+    if (!isOfAgent) {
+      const film = createSampleWindow({ id: 'film', type: 'composition' })
+      save({ ...canvas(), windows: [...canvas().windows, film], connections: clips().map(({ id }) => createSampleConnection(id, 'film')) })
+    }
+    const made = clips().map(({ id }) => id)
+    for (const [at, id] of made.entries()) {
+      const { blobHash: videoBlobHash } = await storeClip(['red', 'blue'][at]!)
+      editNode(id, { status: 'complete', videoBlobHash })
+    }
+    const readFilm = () => canvas().windows.find(({ type }) => type === 'composition')!.data.clips
+    expect(readFilm()).toHaveLength(2)
+
+    const [{ id: episodeId }] = await call('list_episodes', { projectId })
+    const shots = ['Ann waits.', 'Rain falls.'].map((prompt, at) => ({ index: at + 1, prompt }))
+    await call('replace_episode_shots', { episodeId, shots })
+    expect(opened.shots().map(({ finalPrompt }) => finalPrompt)).toEqual(['Ann waits.', 'Rain falls.'])
+    expect(readFilm()).toEqual([])
+    expect(clips().filter(({ data }) => data.sourceScriptShotMissing)).toMatchObject(made.map((id) => ({ id })))
+    expect(await opened.generateVideos()).toEqual(['Ann waits.', 'Rain falls.'])
+    expect(await call('list_shots', { episodeId })).toMatchObject(shots)
+    const boxes = clips()
+    expect(boxes.filter((box) => boxes.some((other) => other !== box && rectsIntersect(box, other)))).toEqual([])
+  },
+)
 
 test('a film that has clips gets a further shot as the guide says, which stays through later changes', async () => {
   const { call, calls, createFilm, storeClip } = await openTestTools()

@@ -1,4 +1,5 @@
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
+import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasConnection, CanvasDocument, CanvasNodeType, CanvasWindow } from '#schema/canvas/canvas-document'
 import { EPISODE_SOURCE, episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
@@ -41,7 +42,10 @@ const COLUMN_SIZES = new Map<CanvasNodeType, { width: number; height: number }>(
   ['composition', getDefaultMediaNodeSize()],
 ])
 
-/** Story, script, assets, one video for each shot, and the cut. A node that exists keeps its place and what it has gathered. */
+/**
+ * Story, script, assets, one video for each shot, and the cut. A node that exists keeps its place and what it has gathered, and a new one
+ * covers none of those.
+ */
 export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLayout, document: CanvasDocument): CanvasWindow[] {
   const { episode, shots, bundle, assets } = contents
   const ids = episodeIds(episode.id)
@@ -49,10 +53,16 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   const dataOf = (id: string) => stored.get(id)?.data ?? {}
   const origin = findOrigin(document, stored.get(ids.story))
   const updatedAt = new Date().toISOString()
+  const taken = document.windows.filter(({ id }) => ids.ownsWindow(id))
   const node = (id: string, type: CanvasNodeType, row: number, zIndex: number, title: string, data: JsonRecord): CanvasWindow => {
     const fields = { id, type, title, data: setFields({ ...dataOf(id), ...data }), updatedAt }
     const existing = stored.get(id)
-    return existing ? { ...existing, ...fields } : normalizeWorkbenchWindow({ ...fields, ...placeInColumn(origin, type, row), zIndex })
+    if (existing) return { ...existing, ...fields }
+    let place = placeInColumn(origin, type, row)
+    for (let next = row + 1; taken.some((other) => rectsIntersect(place, other)); next += 1) place = placeInColumn(origin, type, next)
+    const created = normalizeWorkbenchWindow({ ...fields, ...place, zIndex })
+    taken.push(created)
+    return created
   }
 
   /** The given title, unless the user has renamed the node. */

@@ -1,11 +1,16 @@
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { mergeJsonValue } from '#schema/canvas/merge-json-value'
-import { editScriptAsAgent } from '#schema/canvas/production-shots'
+import { editScriptAsAgent, readCameraFields } from '#schema/canvas/production-shots'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import type { ScriptData, WorldAssetData } from '#schema/canvas/node-data'
 import { normalizeVideoDurationSeconds } from '#schema/generation/video-models'
 import { isEqual } from '#schema/is-equal'
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '#schema/production/generated-script'
+import {
+  type GeneratedScript,
+  type GeneratedScriptAsset,
+  type GeneratedScriptShot,
+  SHOT_TEXT_FIELDS,
+} from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
@@ -176,17 +181,18 @@ function toScriptAsset({ kind, entityId, windowId, data }: EpisodeAsset, bundle:
 
 export function toScriptShot({ shot, policy, scriptShotId }: PlannedShot, assets: readonly EpisodeAsset[]): GeneratedScriptShot {
   const used = assetsOfShot(assets, policy)
+  const texts = readCameraFields(shot.camera)
   return setFields({
+    ...Object.fromEntries(SHOT_TEXT_FIELDS.map((field) => [field, texts[field] || undefined])),
     id: scriptShotId,
     productionShotId: shot.id,
     index: shot.index,
     durationSeconds: normalizeVideoDurationSeconds(shot.durationSeconds),
     visualDescription: shot.prompt,
-    shotSize: readString(shot.camera, 'shotType') ?? 'cinematic',
-    lightingMood: readString(shot.camera.params, 'lightingMood') ?? '',
-    soundEffect: readString(shot.camera.params, 'soundEffect'),
+    shotSize: texts.shotSize || 'cinematic',
+    lightingMood: texts.lightingMood,
+    cameraMotion: texts.cameraMotion,
     dialogueOrNarration: shot.dialogue ?? undefined,
-    cameraMotion: readString(shot.camera, 'movement') ?? '',
     emotionChange: shot.emotion ?? undefined,
     generationContract: shotContract(shot),
     finalPrompt: shot.prompt,

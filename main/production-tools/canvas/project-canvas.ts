@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import { type CanvasDocument, type CanvasNodeType, type CanvasViewport, type CanvasWindow } from '#schema/canvas/canvas-document'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
@@ -108,11 +109,9 @@ export function gridPosition(viewport: CanvasViewport, size: { width: number; he
 
 function findFreePosition({ viewport, windows }: CanvasDocument): Point {
   const size = getDefaultMediaNodeSize()
-  const covers = ({ x, y }: Point, other: CanvasWindow) =>
-    x < other.x + other.width && other.x < x + size.width && y < other.y + other.height && other.y < y + size.height
   for (let index = 0; index < 3000; index += 1) {
     const position = gridPosition(viewport, size, index)
-    if (!windows.some((other) => covers(position, other))) return position
+    if (!windows.some((other) => rectsIntersect({ ...position, ...size }, other))) return position
   }
   return gridPosition(viewport, size, 0)
 }

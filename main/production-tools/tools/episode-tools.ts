@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import { refreshMaterializedEpisodeCanvas, syncEpisodeToCanvas } from '../canvas/episode-canvas'
-import { addShot } from '../canvas/new-shot'
+import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
+import { addShot, replaceShots } from '../canvas/new-shot'
 import { followChange } from '../canvas/follow-change'
 import { listShotClips, placeShotVideos } from '../canvas/video-target'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
@@ -60,7 +60,7 @@ export const episodeTools = {
   }),
   replace_episode_shots: defineTool({
     description:
-      "Replace ALL shots of an episode by new ones. The old ones' plans, reviews and video nodes are deleted; the answer names the clips that left the film. Once clips exist, use update_shot and create_shot.",
+      "Replace ALL shots of an episode by new ones. The old ones' plans and reviews are deleted; finished clips leave the film, stay on the canvas, and are named in the answer. Once clips exist, use update_shot and create_shot.",
     input: {
       episodeId: id,
       shots: z.array(z.object({ index: z.int().positive(), prompt: text.describe(SHOT_PROMPT), ...shotFields })).max(500),
@@ -68,12 +68,10 @@ export const episodeTools = {
     run({ episodeId, shots: given }, { localStore: store }) {
       const planned = given.map((shot) => readShotReferences(store, episodeId, shot))
       const removedClips = followChange(() => listShotClips(store, episodeId)) ?? []
-      const shots = store.production.replaceEpisodeShots({ episodeId, shots: planned })
-      // The interface would bring the old shots back from a storyboard that still has them.
-      refreshMaterializedEpisodeCanvas(store, episodeId)
+      const shots = replaceShots(store, episodeId, planned)
       if (removedClips.length === 0) return shots
       const note =
-        'These clips left the canvas and the film. Put those that still fit on the new shots: sync_episode_to_canvas, shotVideos.'
+        'These clips left the film, and stay on the canvas. Put those that still fit on the new shots: sync_episode_to_canvas, shotVideos.'
       return new NotedAnswer(shots, { removedClips, note })
     },
   }),

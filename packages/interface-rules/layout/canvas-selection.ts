@@ -1,18 +1,10 @@
-import { type CanvasBox, getBoundsForItems } from '#schema/canvas/canvas-bounds'
+import { type CanvasBox, getBoundsForItems, rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
+
+export { rectsIntersect }
 
 type Group = Pick<CanvasGroup, 'windowIds'> & CanvasBox
 type Window = Pick<CanvasWindow, 'id'> & CanvasBox
-
-/** Boxes that only touch don't intersect. */
-export function rectsIntersect(first: CanvasBox, second: CanvasBox): boolean {
-  return (
-    first.x < second.x + second.width &&
-    second.x < first.x + first.width &&
-    first.y < second.y + second.height &&
-    second.y < first.y + first.height
-  )
-}
 
 /** What a marquee selects: every member of the groups that it touches, then the nodes it touches that are in no group. */
 export function getMarqueeSelectionWindowIds(groups: readonly Group[], windows: readonly Window[], rectangle: CanvasBox): string[] {

@@ -26,3 +26,13 @@ export function getBoundsForItems(items: readonly CanvasBox[], padding = 0): Can
 export function centerSize({ x, y, width, height }: CanvasBox, size: CanvasSize): CanvasBox {
   return { x: x + (width - size.width) / 2, y: y + (height - size.height) / 2, width: size.width, height: size.height }
 }
+
+/** Boxes that only touch don't intersect. */
+export function rectsIntersect(first: CanvasBox, second: CanvasBox): boolean {
+  return (
+    first.x < second.x + second.width &&
+    second.x < first.x + first.width &&
+    first.y < second.y + second.height &&
+    second.y < first.y + first.height
+  )
+}

@@ -104,7 +104,8 @@ export function markNodesOfRemovedShots(
     if (type === 'video-generation') {
       const { sourceScriptWindowId, sourceScriptShotId, sourceScriptShotIndex, sourceScriptShotMissing } = data
       const shot = findShot(sourceScriptWindowId, sourceScriptShotId, sourceScriptShotIndex)
-      if (!shot || sourceScriptShotMissing) return window
+      // The edit may have come with the nodes of its new shots.
+      if (!shot || sourceScriptShotMissing || numbers.has(toText(sourceScriptShotId))) return window
       const number = numbers.get(shot.id)
       if (number === undefined) return { ...window, data: { ...data, sourceScriptShotMissing: true } }
       const isCurrent = shot.id === sourceScriptShotId || number === sourceScriptShotIndex
