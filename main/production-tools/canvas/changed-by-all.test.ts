@@ -2,10 +2,11 @@ import { expect, test } from 'vitest'
 import { createSeededRandom } from '#schema/canvas/sample-edits'
 import { readOwnPrompt } from '#schema/canvas/script-linked-prompt'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
-import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
 import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/writing/script-shot-prompt'
-import { createDurationPatch, createTextPatch } from '#schema/scripts/shots/shot-patches'
+import { mergeScriptShotsById } from '#schema/scripts/shots/shot-merging'
+import { createDurationPatch, createSegmentTextPatch, createTextPatch } from '#schema/scripts/shots/shot-patches'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheets/spreadsheet-import'
 import { applyOptimizedScriptShotPrompt, createUserScriptShotFinalPromptUpdate } from '#interface-rules/script-prompts/index'
@@ -19,17 +20,30 @@ const TEXTS = {
   lightingMood: ['Dawn', 'Green dusk', 'Noon'],
   dialogueOrNarration: ['', 'Ann: Not yet.', 'Ann: At last, row 3.'],
 } as const
+const listRows = <Shot extends Pick<Partial<GeneratedScriptShot>, 'timelineSegments'>>(shot: Shot) =>
+  shot.timelineSegments && shot.timelineSegments.length > 1 ? shot.timelineSegments : [shot]
 type Field = keyof typeof TEXTS
 const FIELDS = Object.keys(TEXTS) as Field[]
 
-/** Three shots that the user, an agent and a spreadsheet program change in any order. Each change can be made again with what was there before. */
-async function openSharedStoryboard(seed: number, isOfAgent = false) {
+interface SharedStoryboardOptions {
+  isOfAgent?: boolean
+  /** Its first clip plays two rows. */
+  isGrouped?: boolean
+}
+
+/** Shots that the user, an agent and a spreadsheet program change in any order. Each change can be made again with what was there before. */
+async function openSharedStoryboard(seed: number, { isOfAgent = false, isGrouped = false }: SharedStoryboardOptions = {}) {
   const random = createSeededRandom(seed)
   const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!
   let answers = 0
   /** As a language model does, which words the same shot otherwise each time. */
-  const word = ({ visualDescription, lightingMood, dialogueOrNarration }: Partial<Record<Field, string>>) =>
-    `Take ${(answers += 1)}: ${visualDescription} ${lightingMood}. ${dialogueOrNarration ? `She says "${dialogueOrNarration.slice(5)}"` : ''}`.trim()
+  const word = (shot: Partial<Record<Field, string>> & Pick<Partial<GeneratedScriptShot>, 'timelineSegments'>) => {
+    const rows = listRows(shot).map(
+      ({ visualDescription, lightingMood, dialogueOrNarration: line }) =>
+        `${visualDescription} ${lightingMood}. ${line ? `She says "${line.slice(5)}"` : ''}`,
+    )
+    return `Take ${(answers += 1)}: ${rows.join('\n')}`.trim()
+  }
   const written = TEXTS.visualDescription.map((visualDescription, at) => {
     const dialogueOrNarration = TEXTS.dialogueOrNarration[at]!
     const speechMode = inferScriptSpeechMode(dialogueOrNarration)
@@ -37,9 +51,18 @@ async function openSharedStoryboard(seed: number, isOfAgent = false) {
     return { ...texts, speechMode, durationSeconds: 5, finalPrompt: word(texts) }
   })
   const film = await openTestStoryboard(written, { isOfAgent })
-  const { call, script, shots, clips, shotIds, rowIds, editStoryboard, editClip } = film
+  const { call, script, shots, clips, editStoryboard, editClip, generateVideos } = film
+  if (isGrouped) {
+    editStoryboard((before) => ({ ...before, ...mergeScriptShotsById(before.shots, film.rowIds.slice(0, 2)) }))
+    await generateVideos()
+  }
+  const [rowIds, shotIds] = [film.rowIds, film.shotIds].map((ids) => (isGrouped ? ids.toSpliced(1, 1) : ids)) as [string[], string[]]
+  const createCellPatch = (before: GeneratedScript, unit: GeneratedScriptShot, field: Field, text: string) =>
+    listRows(unit).length > 1
+      ? createSegmentTextPatch(before, unit, pick([0, 1]), { field, text })
+      : createTextPatch(before, unit, { field, text })
   const editCell = (at: number, field: Field, text: string) =>
-    editStoryboard((before) => updateShot(before, rowIds[at]!, (unit) => createTextPatch(before, unit, { field, text })))
+    editStoryboard((before) => updateShot(before, rowIds[at]!, (unit) => createCellPatch(before, unit, field, text)))
 
   const composeAll = () =>
     editStoryboard((before) => {
@@ -47,12 +70,14 @@ async function openSharedStoryboard(seed: number, isOfAgent = false) {
       return { ...before, shots: before.shots.map((shot) => (isScriptShotPromptReady(shot) ? shot : compose(shot))) }
     })
 
+  if (isGrouped) composeAll()
+
   const changes: Record<string, (at: number, field: Field, text: string) => unknown> = {
     table: editCell,
     workbook(at, field, text) {
       const bytes = createWorkspaceStoryboardXlsx({
         ...script(),
-        shots: shots().map((shot, row) => (row === at ? { ...shot, [field]: text } : shot)),
+        shots: shots().map((shot, row) => (row === at ? { ...shot, ...createCellPatch(script(), shot, field, text) } : shot)),
       })
       const read = importScriptSpreadsheet({ bytes, fileName: 'Storyboard.xlsx', locale: 'zh', acceptsUnfinished: true })
       editStoryboard((before) => mergeWorkspaceStoryboard(before, read))
@@ -83,16 +108,16 @@ async function openSharedStoryboard(seed: number, isOfAgent = false) {
       clip,
       prompt: own || getGeneratedScriptShotVisiblePrompt(shot),
       isReady: own !== '' || isScriptShotPromptReady(shot),
-      line: shot.dialogueOrNarration?.slice(5),
+      lines: listRows(shot).map(({ dialogueOrNarration: line }) => line?.slice(5)),
     }
   }
-  return { ...film, pick, log, change, changes, composeAll, readShown, written }
+  return { ...film, rowIds, shotIds, pick, log, change, changes, composeAll, readShown, written }
 }
 
 const LINES = TEXTS.dialogueOrNarration.map((line) => line.slice(5)).filter(Boolean)
 
-test.each([1, 2, 3, 4])('what the storyboard shows is what each way orders, whoever has changed it (%i)', async (seed) => {
-  const film = await openSharedStoryboard(seed, seed % 2 === 0)
+test.each([1, 2, 3, 4, 11, 12, 14, 26])('what the storyboard shows is what each way orders, whoever has changed it (%i)', async (seed) => {
+  const film = await openSharedStoryboard(seed, { isOfAgent: seed % 2 === 0, isGrouped: seed > 4 })
   const { call, projectId, shotIds, pick, log, change, readShown, order, generateVideos, canvas } = film
   const ways: Record<string, (at: number) => Promise<string | undefined>> = {
     'by shot': async (at) => (await order('submit_video_generation', { shotId: shotIds[at] }))[0],
@@ -105,9 +130,9 @@ test.each([1, 2, 3, 4])('what the storyboard shows is what each way orders, whoe
   }
   for (let step = 0; step < 25; step += 1) {
     await change()
-    const [way, at] = [pick(Object.keys(ways)), Math.floor(pick([0, 1, 2]))]
+    const [way, at] = [pick(Object.keys(ways)), pick([...shotIds.keys()])]
     const shown = shotIds.map((_, row) => readShown(row))
-    const { prompt, line = '' } = shown[at]!
+    const { prompt, lines } = shown[at]!
     const isRefused = way === 'in a batch' ? shown.some(({ isReady }) => !isReady) : way !== 'interface' && !shown[at]!.isReady
     const name = `${log.join('\n')}\nordered ${way}: ${at}`
     if (isRefused) {
@@ -118,7 +143,7 @@ test.each([1, 2, 3, 4])('what the storyboard shows is what each way orders, whoe
     expect(sent, name).toContain(prompt)
     expect((await call('get_shot', { shotId: shotIds[at] })).prompt, name).toBe(prompt)
     const spoken = LINES.filter((other) => sent?.includes(other) && !prompt.includes(other))
-    expect([[], [line]], name).toContainEqual(spoken)
+    expect(lines, name).toEqual(expect.arrayContaining(spoken))
   }
 })
 
