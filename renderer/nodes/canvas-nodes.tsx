@@ -67,6 +67,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
           if (!definition) return null
           const editing = id === state.editingTextWindowId
           const isVisible = plan.visibleWindowIds.has(id)
+          const isFilled = plan.filledWindowIds.has(id)
           return (
             <WorkbenchWindowNode
               key={id}
@@ -79,13 +80,13 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
               editing={editing}
               textEditorExpanded={id === state.expandedTextWindowId}
               inputConnectionCount={inputCounts.get(id) ?? 0}
-              hasAllShotVideos={isNear && hasAllShotVideos(windows, window)}
+              hasAllShotVideos={isFilled && hasAllShotVideos(windows, window)}
               renderDetail={resolveCanvasWindowRenderDetail({ editing, plannedFullDetail: plan.fullDetailWindowIds.has(id) })}
               connectionInteractionsEnabled={isCanvasConnectionInteractionEnabled(state.zoom)}
               mediaActive={plan.mediaWindowIds.has(id)}
               mediaVisible={isVisible}
-              near={isNear}
-              {...(isNear && displayOf(window, plan.fullDetailWindowIds.has(id)))}
+              filled={isFilled}
+              {...(isFilled && displayOf(window, plan.fullDetailWindowIds.has(id)))}
               productionScopeDimmed={isNear && scope !== undefined && !scope.windowIds.has(id)}
               groupDragging={moving.has(id)}
               // The pointer can't reach the others, and drawing a connection should not draw them all anew.
@@ -102,7 +103,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
 
 /** Far from the screen nothing differs but the node itself: the user is busy with none of these. */
 const FAR = {
-  ...{ near: false, selected: false, isTabStop: false, editing: false, textEditorExpanded: false, groupDragging: false },
+  ...{ filled: false, selected: false, isTabStop: false, editing: false, textEditorExpanded: false, groupDragging: false },
   ...{ inputConnectionCount: 0, connectionInteractionsEnabled: false, mediaActive: false, mediaVisible: false },
   ...{ isConnecting: false, isConnectingFrom: false, isConnectingTo: false },
   renderDetail: 'summary',

@@ -42,8 +42,8 @@ export interface WorkbenchWindowNodeProps extends NodeDisplay {
   connectionInteractionsEnabled: boolean
   mediaActive: boolean
   mediaVisible: boolean
-  /** Near the screen. Of other nodes only the frame is drawn. */
-  near: boolean
+  /** With what it holds. Of nodes that are far away or tiny, only the frame is drawn. */
+  filled: boolean
   groupDragging: boolean
   /** Steps back, as another production is being looked at. */
   productionScopeDimmed?: boolean | undefined
@@ -70,7 +70,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
       displayZIndex={props.displayZIndex}
       selected={selected}
       getZoom={editor.getViewportZoom}
-      frameTitle={props.near ? <EditableTitle {...{ editor, window, renderDetail }} /> : undefined}
+      frameTitle={props.filled ? <EditableTitle {...{ editor, window, renderDetail }} /> : undefined}
       labels={props.frameLabels}
       className={classNames(
         `is-${renderDetail}-detail`,
@@ -105,7 +105,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
       canConnectInput={canStartManualConnection(type, 'incoming')}
       canConnectOutput={canStartManualConnection(type, 'outgoing')}
     >
-      {props.near && (
+      {props.filled && (
         <NodeContent
           window={window}
           definition={definition}

@@ -46,13 +46,18 @@ test('media load a little beyond the screen, the nearest first when there is a l
 
 test('of thousands of nodes only those around the screen are drawn with what they hold', () => {
   const row = Array.from({ length: 400 }, (_, index) => node(`${index}`, index * 110))
-  const near = (windows: typeof row) =>
+  const draw = (windows: typeof row, zoom = 1) =>
     createCanvasRenderPlan({
       ...{ windows, connections: [], groups: [], pinnedWindowIds: ['399'] },
-      ...{ viewport: { x: 0, y: 0, zoom: 1 }, viewportSize: SCREEN },
-    }).nearWindowIds
-  expect([...near(row)]).toEqual([...row.slice(0, 19).map(({ id }) => id), '399'])
-  expect(near(row.slice(0, 300)).size).toBe(300)
+      ...{ viewport: { x: 0, y: 0, zoom }, viewportSize: SCREEN },
+    })
+  const around = [...row.slice(0, 19).map(({ id }) => id), '399']
+  expect([...draw(row).nearWindowIds]).toEqual(around)
+  expect([...draw(row).filledWindowIds]).toEqual(around)
+  expect(draw(row.slice(0, 300)).filledWindowIds.size).toBe(300)
+  const fromAfar = draw(row, 0.04)
+  expect([fromAfar.nearWindowIds.size, [...fromAfar.filledWindowIds]]).toEqual([400, ['399']])
+  expect(draw(row.slice(0, 300), 0.05).filledWindowIds.size).toBe(300)
 })
 
 test('groups and connections are drawn where their boxes reach the screen', () => {

@@ -12,6 +12,9 @@ const FULL_DETAIL_AUXILIARY_OVERSCAN_SCREEN_PIXELS = 180
 /** Up to this many nodes are all drawn with what they hold, so that a long move of the canvas never shows an empty one. */
 const FULLY_DRAWN_WINDOW_COUNT = 300
 
+/** A smaller one, in screen pixels, shows nothing that can be made out. */
+const MIN_FILLED_HEIGHT = 20
+
 /** How far a connection's line may swing out beside its two ends, in world units. */
 const MAX_CONNECTION_CURVATURE = 520
 
@@ -50,6 +53,8 @@ export interface CanvasRenderPlan {
   visibleWindowIds: ReadonlySet<string>
   /** The nodes within a screen's width of the screen. Of the others only the frame is drawn: thousands would take seconds. */
   nearWindowIds: ReadonlySet<string>
+  /** Those of them that are drawn with what they hold. Seen from afar, thousands are a few pixels high, and only their frames count. */
+  filledWindowIds: ReadonlySet<string>
   /** The nodes that may load and play media. */
   mediaWindowIds: ReadonlySet<string>
   detail: CanvasRenderDetail
@@ -70,12 +75,17 @@ export function createCanvasRenderPlan(input: CanvasRenderPlanInput): CanvasRend
   const drawsAll = windows.length <= FULLY_DRAWN_WINDOW_COUNT
   const visibleWindowIds = new Set<string>()
   const nearWindowIds = new Set<string>()
+  const filledWindowIds = new Set<string>()
   const candidates: MediaCandidate[] = []
   for (const window of windows) {
     const bounds = toBounds(window)
     const isVisible = intersectsBounds(bounds, visibleArea)
     if (isVisible) visibleWindowIds.add(window.id)
-    if (drawsAll || pinnedWindowIds.has(window.id) || intersectsBounds(bounds, nearArea)) nearWindowIds.add(window.id)
+    const isDrawnAnywhere = drawsAll || pinnedWindowIds.has(window.id)
+    if (isDrawnAnywhere || intersectsBounds(bounds, nearArea)) {
+      nearWindowIds.add(window.id)
+      if (isDrawnAnywhere || window.height * viewport.zoom >= MIN_FILLED_HEIGHT) filledWindowIds.add(window.id)
+    }
     if (intersectsBounds(bounds, drawnArea)) candidates.push({ id: window.id, isVisible, distance: squaredDistance(bounds, center) })
   }
 
@@ -94,6 +104,7 @@ export function createCanvasRenderPlan(input: CanvasRenderPlanInput): CanvasRend
     ),
     visibleWindowIds,
     nearWindowIds,
+    filledWindowIds,
     mediaWindowIds: new Set(chooseMedia(candidates, maxMediaWindowCount).map(({ id }) => id)),
     detail,
   }
