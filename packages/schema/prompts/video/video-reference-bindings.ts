@@ -1,4 +1,4 @@
-import { DEFAULT_VOICE_CATALOG, type VoiceGender } from '../../production/voices/voice-catalogue'
+import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, type VoiceGender } from '../../production/voices/voice-catalogue'
 import { voiceDescription, voiceDisplayName } from '../../production/voices/voice-presentation'
 import type { TextLanguage } from '../../text-language'
 import { compactStyleReferenceIsolationContract, styleReferenceIsolationContract } from '../assets/asset-sheet-templates'
@@ -223,14 +223,18 @@ export function isDirectorStagePreview({ sourceKind }: VideoPromptReference): bo
 }
 
 /** The voice's name, and what the program knows about its sound, which it does for its own voices alone. */
-export function tellVoice(
-  { blobHash, voiceProfileName }: VideoPromptReference,
-  language: TextLanguage,
-): { profile: string; description: string } {
+/** A sample that was shortened for its clip has other bytes, and is known by its name. */
+export function findVoiceOfSample({ blobHash, voiceProfileName }: VideoPromptReference): CatalogueVoice | undefined {
   const name = cleanPromptText(voiceProfileName)
-  const voice =
+  return (
     DEFAULT_VOICE_CATALOG.find(({ sampleBlobHash }) => sampleBlobHash === blobHash) ??
     DEFAULT_VOICE_CATALOG.find((candidate) => candidate.name === name)
+  )
+}
+
+export function tellVoice(reference: VideoPromptReference, language: TextLanguage): { profile: string; description: string } {
+  const name = cleanPromptText(reference.voiceProfileName)
+  const voice = findVoiceOfSample(reference)
   return voice
     ? { profile: voiceDisplayName({ id: voice.id, name }, language), description: voiceDescription(voice, language) }
     : { profile: name, description: '' }

@@ -49,10 +49,11 @@ test.each([
   ['二夫人：“去。”', '人类，中年女性，低髻', 'female-008', undefined],
 ])('%s sounds as old as the speaker looks, whoever lends the voice', (prompt, performanceSummary, voiceId, told) => {
   const [speakerName = ''] = prompt.split(/[（：(]/u).map((part) => part.trim())
-  const blobHash = findCatalogueVoice(`builtin-voice-${voiceId}`)?.sampleBlobHash
+  const voice = findCatalogueVoice(`builtin-voice-${voiceId}`)
   const references = [
     { sourceKind: 'character_sheet', referenceName: speakerName, performanceSummary },
-    { mediaKind: 'audio', speakerName, blobHash } as const,
+    // Where several speak, their samples are shortened.
+    { mediaKind: 'audio', speakerName, blobHash: 'sha256:shortened', voiceProfileName: voice?.name } as const,
   ]
   const lines = composeProviderVideoPrompt({ prompt, references }).split('\n')
   expect(lines.find((line) => /年事已高|Advanced in years/u.test(line))).toBe(told)

@@ -1,5 +1,4 @@
 import { maskQuotedDialogue, NARRATOR_LABELS } from '../../production/voices/dialogue'
-import { DEFAULT_VOICE_CATALOG } from '../../production/voices/voice-catalogue'
 import type { TextLanguage } from '../../text-language'
 import { inferCharacterAgeGroupFromIdentityText } from '../assets/character-identity'
 import { findNonOverlappingAssetNames, normalizeMentionText } from '../mentions/asset-name-search'
@@ -7,6 +6,7 @@ import { cleanPromptText, escapePattern, joinPresent, promptLanguage } from '../
 import { findQuotedPassages } from '../quoted-passages'
 import { extractDialogueFromVideoPrompt } from './video-prompt-layout'
 import {
+  findVoiceOfSample,
   type IndexedVideoReference,
   indexVideoReferences,
   inferRole,
@@ -88,7 +88,7 @@ export function composeVoiceCast(
 
 function describeAgedSpeech(cast: readonly CastMember[], language: TextLanguage): string {
   const aged = cast.filter(({ voice, speaker, look }) => {
-    const sample = DEFAULT_VOICE_CATALOG.find(({ sampleBlobHash }) => sampleBlobHash === voice.reference.blobHash)
+    const sample = findVoiceOfSample(voice.reference)
     return speaker && sample && !sample.tags.includes('elderly') && inferCharacterAgeGroupFromIdentityText([look]) === 'elderly'
   })
   const [before, after, separator] = language === 'zh' ? ['“', '”', '、'] : ['"', '"', ', ']
