@@ -1,6 +1,7 @@
 import type { CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getScriptAssetGroupId, getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
 import { indexWindows } from '#schema/canvas/canvas-index'
+import { isScriptNodeGenerationActive } from '../canvas/is-canvas-node-workflow-active'
 import { upsertAutomaticScriptAssetGroups } from '../layout/automatic-groups'
 import { arrangeNewScriptAssetWindowsByKind, getScriptAssetWindowIdsByKind, type WindowIdsByAssetKind } from '../layout/script-batches'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
@@ -53,6 +54,8 @@ export function patchScriptNode(windows: readonly CanvasWindow[], id: string, pa
 function syncGroups(document: CanvasDocument, id: string, script: GeneratedScript, { formatGroupTitle }: ScriptAssetSurroundings) {
   const { windows, groups } = document
   const windowsById = indexWindows(windows)
+  // Until its end, a script that is written anew has no nodes for its assets. Undo couldn't bring back what was lost meanwhile.
+  if (isScriptNodeGenerationActive(asNode(windowsById.get(id), 'script')?.data ?? {})) return document
   const findGroup = (groupId: string) => groups.find((group) => group.id === groupId)
   const olderGroup = findGroup(getScriptBatchGroupId(id, 'assets'))
   const groupOf = (kind: WorldAssetKind) => findGroup(getScriptAssetGroupId(id, kind))

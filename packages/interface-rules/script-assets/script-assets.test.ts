@@ -159,6 +159,14 @@ test("groups follow the script, leave the user's own alone, and come to rest", (
   expect(syncScriptAssetsOnCanvas(synced, surroundings)).toBe(synced)
 })
 
+test('groups stay while their script is being written anew, for undo', () => {
+  const placed = apply(createSampleDocument([scriptNode({ script: scriptOf(linked('ann')) })]))
+  const [script, ...others] = placed.windows
+  const rewritten = { ...script!, data: { ...script!.data, status: 'processing', script: scriptOf(linked('bo')) } }
+  const synced = syncScriptAssetsOnCanvas({ ...placed, windows: [rewritten, ...others] }, surroundings)
+  expect(synced.groups).toEqual(placed.groups)
+})
+
 test('an identity is the namesake of the same kind, or else a new entity that may share a name with another kind', async () => {
   const requests: MaterializationInput[] = []
   const { script } = await prepareScriptAssetIdentitiesInWorld({
