@@ -63,11 +63,14 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
     saveCanvasDocumentIfRevision: answer(saveCanvasDocumentIfRevisionInput, (projectId, document, expectedRevision, options) =>
       folder.saveCanvasDocumentIfRevision(projectId, document, expectedRevision, options),
     ),
-    saveCanvasChanges: answer(saveCanvasChangesInput, (projectId, changes, expectedRevision, options) =>
-      store.canvas.saveCanvasChanges(projectId, changes, expectedRevision, options, (...save) =>
+    saveCanvasChanges: answer(saveCanvasChangesInput, async (projectId, changes, expectedRevision, options) => {
+      const result = await store.canvas.saveCanvasChanges(projectId, changes, expectedRevision, options, (...save) =>
         folder.saveCanvasDocumentIfRevision(...save),
-      ),
-    ),
+      )
+      // The whole of a large canvas would keep the page from everything else for a moment.
+      const news = result.saved ? null : store.canvas.getCanvasNews(projectId, expectedRevision)
+      return news ? { saved: false, snapshot: null, news } : result
+    }),
     mergeCanvasDocument: answer(mergeCanvasDocumentInput, (projectId, document, base, options) =>
       folder.mergeCanvasDocument(projectId, document, base, options),
     ),
