@@ -2,7 +2,7 @@ import { isEqual } from '#schema/is-equal'
 import { type GeneratedScript, type GeneratedScriptShot, SHOT_TEXT_FIELDS, SHOT_TEXTS } from '#schema/production/generated-script'
 import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import type { SpreadsheetSource } from '#schema/production/spreadsheet-source'
-import { keepReferencesOfFilmedShots } from '#schema/scripts/mentions/script-asset-mentions'
+import { keepReferencesOfFilmedShots } from '#schema/scripts/mentions/referenced-assets'
 import { deleteShot, insertShot, orderShots } from '#schema/scripts/shots/shot-arrangement'
 import {
   createDurationPatch,

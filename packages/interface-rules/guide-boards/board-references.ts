@@ -9,7 +9,7 @@ import { normalizeReferencePolicy, type ReferencePolicy, type RevisionRef } from
 import { setFields } from '#schema/production/set-fields'
 import { isOneOf, numberOr, toText, toTexts } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
-import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/script-asset-mentions'
+import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/referenced-assets'
 import { getReferenceWindowsForScriptAssets, getScriptConnectedReferenceWindows, readNodeSubject } from '../script-assets/asset-windows'
 import type { ReferenceBinding } from './board-prompt'
 

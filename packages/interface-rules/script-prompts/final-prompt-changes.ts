@@ -12,7 +12,8 @@ import { composeGeneratedScriptShotPromptFromFields } from '#schema/prompts/writ
 import { reconcileVideoPromptSourceTimeline } from '#schema/prompts/timeline/source-timeline'
 import { toText } from '#schema/record-reading'
 import { mentionWhatCutsShow } from '#schema/scripts/mentions/cut-mentions'
-import { ensureVideoPromptAssetMentions, resolveScriptShotFinalPromptMentionRefs } from '#schema/scripts/mentions/script-asset-mentions'
+import { ensureVideoPromptAssetMentions } from '#schema/scripts/mentions/prompt-mentions'
+import { resolveScriptShotFinalPromptMentionRefs } from '#schema/scripts/mentions/script-asset-mentions'
 import { canUndoScriptShotPromptGeneration } from '../script-state/index'
 import { PROMPT_RESULT_MISSING } from './prompt-tasks'
 

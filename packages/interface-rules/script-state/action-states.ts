@@ -1,7 +1,7 @@
 import { isScriptAssetWorkflowActive, isScriptNodeGenerationActive } from '../canvas/is-canvas-node-workflow-active'
 import type { ScriptData } from '#schema/canvas/node-data'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
-import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/script-asset-mentions'
+import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/referenced-assets'
 import { getAllScriptAssets, isAssetGenerated, isScriptAssetIdentityReady, isScriptAssetInventoryReady } from './script-assets'
 import { isScriptShotPromptReady } from './shot-prompts'
 import { getStoryboardPromptReadiness } from './storyboard-structure'

@@ -7,7 +7,7 @@ import type { GeneratedScriptShotLink } from '#schema/production/shots/shot-link
 import { resolveGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import { toText } from '#schema/record-reading'
 import { getScriptAssetCandidates, listAssetNames } from '#schema/scripts/mentions/mention-candidates'
-import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/script-asset-mentions'
+import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/referenced-assets'
 import { listUnknownAssetNames } from '#schema/scripts/assets/settle-asset-names'
 import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from '#schema/scripts/shots/shot-merging'
 import { validateStoryboardCraft } from '#schema/scripts/craft/storyboard-craft-validation'

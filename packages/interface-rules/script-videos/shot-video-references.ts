@@ -15,7 +15,7 @@ import {
 } from '#schema/production/reference-policy'
 import { setFields } from '#schema/production/set-fields'
 import { toText } from '#schema/record-reading'
-import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/script-asset-mentions'
+import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/referenced-assets'
 import { resolveScriptShotWorldMentionPolicy } from '#schema/scripts/mentions/script-shot-references'
 import { getReferenceWindowsForScriptAssets } from '../script-assets/asset-windows'
 import type { ProductionShot, ShotVideoBatch } from './shot-video-batch'

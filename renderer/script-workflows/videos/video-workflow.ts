@@ -3,7 +3,7 @@ import { indexWindows } from '#schema/canvas/canvas-index'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { isEqual } from '#schema/is-equal'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/script-asset-mentions'
+import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/referenced-assets'
 import { applyPreparedScriptAssetsToCanvas } from '#interface-rules/script-assets/apply-prepared-assets'
 import { getScriptShotWorkflowActionState, getScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import {

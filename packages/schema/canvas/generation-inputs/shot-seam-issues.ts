@@ -1,6 +1,6 @@
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
 import type { JsonRecord } from '../../record-reading'
-import { deriveScriptShotReferencedAssetIds } from '../../scripts/mentions/script-asset-mentions'
+import { deriveScriptShotReferencedAssetIds } from '../../scripts/mentions/referenced-assets'
 import type { CanvasDocument } from '../canvas-document'
 import { findVideoSourceShot } from './source-shot'
 

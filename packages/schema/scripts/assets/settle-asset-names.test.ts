@@ -3,7 +3,8 @@ import type { GeneratedScriptAsset, GeneratedScriptShot } from '../../production
 import { resolveScriptShotSpeakers } from '../mentions/dialogue-speakers'
 import { createSampleAsset } from './sample-assets'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
-import { resolveScriptShotReferencedAssets, syncScriptShotAssetReferences } from '../mentions/script-asset-mentions'
+import { resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
+import { syncScriptShotAssetReferences } from '../mentions/script-asset-mentions'
 import { listUnknownAssetNames, settleAssetNames } from './settle-asset-names'
 
 const asset = (kind: GeneratedScriptAsset['kind'], name: string, evidence = '', more: Partial<GeneratedScriptAsset> = {}) => ({

@@ -16,7 +16,7 @@ import {
   listAssetNames,
   resolveRequiredAssetIds,
 } from '../mentions/mention-candidates'
-import { BEHIND_SPEAKER } from '../mentions/script-asset-mentions'
+import { BEHIND_SPEAKER } from '../mentions/prompt-mentions'
 
 interface UnknownName {
   name: string

@@ -4,7 +4,8 @@ import type { GeneratedScriptShot } from '../../production/generated-script'
 import { createSampleAsset } from '../assets/sample-assets'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
 import { mentionWhatCutsShow } from './cut-mentions'
-import { ensureVideoPromptAssetMentions, resolveScriptShotFinalPromptMentionRefs } from './script-asset-mentions'
+import { ensureVideoPromptAssetMentions } from './prompt-mentions'
+import { resolveScriptShotFinalPromptMentionRefs } from './script-asset-mentions'
 import { mergeGeneratedScriptShots } from '../shots/shot-merging'
 
 const characters = [

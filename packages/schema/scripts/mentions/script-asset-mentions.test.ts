@@ -2,13 +2,9 @@ import { describe, expect, test } from 'vitest'
 import type { GeneratedScriptAsset, GeneratedScriptMentionRef } from '../../production/generated-script'
 import { createSampleAsset } from '../assets/sample-assets'
 import { createLighthouseScript, createSampleScript, createSampleShot } from '../sample-scripts'
-import {
-  deriveScriptShotReferencedAssetIds,
-  ensureVideoPromptAssetMentions,
-  resolveScriptShotFinalPromptMentionRefs,
-  sanitizeVideoPromptAssetMentions,
-  syncScriptShotAssetReferences,
-} from './script-asset-mentions'
+import { ensureVideoPromptAssetMentions, sanitizeVideoPromptAssetMentions } from './prompt-mentions'
+import { deriveScriptShotReferencedAssetIds } from './referenced-assets'
+import { resolveScriptShotFinalPromptMentionRefs, syncScriptShotAssetReferences } from './script-asset-mentions'
 import { mergeGeneratedScriptShots } from '../shots/shot-merging'
 
 const li = createSampleAsset({ id: 'li', name: 'Li' })

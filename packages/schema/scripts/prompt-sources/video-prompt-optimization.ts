@@ -1,7 +1,8 @@
 import { findGeneratedScriptShotLinks } from '../../production/shots/shot-links'
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
-import { ensureVideoPromptAssetMentions, resolveScriptShotFinalPromptMentionRefs } from '../mentions/script-asset-mentions'
+import { ensureVideoPromptAssetMentions } from '../mentions/prompt-mentions'
+import { resolveScriptShotFinalPromptMentionRefs } from '../mentions/script-asset-mentions'
 import type { TextLanguage } from '../../text-language'
 import {
   compactOptimizationAdjacentShot,

@@ -1,0 +1,158 @@
+import { fnv1a32 } from '../../fingerprint'
+import { isEqual } from '../../is-equal'
+import { setFields } from '../../production/set-fields'
+import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../../prompts/writing/final-prompt'
+import type { FilmedReferences, GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
+import { identifyPersons, keepShownForms } from '../assets/character-forms'
+import {
+  buildMentionCandidates,
+  extractMentionedAssetIds,
+  extractPlainNamedAssetIds,
+  extractStructuredMentionedAssetIds,
+  findScriptNarratorCharacter,
+  getScriptAssetCandidates,
+  type MentionCandidate,
+  resolveRequiredAssetIds,
+} from './mention-candidates'
+
+export interface SyncedScript {
+  /** The very same script when nothing changed. */
+  script: GeneratedScript
+  changed: boolean
+}
+
+/** What follows from a script's assets. An edit leaves those and most shots as they are, so what is known of a shot is kept. */
+interface ScriptMentions extends Pick<GeneratedScript, 'scenes' | 'props'> {
+  candidates: MentionCandidate[]
+  personOf: ReadonlyMap<string, string>
+  narratorId: string | undefined
+  assetIdsByShot: WeakMap<GeneratedScriptShot, readonly string[]>
+  shotsWithSyncedPrompt: WeakSet<GeneratedScriptShot>
+}
+
+const mentionsByCharacters = new WeakMap<GeneratedScript['characters'], ScriptMentions>()
+
+export function syncScriptShotReferencedAssetIds(script: GeneratedScript): SyncedScript {
+  const mentions = readScriptMentions(script)
+  const shots = script.shots.map((shot) => {
+    const referencedAssetIds = deriveReferencedAssetIds(mentions, shot)
+    return isEqual(referencedAssetIds, shot.referencedAssetIds) ? shot : { ...shot, referencedAssetIds }
+  })
+  return replaceShots(script, shots)
+}
+
+/** The script assets that the shot uses, in order of discovery. */
+export function deriveScriptShotReferencedAssetIds(script: GeneratedScript, shot: GeneratedScriptShot): string[] {
+  return deriveReferencedAssetIds(readScriptMentions(script), shot)
+}
+
+const referencedAssetsByScript = new WeakMap<GeneratedScript, Map<string, GeneratedScriptAsset[]>>()
+
+/** The same as records. Every control of every shot asks, so all shots of a script record are derived once. */
+export function resolveScriptShotReferencedAssets(script: GeneratedScript, shot: GeneratedScriptShot): GeneratedScriptAsset[] {
+  let byShotId = referencedAssetsByScript.get(script)
+  if (!byShotId) {
+    const mentions = readScriptMentions(script)
+    const assets = new Map(getScriptAssetCandidates(script).map((asset) => [asset.id, asset]))
+    const assetsOf = (one: GeneratedScriptShot) => deriveReferencedAssetIds(mentions, one).flatMap((id) => assets.get(id) ?? [])
+    byShotId = new Map(script.shots.map((one) => [one.id, assetsOf(one)]))
+    referencedAssetsByScript.set(script, byShotId)
+  }
+  return byShotId.get(shot.id) ?? []
+}
+
+export function readScriptMentions(script: GeneratedScript): ScriptMentions {
+  const { characters, scenes, props } = script
+  const known = mentionsByCharacters.get(characters)
+  if (known && known.scenes === scenes && known.props === props) return known
+  const mentions: ScriptMentions = {
+    scenes,
+    props,
+    candidates: buildMentionCandidates(script),
+    personOf: identifyPersons(characters),
+    narratorId: findScriptNarratorCharacter(characters)?.id,
+    assetIdsByShot: new WeakMap(),
+    shotsWithSyncedPrompt: new WeakSet(),
+  }
+  mentionsByCharacters.set(characters, mentions)
+  return mentions
+}
+
+function deriveReferencedAssetIds(mentions: ScriptMentions, shot: GeneratedScriptShot): string[] {
+  const ids = mentions.assetIdsByShot.get(shot) ?? findFilmedReferences(mentions, shot) ?? findReferencedAssetIds(mentions, shot)
+  mentions.assetIdsByShot.set(shot, ids)
+  return [...ids]
+}
+
+/**
+ * The stored script, in which the given shots go on referring to what they do. When the rules by which texts mention assets
+ * change, their clips would otherwise be out of date, and bought again, though nobody has changed anything. A shot that isn't
+ * told any more as it was filmed has no such clip: what two devices made of it may name what neither could refer to.
+ */
+export function keepReferencesOfFilmedShots(
+  script: GeneratedScript,
+  filmedShotIds: ReadonlySet<unknown>,
+  shotIdsToldAsFilmed = filmedShotIds,
+): GeneratedScript {
+  const mentions = readScriptMentions(script)
+  const shots = script.shots.map((shot) => {
+    const { referencedAssetIds: assetIds } = shot
+    if (!filmedShotIds.has(shot.id)) return shot.filmedReferences ? setFields({ ...shot, filmedReferences: undefined }) : shot
+    if (!shotIdsToldAsFilmed.has(shot.id) || !Array.isArray(assetIds)) return shot
+    if (hasSameIds(deriveReferencedAssetIds(mentions, shot), assetIds)) return shot
+    return { ...shot, filmedReferences: { assetIds, ...readShotWords(mentions, shot) } }
+  })
+  return replaceShots(script, shots).script
+}
+
+function findFilmedReferences(mentions: ScriptMentions, shot: GeneratedScriptShot): string[] | undefined {
+  const { filmedReferences: filmed } = shot
+  if (!filmed) return undefined
+  const { words, foundAssetIds } = readShotWords(mentions, shot)
+  if (filmed.words !== words || !hasSameIds(filmed.foundAssetIds, foundAssetIds)) return undefined
+  // One that only earlier rules found may have been deleted since.
+  return filmed.assetIds.filter((assetId) => mentions.candidates.some(({ id }) => id === assetId))
+}
+
+/** An edit of its neighbours makes a shot's prompt stale, but leaves what the shot itself says. */
+function readShotWords(mentions: ScriptMentions, given: GeneratedScriptShot): Omit<FilmedReferences, 'assetIds'> {
+  const shot = { ...given, finalPromptStatus: undefined }
+  const mentioned = getGeneratedScriptShotMentionRefs(shot).map(({ label }) => label)
+  return {
+    foundAssetIds: findReferencedAssetIds(mentions, shot),
+    words: fnv1a32(JSON.stringify([shot.visualDescription, shot.requiredAssetNames ?? [], mentioned])),
+  }
+}
+
+const hasSameIds = (ids: readonly string[], others: readonly string[]) => isEqual(ids.toSorted(), others.toSorted())
+
+/** A shot plays in the place that it needs; what else its text names lies around it, or somebody comes from there. */
+function withoutOtherPlaces(ids: readonly string[], settledIds: readonly string[], scenes: readonly GeneratedScriptAsset[]): string[] {
+  const sceneIds = new Set(scenes.map(({ id }) => id))
+  return settledIds.some((id) => sceneIds.has(id)) ? ids.filter((id) => !sceneIds.has(id)) : [...ids]
+}
+
+function findReferencedAssetIds({ candidates, personOf, narratorId, scenes }: ScriptMentions, shot: GeneratedScriptShot): string[] {
+  const refs = getGeneratedScriptShotMentionRefs(shot)
+  const structuredIds = extractStructuredMentionedAssetIds(refs, new Set(candidates.map(({ id }) => id)))
+  if (hasExplicitUserFinalPromptReferenceSelection(shot)) return structuredIds
+
+  const text = shot.visualDescription ?? ''
+  const authoritative =
+    ['user', 'optimized'].includes(shot.finalPromptSource ?? '') && shot.finalPromptStatus !== 'stale' && refs.length > 0
+  const requiredIds = resolveRequiredAssetIds(shot.requiredAssetNames, candidates, narratorId)
+  const settledIds = authoritative ? [...structuredIds, ...requiredIds] : requiredIds
+  const ids = [...settledIds]
+  // A writer who marks names means those that are marked.
+  if (/[@＠]/u.test(text)) ids.push(...extractMentionedAssetIds(text, candidates))
+  else if (!authoritative) {
+    const named = extractPlainNamedAssetIds(text, candidates, settledIds.length > 0)
+    ids.push(...withoutOtherPlaces(named, settledIds, scenes))
+  }
+  return keepShownForms([...new Set(ids)], settledIds, personOf)
+}
+
+export function replaceShots(script: GeneratedScript, shots: GeneratedScriptShot[]): SyncedScript {
+  const changed = shots.some((shot, position) => shot !== script.shots[position])
+  return { script: changed ? { ...script, shots } : script, changed }
+}
