@@ -177,6 +177,11 @@ export class CapabilityService {
     return this.#ownKeySubmissions.cancel(runId) || this.#services.cloud.cancelVideoBeforeSubmission(runId)
   }
 
+  /** Whether a prompt with this id was ordered before, and is answered without another order. */
+  knowsPromptRun(runId: string): boolean {
+    return this.#promptRuns.knows(runId)
+  }
+
   cancelPromptGenerationRuns(runIds: readonly string[]) {
     return this.#promptRuns.cancel(runIds)
   }

@@ -47,6 +47,10 @@ export class PromptGenerationRuns {
     return this.#runs.run(taskId, undefined, () => this.#execute(taskId, { ...request, runId }, work))
   }
 
+  knows(runId: string): boolean {
+    return this.#store.tasks.getGenerationTask(promptTaskId(toText(runId))) !== null
+  }
+
   cancel(runIds: readonly string[]): PromptRunCancellation {
     const counts = { canceledBeforeSubmission: 0, stoppedWaiting: 0 }
     for (const taskId of toTexts(runIds).map(promptTaskId)) {

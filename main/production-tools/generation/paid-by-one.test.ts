@@ -6,6 +6,7 @@ import { createNewRunPatch, isGenerationRunning } from '#schema/canvas/generatio
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { CLOUD_TASK_RECOVERY_REQUIRED } from '#schema/records/generation-task'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
 import { listDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
 import { queueShotVideos } from '#interface-rules/script-videos/index'
@@ -104,17 +105,31 @@ test('a prompt is composed once for all who ask for it at the same time, and not
   const { store, call, calls, createFilm } = await openTestTools()
   const { projectId, canvas } = await createFilm()
   store.settings.setActiveProjectId(projectId)
-  const sourceScript = { shots: [{ id: 'one', index: 1 }] }
-  const compose = () => call('optimize_video_prompt', { prompt: 'Up', sourceScript, sourceScriptShotId: 'one' })
+  const script = createSampleScript([createSampleShot({ index: 1, visualDescription: 'Gulls rise' })])
+  const sourceScriptShotId = script.shots[0]!.id
+  const compose = (args: object = { sourceScriptShotId }, sourceScript: object = script) =>
+    call('optimize_video_prompt', { prompt: 'Up', sourceScript, ...args })
   const answers = [compose(), compose()]
   await expect.poll(() => calls.length).toBe(1)
   calls[0]!.succeed()
   expect(await Promise.all(answers)).toMatchObject([{ prompt: 'Better' }, { prompt: 'Better' }])
+  const earlier = compose({ sourceScriptShotId, runId: 'earlier' })
+  await expect.poll(() => calls.length).toBe(2)
+  calls[1]!.succeed()
+  await earlier
 
-  const data = { promptCompositionTasks: { one: { runId: 'run', sourceSignature: '' } } }
+  const data = { script, promptCompositionTasks: { [sourceScriptShotId]: { runId: 'run', sourceSignature: '' } } }
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: [createSampleWindow({ id: 'script', type: 'script', data })] })
-  await expect(compose()).rejects.toThrow('get_canvas_document shows it in node script')
-  expect(calls).toHaveLength(1)
+  for (const args of [{ sourceScriptShotId }, { sourceScriptShotIndex: 1 }, { sourceScriptShotId, runId: 'mine' }])
+    await expect(compose(args)).rejects.toThrow('get_canvas_document shows it in node script')
+  expect(await compose({ sourceScriptShotId, runId: 'earlier' })).toMatchObject({ prompt: 'Better' })
+  expect(calls).toHaveLength(2)
+
+  // The first shot of another script has the same id.
+  const other = compose(undefined, createSampleScript([createSampleShot({ index: 1, visualDescription: 'The lamp goes out' })]))
+  await expect.poll(() => calls.length).toBe(3)
+  calls[2]!.succeed()
+  await other
 })
 
 test('of two orders at once for one asset, or for the same free picture, one is paid for, and another only when it is wanted', async () => {

@@ -135,11 +135,12 @@ export const textTools = {
     run({ sourceScript, ...request }, { capabilityService, localStore: store }, callerHasGone) {
       if (request.resume && !request.runId) throw new Error('Resuming prompt generation requires a run id.')
       if (!request.resume && !request.prompt) throw new Error('Video prompt must be a non-empty string.')
-      assertShotIsSelected(sourceScript, request.sourceScriptShotId, request.sourceScriptShotIndex)
+      const shot = findSelectedShot(sourceScript, request.sourceScriptShotId, request.sourceScriptShotIndex)
       const order = { ...request, sourceScript: sourceScript as GeneratedScript | undefined }
+      const isBought = request.resume || (request.runId !== undefined && capabilityService.knowsPromptRun(request.runId))
+      if (shot && !isBought) assertNotComposedByUser(store, shot)
       // A run id of its own answers the same prompt for longer.
       if (request.runId) return capabilityService.optimizeVideoPrompt(order)
-      assertNotComposedByUser(store, request.sourceScriptShotId)
       return buyOnce(store, 'optimize_video_prompt', order, callerHasGone, (wanted) => capabilityService.optimizeVideoPrompt(wanted))
     },
   }),
@@ -150,13 +151,20 @@ function worldContextOf(store: LocalStore, worldId: string | undefined): JsonRec
   return context && { ...context }
 }
 
-function assertNotComposedByUser(store: LocalStore, shotId: string | undefined): void {
+function assertNotComposedByUser(store: LocalStore, shot: JsonRecord): void {
   const projectId = store.settings.getActiveProjectId()
+  const shotId = toText(shot.id)
   if (!projectId || !shotId) return
   const nodes = toList(toRecord(store.canvas.peekCanvasDocument(projectId)).windows).map(toRecord)
   const node = nodes.find(({ data }) => {
-    const task = toRecord(toRecord(toRecord(data).promptCompositionTasks)[shotId])
-    return typeof task.runId === 'string' && task.saveFailed !== true
+    const { promptCompositionTasks, script } = toRecord(data)
+    const task = toRecord(toRecord(promptCompositionTasks)[shotId])
+    if (typeof task.runId !== 'string' || task.saveFailed === true) return false
+    // The shots of all scripts are numbered alike.
+    const shown = toList(toRecord(script).shots)
+      .map(toRecord)
+      .find(({ id }) => id === shotId)
+    return shown?.visualDescription === shot.visualDescription
   })
   if (!node) return
   throw new Error(
@@ -164,11 +172,11 @@ function assertNotComposedByUser(store: LocalStore, shotId: string | undefined):
   )
 }
 
-function assertShotIsSelected(script: JsonRecord | undefined, shotId: string | undefined, index: number | undefined): void {
+function findSelectedShot(script: JsonRecord | undefined, shotId: string | undefined, index: number | undefined): JsonRecord | undefined {
   const namesShot = shotId !== undefined || index !== undefined
   if (!script) {
     if (namesShot) throw new Error('Selecting a generation shot requires its complete source script.')
-    return
+    return undefined
   }
   if (!Array.isArray(script.shots) || !namesShot)
     throw new Error('Source script requires shots and a selected generation shot id or index.')
@@ -177,4 +185,5 @@ function assertShotIsSelected(script: JsonRecord | undefined, shotId: string | u
     .find((candidate) => (shotId === undefined ? candidate.index === index : candidate.id === shotId))
   if (!shot || (index !== undefined && shot.index !== index))
     throw new Error('Selected generation shot must match the source script id and index.')
+  return shot
 }
