@@ -1,10 +1,10 @@
 import { describe, expect, test } from 'vitest'
-import { createRetryPatch, type ImageRun, readMediaRun, withImageResult } from '#schema/canvas/generation-run/index'
+import { createFailurePatch, createRetryPatch, type ImageRun, readMediaRun, withImageResult } from '#schema/canvas/generation-run/index'
 import { createNewRunPatch, stoppedImageGenerationPatch } from '#schema/canvas/generation-state/index'
 import { asNode, type ImageGenerationData, type MediaGenerationState } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { readCanvasVideoUpscaleDerivedSource } from '#schema/canvas/video-upscale'
-import { type ImageEdit, readImageEdit } from '#schema/generation/image-edits'
+import { type ImageEdit, readImageEdit, readOrderedImageEdit } from '#schema/generation/image-edits'
 import { isVideoUpscaleSource } from '#schema/generation/upscale-models'
 import { setFields } from '#schema/production/set-fields'
 import { createImageEditInPlacePatch, createImageEditSource, createUpscaleRecoveryPatch } from './edit-runs'
@@ -50,6 +50,18 @@ describe.each(edits)('the order of an edit in place: $operation', (edit) => {
     })
     expect(stopped).toEqual(node)
     expect(startedAt).toBe(completedAt)
+  })
+
+  test('fails for a passing reason, and its node has its prompt again at once, also while it is tried again', () => {
+    const data = order(node, 'first')
+    const read = (state: ImageGenerationData) => readMediaRun(createSampleWindow({ id: 'n', type: 'image-generation', data: state }))!
+    const failed = setFields<ImageGenerationData>({ ...data, ...createFailurePatch(read(data), 'Busy', 'PROVIDER_RATE_LIMITED') })
+    expect(failed).toMatchObject({ status: 'failed', prompt: 'A quay', aspectRatioId: '16:9', targetAsset: { kind: 'scene_ref' } })
+    const again = { ...failed, prompt: 'A pier', ...createRetryPatch(read(failed), 'cloud') }
+    expect(readOrderedImageEdit(again)).toMatchObject({ operation: edit.operation })
+    expect(setFields({ ...again, ...stoppedImageGenerationPatch(again) })).toMatchObject({
+      ...{ prompt: 'A pier', generationMode: 'local_byok', generationSource: node.generationSource },
+    })
   })
 
   test('leaves its node a picture that is made again as before', () => {

@@ -98,9 +98,10 @@ export function isImageEditSource(generationSource: unknown): boolean {
   return source === 'canvas_image_editor' && isOneOf(IMAGE_EDIT_OPERATIONS, operation)
 }
 
-/** The node was made for the result of an edit. One that was edited in place goes on as what it was. */
-export function isCanvasImageEditDerivedNode(data: JsonRecord): boolean {
-  return toText(toRecord(data.imageEditDerivation).sourceWindowId) !== ''
+/** The node was made for the result of an edit. One that was edited in place goes on as what it was, though earlier versions marked it, too. */
+export function isCanvasImageEditDerivedNode({ id, data }: { id: string; data: JsonRecord }): boolean {
+  const sourceId = toText(toRecord(data.imageEditDerivation).sourceWindowId)
+  return sourceId !== '' && sourceId !== id
 }
 
 /** What an image request says for an edit. */

@@ -26,7 +26,7 @@ export function ImageGenerationModule({ windowId, data, actions, state }: NodeMo
   const hasImage = Boolean(visibleImageGenerationUrl(data))
   const { requestMediaUpload, cancelTask } = actions
   const upload =
-    requestMediaUpload && takesUpload(run, state.inputConnectionCount) ? () => requestMediaUpload(windowId, 'image') : undefined
+    requestMediaUpload && takesUpload(windowId, run, state.inputConnectionCount) ? () => requestMediaUpload(windowId, 'image') : undefined
   const cancel = cancelTask && canDesktopUiExecuteGeneration(run) && (
     <NodeCancelButton
       run={run}
@@ -60,8 +60,8 @@ export function ImageGenerationModule({ windowId, data, actions, state }: NodeMo
 const ASSET_BOARDS = ['character_sheet', 'scene_ref', 'prop_ref', 'motion_board']
 
 /** Pictures that are made for something, or from something, aren't replaced by a file. */
-function takesUpload(data: ImageGenerationData, inputConnectionCount: number): boolean {
-  if (isGenerationRunning(data) || isOneOf(ASSET_BOARDS, data.targetAsset?.kind) || isCanvasImageEditDerivedNode(data)) return false
+function takesUpload(id: string, data: ImageGenerationData, inputConnectionCount: number): boolean {
+  if (isGenerationRunning(data) || isOneOf(ASSET_BOARDS, data.targetAsset?.kind) || isCanvasImageEditDerivedNode({ id, data })) return false
   return !hasCanvasMediaGenerationInput(data, inputConnectionCount)
 }
 

@@ -4,8 +4,9 @@ import { isCanvasImageEditDerivedNode } from '#schema/generation/image-edits'
 import { isExternalReference } from '../graph/duplication/duplicate-node-data'
 
 /** Whether a node is written and generated in the panel below it. Files from outside, copies for an edit and pictures in work are not. */
-export function shouldShowNodeBottomPanel({ type, data }: Pick<CanvasWindow, 'type' | 'data'>): boolean {
+export function shouldShowNodeBottomPanel({ id, type, data }: Pick<CanvasWindow, 'id' | 'type' | 'data'>): boolean {
   if (type === 'script') return true
   if (type === 'video-generation') return !isExternalReference(data)
-  return type === 'image-generation' && !isExternalReference(data) && !isCanvasImageEditDerivedNode(data) && !isEditInPlace(data)
+  const isInWork = isEditInPlace(data) && data.status !== 'failed'
+  return type === 'image-generation' && !isExternalReference(data) && !isCanvasImageEditDerivedNode({ id, data }) && !isInWork
 }

@@ -3,7 +3,7 @@ import type { GenerationProgressEvent } from '../../generation/progress'
 import { setFields } from '../../production/set-fields'
 import { compareGenerationStateOrder } from '../../records/generation-state-order'
 import { isEqual } from '../../is-equal'
-import { isEditInPlace, NO_FAILURE, readTaskStanding, stoppedImageGenerationPatch } from '../generation-state/index'
+import { isEditInPlace, NO_FAILURE, readTaskStanding, setFailedEditAside, stoppedImageGenerationPatch } from '../generation-state/index'
 import type { ImageGenerationData, VideoGenerationData } from '../node-data'
 import type { MediaRun } from './media-run'
 
@@ -41,7 +41,8 @@ export function createFailurePatch({ kind, state }: MediaRun, error: string, cod
     generationErrorCode: code,
     ...(kind === 'video' && { generationCanCancelBeforeSubmission: false }),
   }
-  if (kind === 'video' || !isEditInPlace(state) || !isFinal({ ...state, ...failure })) return failure
+  if (kind === 'video' || !isEditInPlace(state)) return failure
+  if (!isFinal({ ...state, ...failure })) return { ...failure, ...setFailedEditAside(state) }
   // The picture is still there, and its node must not stay the one of a refused order. Only the message does.
   return { ...stoppedImageGenerationPatch(state, now), generationError: error, generationErrorCode: code }
 }

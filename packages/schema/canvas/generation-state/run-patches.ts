@@ -116,6 +116,21 @@ export function takeBackEditOrder(state: JsonRecord): ImageGenerationData {
   return { ...Object.fromEntries(before), beforeEdit: undefined }
 }
 
+/** By these a failed edit is tried again. */
+const EDIT_ORDER_FIELDS = [
+  ...['generationSource', 'generationOwner', 'generationMode', 'generationModeSelectionSource'],
+  ...['generationAspectRatioId', 'imageResolution'],
+]
+
+/** The node is its own again, with the prompt that it had, while the order of the edit waits to be tried again or called off. */
+export function setFailedEditAside(state: JsonRecord): ImageGenerationData {
+  if (!isEditInPlace(state)) return {}
+  const before = Object.entries(toRecord(state.beforeEdit))
+  const isOfOrder = ([key]: [string, unknown]) => EDIT_ORDER_FIELDS.includes(key)
+  const returned = before.filter((entry) => !isOfOrder(entry)).map(([key, value]) => [key, value ?? undefined])
+  return { ...Object.fromEntries(returned), beforeEdit: Object.fromEntries(before.filter(isOfOrder)) }
+}
+
 /** Whether the node's run is an edit of the very picture that the node shows. */
 export const isEditInPlace = ({ beforeEdit, generationSource, generationRunId }: JsonRecord): boolean =>
   isRecord(beforeEdit) && toRecord(generationSource).generationRunId === generationRunId
