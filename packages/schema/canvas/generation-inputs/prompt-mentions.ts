@@ -45,7 +45,7 @@ export function getPromptMentionReferenceWindowIds(
     return [...new Set([...findPromptMentionReferenceWindowIds(prompt, [...otherNodes(), ...uploadCandidates(data)]), ...chips])]
   }
   if (chips.length > 0) return [...chips, ...uploads]
-  const inText = nodeId && prompt.includes('@') ? findPromptMentionReferenceWindowIds(prompt, otherNodes()) : []
+  const inText = nodeId && document && prompt.includes('@') ? findMentionedNodes(prompt, nodeId, document.windows) : []
   return [...(inText.length > 0 ? inText : toTexts(data.promptMentionAutoReferenceWindowIds)), ...uploads]
 }
 
@@ -62,6 +62,28 @@ const nodeCandidates = once((windows: readonly CanvasWindow[]): MentionCandidate
     assets.filter(({ data }) => data.entityId === entityId).map(({ id }) => ({ sourceWindowId: id, mentionText: `@${name}` })),
   )
   return [...candidates, ...former]
+})
+
+/** As among all other nodes, of which a serial has thousands: only those whose names begin like what stands after an at sign. */
+function findMentionedNodes(prompt: string, nodeId: string, windows: readonly CanvasWindow[]): string[] {
+  const byStart = indexCandidates(windows)
+  const starts = new Set([...prompt.matchAll(/@/g)].flatMap(({ index }) => ['@', prompt.slice(index, index + 2)]))
+  const candidates = [...starts].flatMap((start) => byStart.get(start) ?? [])
+  return findPromptMentionReferenceWindowIds(
+    prompt,
+    candidates.filter(({ sourceWindowId }) => sourceWindowId !== nodeId),
+  )
+}
+
+const indexCandidates = once((windows: readonly CanvasWindow[]) => {
+  const byStart = new Map<string, MentionCandidate[]>()
+  for (const candidate of nodeCandidates(windows)) {
+    const start = (candidate.mentionText ?? '').slice(0, 2)
+    const known = byStart.get(start)
+    if (known) known.push(candidate)
+    else byStart.set(start, [candidate])
+  }
+  return byStart
 })
 
 function uploadCandidates(data: JsonRecord): MentionCandidate[] {
