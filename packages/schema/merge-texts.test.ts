@@ -20,6 +20,16 @@ const CASES: [what: string, common: string, ours: string, theirs: string, merged
   ['nothing in common', '', 'one\n\nours\n\ntwo', 'one\n\ntheirs\n\ntwo', 'one\n\nours\n\ntheirs\n\ntwo'],
   ['what both joined before, in the other order', 'start', 'start\n\na\n\nb', 'start\n\nb\n\na', 'start\n\na\n\nb'],
   ['what one has gone on with', 'start', 'start\n\nGulls rise over', 'start\n\nGulls rise', 'start\n\nGulls rise over'],
+  [
+    'a paragraph that was split',
+    '雨停了。她走了。灯灭了。',
+    '雨停了。\n她走了。灯灭了。',
+    '雨停了。他走了。灯灭了。',
+    '雨停了。\n他走了。灯灭了。',
+  ],
+  ['paragraphs that were joined', 'Fog.\n\nRain.\n\nEnd', 'Fog. Rain.\n\nEnd', 'Fog.\n\nRain. Hail.\n\nEnd', 'Fog. Rain. Hail.\n\nEnd'],
+  ['a paragraph that was split where the other rewrote it', 'Fog. Rain.', 'Fog.\n\nSnow.', 'Fog. Hail.', 'Fog.\n\nSnow.\n\nFog. Hail.'],
+  ['the same list', '- a\n\nEnd', '- a\n- b\n\nEnd', '- a\n- c\n\nEnd', '- a\n- b\n- c\n\nEnd'],
   ['a blank line', 'one\ntwo', 'one\n\ntwo', 'one\ntwo\nthree', 'one\n\ntwo\nthree'],
 ]
 test.each(CASES)('merges %s', (_, common, ours, theirs, merged) => {

@@ -56,10 +56,17 @@ function mergePieces(common: Piece[], ours: Piece[], theirs: Piece[], settle: Se
     const changed = taken.findIndex((edits) => edits.length === 0)
     const settled = changed < 0 ? settle(kept.slice(range.from, range.to), ...versions) : versions[1 - changed]
     if (!settled) return undefined
-    merged.push(...kept.slice(place, range.from), ...settled)
+    const [lead, otherLead] = sides.map(({ side, pairs }) => side[pairs.get(range.from - 1) ?? -1]?.end)
+    const isBothAdded = changed < 0 && range.from === range.to && lead === otherLead
+    merged.push(...kept.slice(place, range.from), ...(isBothAdded ? closeSeam(settled, versions[0].at(-1), lead) : settled))
     place = range.to
   }
   return [...merged, ...kept.slice(place)]
+}
+
+/** What both have added to the same list or verse has no more between it than what each has before it. */
+function closeSeam(pieces: Piece[], last: Piece | undefined, end: string | undefined): Piece[] {
+  return pieces.map((piece, index) => (piece === last && end && index < pieces.length - 1 ? { ...piece, end } : piece))
 }
 
 /** Where each was changed into one, they are paired. Else what is new on either side stays, in its order. */
@@ -67,6 +74,8 @@ function settleParagraphs(common: Piece[], ours: Piece[], theirs: Piece[]): Piec
   if (common.length > 0 && common.length === ours.length && common.length === theirs.length) {
     return common.flatMap((piece, index) => settleParagraph(piece, ours[index]!, theirs[index]!))
   }
+  const rebroken = mergeBreaks(common, ours, theirs)
+  if (rebroken) return rebroken
   const has = (pieces: Piece[], { words }: Piece) => pieces.some((piece) => piece.words === words)
   const withoutDeleted = (side: Piece[], other: Piece[]) => side.filter((piece) => has(other, piece) || !has(common, piece))
   const [own, others] = [withoutDeleted(ours, theirs), withoutDeleted(theirs, ours)]
@@ -75,22 +84,54 @@ function settleParagraphs(common: Piece[], ours: Piece[], theirs: Piece[]): Piec
   // What both have, but not in the same order, stands where `ours` has it.
   const rest = others.filter((piece, place) => places.has(place) || !has(own, piece))
   const shared = pairs.map(([index]) => own[index]!)
-  return mergePieces(shared, own, rest, (_, one, other) => addPieces(one, other))!
+  return mergePieces(shared, own, rest, (_, one, other) => addPieces(one, other, common))!
+}
+
+/** One may have split or joined paragraphs in which the other has changed a sentence. Who deletes a sentence may mean its paragraph. */
+function mergeBreaks(common: Piece[], ours: Piece[], theirs: Piece[]): Piece[] | undefined {
+  const usual = [...common, ...ours, ...theirs].find(({ end }) => end !== '')?.end ?? PARAGRAPH_GAP
+  const [base, one, other] = [common, ours, theirs].map((paragraphs) =>
+    paragraphs.flatMap(({ words, end }) => readSentences({ words, end: end || usual })),
+  ) as [Piece[], Piece[], Piece[]]
+  const isShortened = [one, other].some((side) => listEdits(base, side, findCommon(base, side)).some(({ pieces }) => pieces.length === 0))
+  const merged = base.length === 0 || isShortened ? undefined : mergePieces(base, one, other, settleSentences)
+  return merged && joinSentences(merged)
+}
+
+function joinSentences(pieces: Piece[]): Piece[] {
+  const paragraphs: Piece[] = []
+  for (const { words, end } of pieces) {
+    const last = paragraphs.at(-1)
+    if (last && !/[\r\n]/.test(last.end)) paragraphs.splice(-1, 1, { words: last.words + last.end + words, end })
+    else paragraphs.push({ words, end })
+  }
+  return paragraphs
 }
 
 function settleParagraph(common: Piece, ours: Piece, theirs: Piece): Piece[] {
   if (ours.words === common.words) return [theirs]
   if (theirs.words === common.words) return [ours]
-  const [base, one, other] = [common, ours, theirs].map(({ words }) =>
-    [...sentences.segment(words)].map(({ segment }) => readPiece(segment)),
-  )
-  const merged = mergePieces(base!, one!, other!, (rewritten, own, others) => (rewritten.length === 0 ? addPieces(own, others) : undefined))
+  const [base, one, other] = [common, ours, theirs].map(({ words }) => readSentences({ words, end: '' }))
+  const merged = mergePieces(base!, one!, other!, settleSentences)
   return merged ? [{ words: join(merged, ''), end: ours.end }] : addPieces([ours], [theirs])
 }
 
-/** What one side has only begun to write and the other has gone on with stands there once. */
-function addPieces(ours: Piece[], theirs: Piece[]): Piece[] {
-  const isBegun = ({ words }: Piece, other: Piece[]) => other.some((piece) => piece.words !== words && piece.words.startsWith(words))
+/** A sentence that both rewrote can't be settled. */
+const settleSentences: Settle = (rewritten, ours, theirs) => (rewritten.length === 0 ? addPieces(ours, theirs) : undefined)
+
+/** The last one has the end of its paragraph. */
+function readSentences({ words, end }: Piece): Piece[] {
+  const pieces = [...sentences.segment(words)].map(({ segment }) => readPiece(segment))
+  return pieces.map((piece, index) => (index < pieces.length - 1 ? piece : { ...piece, end }))
+}
+
+/**
+ * What one side has only begun to write and the other has gone on with stands there once. The beginning of a paragraph that was in
+ * `common` was split off.
+ */
+function addPieces(ours: Piece[], theirs: Piece[], common: Piece[] = []): Piece[] {
+  const isBegun = ({ words }: Piece, other: Piece[]) =>
+    other.some((piece) => piece.words !== words && piece.words.startsWith(words)) && !common.some((piece) => piece.words.startsWith(words))
   const added = theirs.filter((piece) => !isBegun(piece, ours) && !ours.some(({ words }) => words === piece.words))
   return [...ours.filter((piece) => !isBegun(piece, theirs)), ...added]
 }
