@@ -77,3 +77,20 @@ test('the episode and the shots of a storyboard leave the canvas with it, and co
   expect(production.listEpisodes({ projectId })).toMatchObject([{ id: episodeId }])
   expect(production.listShots(episodeId)).toMatchObject([{ id: second!.id }])
 })
+
+test('a storyboard that an earlier version has deleted leaves no episode behind, and what an agent has planned stays', () => {
+  const store = openTestStore()
+  const { production } = store
+  const { id: projectId } = store.projects.createProject('Dawn')
+  const [left, planned] = ['deleted-script', 'key-of-an-agent'].map((key) =>
+    production.upsertEpisode({ projectId, sourceScriptWindowId: key }),
+  )
+  production.reconcileEpisodeShots({
+    episodeId: left!.id,
+    sourceScriptWindowId: 'deleted-script',
+    shots: [{ sourceScriptShotId: 'shot', index: 1, prompt: 'Rain' }],
+  })
+  production.createShot(planned!.id, { index: 1, prompt: 'Sun' })
+  store.canvas.saveCanvasDocument(projectId, { windows: [{ id: 'story', type: 'text-editor' }] })
+  expect(production.listEpisodes({ projectId })).toMatchObject([{ id: planned!.id }])
+})
