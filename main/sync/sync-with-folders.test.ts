@@ -78,6 +78,9 @@ test('an asset that the other device deletes once more comes back from the recyc
   home.store.worldAssetDeletion.undoWorldAssetDeletion(undoToken)
   home.store.worlds.updateScene(entityId, { description: 'Flooded' })
   await carryOver()
+  // It is back on both, and nothing offers to bring it back once more.
+  for (const { folder, listFiles } of [home, studio])
+    expect([await folder.recycleBin.listRecycleBinItems(), listFiles()]).toEqual([[], ['Quay.png']])
   remove()
   await carryOver()
 

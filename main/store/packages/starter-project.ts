@@ -66,6 +66,15 @@ export class StarterProject {
     return found ?? null
   }
 
+  /** The one that this machine has made for itself, as long as nobody has opened or changed it. */
+  findUntouchedStarter(): LocalProject | null {
+    const { projects, worlds, settings } = this.#core.repositories
+    const project = projects.get(settings.getString(STARTER_PROJECT_ID_KEY) ?? '')
+    if (!project || project.updatedAt !== project.createdAt || this.#settings.getActiveProjectId() === project.id) return null
+    const world = project.activeWorldId ? worlds.getWorldRecord(project.activeWorldId) : null
+    return world && world.updatedAt > project.createdAt ? null : project
+  }
+
   #isStarterProject(projectId: string, others: Set<string>): boolean {
     if (others.has(projectId)) return false
     const { canvasDocuments } = this.#core.repositories
@@ -88,7 +97,12 @@ export class StarterProject {
   #namePlainly({ projectId, projectName }: StarterProjectResult): string {
     const { projects } = this.#core.repositories
     const name = createUniqueNumberedEntityName(projectName.replace(COPY_MARK, ''), projects.list(), projectId)
-    return this.#core.write(() => projects.rename(projectId, name).name)
+    return this.#core.write(() => {
+      const project = projects.rename(projectId, name)
+      // Only the user's own edits count as such.
+      projects.upsert({ ...project, updatedAt: project.createdAt })
+      return project.name
+    })
   }
 
   #reuse({ id, name, activeWorldId }: LocalProject): StarterProjectResult {

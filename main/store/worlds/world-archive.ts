@@ -38,12 +38,13 @@ export class WorldArchive {
     })
   }
 
-  getWorldProjectBindings(worldId: string): WorldProjectBinding[] {
-    return this.#core.repositories.projects.listWorldBindings(this.#requireWorld(worldId), { includeArchived: false })
+  getWorldProjectBindings(worldId: string, { includeArchived = false } = {}): WorldProjectBinding[] {
+    return this.#core.repositories.projects.listWorldBindings(this.#requireWorld(worldId), { includeArchived })
   }
 
+  /** Also those of projects in the recycle bin, which may come back later. */
   restoreWorldProjectBindings(worldId: string, bindings: readonly WorldProjectBinding[]): void {
-    this.#core.write(() => this.#bindProjects(this.#requireWorld(worldId), bindings, { includeArchived: false }))
+    this.#core.write(() => this.#bindProjects(this.#requireWorld(worldId), bindings, { includeArchived: true }))
   }
 
   /** The stored content counts; only when there is none any more, the kept bundle is stored as a whole. */

@@ -6,6 +6,7 @@ import { isRecord, type JsonRecord, readString, toList } from '#schema/record-re
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
+import { isStarterProjectDocument } from '../../store/packages/starter-project'
 import { withOwnGenerationOnly, withoutExecutableGeneration } from '../../store/packages/executable-generation'
 import { atomicWriteJson, canvasFileName, type ProjectManifest, projectManifestName, readJson, readProjectManifest } from '../formats'
 import { assertArrived, type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
@@ -80,7 +81,8 @@ async function identifyProject(context: FolderContext, folder: EntityFolder): Pr
   }
   // The copy of a project whose own folder is gone now.
   if (manifest && known && knownId === undefined) {
-    const copy = store.projects.createProject(nameForAdoption(store, folder), workspaceId)
+    const [name, worldId] = [nameForAdoption(store, folder), findWorldOf(store, manifest)]
+    const copy = worldId ? store.projects.createProjectFromWorld(name, worldId) : store.projects.createProject(name, workspaceId)
     await writeManifest(directory, { ...manifest, projectId: copy.id, name: copy.name })
     return { projectId: copy.id, isNew: true }
   }
@@ -91,32 +93,53 @@ async function identifyProject(context: FolderContext, folder: EntityFolder): Pr
   }
   const canvasPath = join(directory, canvasFileName)
   const canvasFile = await lstatOrNull(canvasPath)
-  if (canvasFile && !isCanvasDocument(await readJson(canvasPath))) {
+  const document = canvasFile ? await readJson(canvasPath) : undefined
+  if (canvasFile && !isCanvasDocument(document)) {
     assertArrived(stampOf(canvasFile))
     throw new Error(INVALID_CANVAS)
   }
+  if (isCanvasDocument(document) && isStarterProjectDocument(document)) removeUntouchedStarter(store, manifest?.activeWorldId)
   if (manifest) return { projectId: manifest.projectId, isNew: bringBack(store, folder, manifest) }
   const project = store.projects.createProject(nameForAdoption(store, folder), workspaceId)
   await atomicWriteJson(join(directory, projectManifestName), createManifest('project', project))
   return { projectId: project.id, isNew: true }
 }
 
+/**
+ * A new computer has made a sample project for itself before it was shown the folder, which brings the user's. That one's world has come
+ * already, under another name.
+ */
+function removeUntouchedStarter(store: LocalStore, arrivedWorldId: string | null | undefined): void {
+  const starter = store.starterProject.findUntouchedStarter()
+  if (!starter) return
+  const { id, activeWorldId } = starter
+  store.write(() => {
+    const { worlds } = store.repositories
+    const [own, arrived] = [activeWorldId, arrivedWorldId].map((worldId) => (worldId ? worlds.getWorldRecord(worldId) : null))
+    store.projects.deleteProject(id)
+    if (!own || store.worldArchive.getWorldProjectBindings(own.id, { includeArchived: true }).length > 0) return
+    store.worldArchive.archiveWorld(own.id)
+    if (arrived?.name.startsWith(`${own.name}-`)) store.worlds.updateWorld(arrived.id, { name: own.name })
+  })
+}
+
 /** Answers whether the store had no trace of the project. */
 function bringBack(store: LocalStore, folder: EntityFolder, manifest: ProjectManifest): boolean {
-  const { projectId, workspaceId, activeWorldId } = manifest
+  const { projectId, workspaceId } = manifest
   const name = nameForAdoption(store, folder, manifest.name, projectId)
   if (store.projects.restoreExternallyDeletedProject(projectId, workspaceId, name)) return false
-  // Older manifests name no world: theirs had the project's name.
-  const [bound, another] = store.worlds
-    .listWorlds()
-    .filter(
-      (world) => world.workspaceId === workspaceId && (activeWorldId === undefined ? world.name === name : world.id === activeWorldId),
-    )
   store.projects.restoreProjectFromRecycleBin(
-    { ...projectFromManifest(manifest), name, activeWorldId: bound && !another ? bound.id : null },
+    { ...projectFromManifest(manifest), name, activeWorldId: findWorldOf(store, { ...manifest, name }) },
     null,
   )
   return true
+}
+
+/** Older manifests name no world: theirs had the project's name. */
+function findWorldOf(store: LocalStore, { workspaceId, activeWorldId, name }: ProjectManifest): string | null {
+  const worlds = store.worlds.listWorlds().filter((world) => world.workspaceId === workspaceId)
+  const [bound, another] = worlds.filter((world) => (activeWorldId === undefined ? world.name === name : world.id === activeWorldId))
+  return bound && !another ? bound.id : null
 }
 
 /** Answers the hash of the canvas file that the store is in line with afterwards. */

@@ -285,6 +285,8 @@ test('a project of dropped files that somebody has arranged stays when another c
 
 test('a project with a copied folder still reaches its own, and the copy becomes a project when the original is gone', async () => {
   const { store, service, save, path, projectId, root } = await openTestFolder()
+  const activeWorldId = store.worlds.createWorld({ name: 'Harbour' }).id
+  store.projects.setProjectActiveWorldId(projectId, activeWorldId)
   await save(textNode('Story', 'from the copy'))
   cpSync(path(), join(root, 'local/Backup.project'), { recursive: true })
   expect((await service.rescan()).message).toContain('Duplicate Workspace entity identity')
@@ -296,7 +298,7 @@ test('a project with a copied folder still reaches its own, and the copy becomes
   expect(await service.rescan()).toMatchObject({ status: 'ready' })
   const [copy] = store.projects.listProjects()
   expect([copy, store.canvas.getCanvasDocument(copy!.id)]).toMatchObject([
-    { id: expect.not.stringMatching(projectId), name: 'Backup' },
+    { id: expect.not.stringMatching(projectId), name: 'Backup', activeWorldId },
     { windows: [{ data: { text: 'from the copy' } }] },
   ])
   await service.recycleBin.restoreRecycleBinItems([item.id])
@@ -812,4 +814,23 @@ test('what was written since the package that replaces a project is in the recyc
       .map(({ data }) => (data as { text: string }).text)
       .sort(),
   ).toEqual(['A ferry in the rain.', 'A ferry.', 'New.', 'Unchanged.'])
+})
+
+test('a new computer that is shown the folder has one sample project, which is the user’s', async () => {
+  const root = newFolder()
+  const openComputer = async () => {
+    const store = openTestStore()
+    await store.starterProject.initializeStarterProject(join(import.meta.dirname, '../../../resources/starter-projects/en.tovanproject'))
+    const service = await startService(store)
+    await service.selectRoot(root)
+    await service.flushPendingChanges()
+    const list = () =>
+      [store.projects.listProjects(), store.worlds.listWorlds()].map((entities) => entities.map(({ id, name }) => [id, name]))
+    return { service, list }
+  }
+  const first = await openComputer()
+  const known = first.list()
+  expect(known.map(({ length }) => length)).toEqual([1, 1])
+  await first.service.stop()
+  expect((await openComputer()).list()).toEqual(known)
 })

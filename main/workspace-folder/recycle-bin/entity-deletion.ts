@@ -67,7 +67,7 @@ export function takeEntitySnapshot(store: LocalStore, kind: EntityKind, entityId
   if (kind === 'project') return { type: kind, project: store.requireProject(entityId), document: store.canvas.getCanvasDocument(entityId) }
   const bundle = store.worlds.getWorld(entityId)
   if (!bundle) throw new Error(`World ${entityId} could not be read before deletion.`)
-  return { type: kind, bundle, projectBindings: store.worldArchive.getWorldProjectBindings(entityId) }
+  return { type: kind, bundle, projectBindings: store.worldArchive.getWorldProjectBindings(entityId, { includeArchived: true }) }
 }
 
 export function projectFromManifest({ projectId: id, workspaceId, name, activeWorldId = null, updatedAt }: ProjectManifest): LocalProject {

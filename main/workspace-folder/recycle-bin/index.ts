@@ -14,6 +14,13 @@ export {
   registerVerifiedFile,
   relocateRegisteredFiles,
 } from './registered-files'
-export { createTrashItem, moveToTrash } from './trash-moves'
-export { itemManifestName, nodeFileName, type WorldAssetTrashSnapshot } from './trash-item-format'
-export { listTrashedEntityIds, resolveRecycleBinItems } from './trash-listing'
+export { cleanupTrashItemMetadata, createTrashItem, moveToTrash } from './trash-moves'
+export {
+  isWorldAssetTrashSnapshot,
+  itemManifestName,
+  nodeFileName,
+  readTrashEntry,
+  type TrashEntry,
+  type WorldAssetTrashSnapshot,
+} from './trash-item-format'
+export { listItemFolders, listTrashedEntityIds, readItems, resolveRecycleBinItems } from './trash-listing'

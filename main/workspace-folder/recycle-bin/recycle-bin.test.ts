@@ -5,7 +5,7 @@ import { addTestBlob } from '../../store/test-store'
 import { atomicWriteJson, readWorldManifest, workspaceMediaRoot } from '../formats'
 import { moveCanvasNodesToRecycleBin, reconcileExternalTrashMoves, returnCanvasNodeFiles } from '.'
 import { collectWorkspaceCasGarbage, releaseReplacedFilms } from '../recovery'
-import { generate } from '../test-folder'
+import { generate, openTestFolder } from '../test-folder'
 import { openTestBin } from './test-bin'
 
 test('a project comes back with its own name and its picture, and waiting work is called off', async () => {
@@ -194,4 +194,25 @@ test('the image of a dismissed draft goes to the bin, and comes back with the dr
   expect(await bin.updateDraftAsset(draft.id, { status: 'draft' })).toMatchObject({ status: 'draft', label: 'Pier: night' })
   expect((await readWorldManifest(directory))?.assets).toMatchObject([{ relativePath: 'Pier- night.png' }])
   expect(await bin.listRecycleBinItems()).toEqual([])
+})
+
+test.each([
+  ['project', 'world'],
+  ['world', 'project'],
+] as const)('a %s and its %s come back connected, whichever was deleted and is restored first', async (...deleted) => {
+  const { store, service, projectId } = await openTestFolder()
+  const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
+  for (const isReversed of [false, true]) {
+    store.projects.setProjectActiveWorldId(projectId, worldId)
+    await service.flushPendingChanges()
+    const ids: string[] = []
+    for (const kind of deleted) {
+      const { recycleBin: bin } = service
+      const item = await (kind === 'world' ? bin.moveWorldToRecycleBin(worldId) : bin.moveProjectToRecycleBin(projectId))
+      ids.push(item.id)
+    }
+    for (const id of isReversed ? ids.toReversed() : ids)
+      expect((await service.recycleBin.restoreRecycleBinItems([id])).failures).toEqual([])
+    expect(store.requireProject(projectId).activeWorldId).toBe(worldId)
+  }
 })

@@ -43,8 +43,10 @@ function prepareProject(store: LocalStore, { manifest, scope }: TrashEntry, { pr
     name: project.name,
     isNameFree: (name) => !findDuplicateName(others, name, project.id),
     restore(name) {
-      const world = project.activeWorldId ? findLiveEntity(store, 'world', project.activeWorldId) : null
-      const activeWorldId = world?.workspaceId === project.workspaceId ? project.activeWorldId : null
+      // Its world may have been deleted before it, and be back already.
+      const worldId = project.activeWorldId ?? store.repositories.projects.getIncludingDeleted(project.id)?.activeWorldId
+      const world = worldId ? findLiveEntity(store, 'world', worldId) : null
+      const activeWorldId = worldId && world?.workspaceId === project.workspaceId ? worldId : null
       store.projects.restoreProjectFromRecycleBin({ ...project, name, activeWorldId }, withoutUnsubmittedGeneration(document))
     },
   }

@@ -23,6 +23,7 @@ import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, manifestPath } f
 import { findUnrecordedDeletions, recordAssetDeletion, type WorldAssetTrashSnapshot } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
+import { takeReturnedAssets } from './returned-assets'
 import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
 
 type AssetDeletions = Awaited<ReturnType<typeof findUnrecordedDeletions>>
@@ -68,6 +69,7 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   const identity = entityIdentity('world', manifest.worldId)
   const images = listWorldImages(context.store, bundle)
   const described = await readDescribedWorld(folder)
+  if (described) await takeReturnedAssets(context, folder.scope, described, bundle)
   const deletions: AssetDeletions = described ? await findUnrecordedDeletions(context.store, folder.scope, described, bundle) : new Map()
   const assets = new Map<string, WorldAsset>()
   for (const entry of manifest.assets) {
