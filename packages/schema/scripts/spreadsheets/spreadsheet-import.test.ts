@@ -120,10 +120,12 @@ test('a length typed as "00:04" is stored as a time of day, and read as it is sh
   const row = (number: number, style: number, value: string) =>
     `<row r="${number}"><c r="A${number}" t="inlineStr"><is><t>雨夜</t></is></c><c r="B${number}" s="${style}"><v>${value}</v></c></row>`
   const header = `<row r="1"><c r="A1" t="inlineStr"><is><t>画面</t></is></c><c r="B1" t="inlineStr"><is><t>时长</t></is></c></row>`
-  const rows = header + row(2, 1, '2.7777777777777779E-3') + row(3, 2, '5.7870370370370373E-5') + row(4, 0, '6')
+  // Below the shots their sum, "01:00".
+  const sum = `<row r="6"><c r="B6" s="2"><v>${60 / 86_400}</v></c></row>`
+  const rows = header + row(2, 1, '2.7777777777777779E-3') + row(3, 2, '5.7870370370370373E-5') + row(4, 0, '21') + row(5, 0, '30') + sum
   const bytes = createSampleWorkbook(rows, { others: { 'xl/styles.xml': strToU8(styles) } })
   const { shots } = importScriptSpreadsheet({ bytes, fileName: 'a.xlsx', locale: 'zh' })
-  expect(shots.map(({ editorialDurationSeconds }) => editorialDurationSeconds)).toEqual([4, 5, 6])
+  expect(shots.map(({ editorialDurationSeconds }) => editorialDurationSeconds)).toEqual([4, 5, 21, 30])
 })
 
 test.each([

@@ -3,7 +3,7 @@ import { decodeUtf8 } from '../decode-text'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
 import { MAX_CELL_LENGTH, MAX_COLUMNS, MAX_ROWS, SpreadsheetBudget } from './spreadsheet-limits'
 import type { ScriptSpreadsheetRow } from './storyboard-spreadsheet'
-import { readTimeStyles, showTime } from './time-cells'
+import { readTimeStyles, showTime, type TimeStyle } from './time-cells'
 import { createXmlAttributeReader, decodeXml, findXmlAttribute, readXmlTags } from '../xml-tags'
 
 /** For the first worksheet and what it needs; other worksheets and images are never unpacked. */
@@ -74,7 +74,11 @@ function parseSharedStrings(xml: string): string[] {
   return strings
 }
 
-function parseWorksheetRows(xml: string, sharedStrings: readonly string[], timeStyles: ReadonlySet<number>): ScriptSpreadsheetRow[] {
+function parseWorksheetRows(
+  xml: string,
+  sharedStrings: readonly string[],
+  timeStyles: ReadonlyMap<number, TimeStyle>,
+): ScriptSpreadsheetRow[] {
   const rows: ScriptSpreadsheetRow[] = []
   const text = new CellText(xml)
   const budget = new SpreadsheetBudget()
@@ -100,7 +104,7 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[], timeS
       if (kind !== 'close') {
         column = columnReferenceToIndex(readReference(attributes))
         type = readType(attributes)
-        if ((type ?? 'n') === 'n' && timeStyles.has(Number(readStyle(attributes)))) type = 'time'
+        if ((type ?? 'n') === 'n') type = timeStyles.get(Number(readStyle(attributes))) ?? type
         if (type === 'e' && readRichValue(attributes) !== undefined) type = 'picture'
         value = undefined
         text.take()
@@ -152,7 +156,7 @@ function sliceCell(xml: string, start: number, end: number): string {
 function readCellValue(type: string | undefined, value: string | undefined, inlineText: string, sharedStrings: readonly string[]): string {
   if (type === 'inlineStr') return inlineText
   if (value === undefined || type === 'picture' || PICTURE.test(value)) return ''
-  if (type === 'time') return showTime(decodeXml(value))
+  if (type === 'hours' || type === 'minutes') return showTime(decodeXml(value), type)
   if (type === 's') return sharedStrings[Number.parseInt(value, 10)] ?? ''
   if (type === 'str') return unescapeCharacters(decodeXml(value))
   // Spreadsheet programs show 15 digits: 2.4000000000000004 is 2.4.
