@@ -6,7 +6,7 @@ import { symbolCharacter } from './symbol-characters'
 const MAX_UNPACKED_BYTES = 128 * 1024 * 1024
 /** Formats, pronunciations, and text that stands elsewhere as well: where it was moved to, and in another form. */
 const SKIPPED = new Set(['ppr', 'rpr', 'rt', 'movefrom', 'fallback'])
-const HOLDS_PARAGRAPHS = new Set(['p', 'txbxcontent'])
+const HOLDS_PARAGRAPHS = new Set(['p', 'tc', 'txbxcontent'])
 const CHARACTERS = new Map([
   ['tab', '\t'],
   ['br', '\n'],
@@ -45,7 +45,7 @@ function readParagraphs(xml: string, maxCharacters: number): string {
   let isEarlierFormat = false
   let textStart = 0
   /** Paragraphs around a text box, which has paragraphs of its own. */
-  const outer: string[] = []
+  const outer: { paragraph: string; hasHiddenEnd: boolean }[] = []
   for (const { name, kind, attributes, start, end } of readXmlTags(xml)) {
     if (SKIPPED.has(name) && kind !== 'empty') skippedDepth += kind === 'open' ? 1 : -1
     if (name === 'rprchange') isEarlierFormat = kind === 'open'
@@ -56,9 +56,16 @@ function readParagraphs(xml: string, maxCharacters: number): string {
     if (name === 't') {
       if (kind === 'open') textStart = end
       else if (kind === 'close') paragraph += decodeXml(xml.slice(textStart, start))
-    } else if (name === 'txbxcontent') {
-      if (kind === 'open') outer.push(paragraph)
-      paragraph = kind === 'open' ? '' : (outer.pop() ?? '')
+    } else if (name === 'txbxcontent' && kind === 'open') {
+      outer.push({ paragraph, hasHiddenEnd })
+      paragraph = ''
+      hasHiddenEnd = false
+    } else if (name === 'txbxcontent' || name === 'tc') {
+      // Nothing goes on behind the end of a text box or a table's cell.
+      if (kind === 'open') continue
+      if (paragraph) text += `${paragraph}\n`
+      paragraph = ''
+      if (name === 'txbxcontent') ({ paragraph, hasHiddenEnd } = outer.pop() ?? { paragraph, hasHiddenEnd })
     } else if (name === 'p' && kind !== 'open') {
       if (!hasHiddenEnd) {
         text += `${paragraph}\n`

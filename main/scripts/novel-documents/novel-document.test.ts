@@ -136,6 +136,10 @@ describe('a Word document', () => {
     const body = `<w:p>${run('Rain fell.')}${run(' CUT THIS.', '<w:vanish/>')}${run(' A door opened.')}</w:p>
       <w:p>${hiddenEnd}${run('Editor: too slow.', '<w:vanish/>')}</w:p><w:p>${run('The ', '<w:vanish w:val="0"/>')}${run('end.', shownAgain)}</w:p>`
     expect((await parseNovelDocument(write('a.docx', createDocx(body)))).text).toBe('Rain fell. A door opened.\nThe end.')
+    const inBox = `<w:txbxContent><w:p>${run('A letter.')}</w:p><w:p>${hiddenEnd}${run('Signed.')}</w:p></w:txbxContent>`
+    const cells = ['Left.', 'Right.'].map((text) => `<w:tc><w:p>${hiddenEnd}${run(text)}</w:p></w:tc>`).join('')
+    const nested = `<w:p>${hiddenEnd}<w:r>${inBox}</w:r>${run('Rain ')}</w:p><w:p>${run('fell.')}</w:p><w:tbl><w:tr>${cells}</w:tr></w:tbl>`
+    expect((await parseNovelDocument(write('b.docx', createDocx(nested)))).text).toBe('A letter.\nSigned.\nRain fell.\nLeft.\nRight.')
 
     const document = readFileSync(sample)
     // The run that waits for its deletion is hidden instead.
