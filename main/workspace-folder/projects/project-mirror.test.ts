@@ -834,3 +834,22 @@ test('a new computer that is shown the folder has one sample project, which is t
   await first.service.stop()
   expect((await openComputer()).list()).toEqual(known)
 })
+
+test('a package can follow at once on one that brings the same files, which move to where the folder shows them', async () => {
+  const { store, projectId, save, root } = await openTestFolder()
+  const blobHash = await generate(store, await picture('red'))
+  await save(imageNode('Poster', blobHash))
+  const packagePath = join(root, '..', 'pilot.tovanproject')
+  await store.packages.exportProjectPackage(projectId, packagePath)
+  const { blobs, packages, projects } = openTestStore()
+  await packages.importProjectPackage(packagePath, { projectMode: 'duplicate' })
+  const register = blobs.registerNewFile.bind(blobs)
+  vi.spyOn(blobs, 'registerNewFile').mockImplementationOnce((file) => {
+    const shown = join(root, 'Poster.png')
+    renameSync(file.filePath, shown)
+    blobs.replaceAssetFilePath(blobHash, file.filePath, shown)
+    register(file)
+  })
+  await packages.importProjectPackage(packagePath, { projectMode: 'duplicate' })
+  expect([projects.listProjects().length, blobs.getAssetFile(blobHash)?.filePath]).toEqual([2, join(root, 'Poster.png')])
+})

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { openTestStore } from '../../store/test-store'
 import { listMissing } from '../mirror/indexed-files'
 import { accessibleScopes } from '../formats'
-import { generate, listVisible, newFolder, openTestFolder, startService, textNode } from '../test-folder'
+import { generate, listVisible, newFolder, openTestFolder, picture, startService, textNode } from '../test-folder'
 
 async function openCastle() {
   const folder = await openTestFolder()
@@ -263,4 +263,26 @@ test('a deleted asset comes back with its picture, until it is removed for good'
   await service.recycleBin.removeRecycleBinItems([item!.id], true)
   await service.rescan()
   expect(await service.recycleBin.listRecycleBinItems()).toEqual([])
+})
+
+test('a shot that has locked an earlier picture has it after a new installation', async () => {
+  const { store, service, root } = await openTestFolder()
+  const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
+  const { id } = store.worlds.createCharacter(worldId, { name: 'Mei' })
+  const show = async (colour: string) => {
+    const blobHash = await generate(store, await picture(colour))
+    store.worlds.attachCharacterAsset(id, { role: 'character_sheet', blobHash })
+    await service.flushPendingChanges()
+    return blobHash
+  }
+  const locked = await show('red')
+  const characterRefs = [{ id, revision: store.worlds.getWorld(worldId)!.characters[0]!.revision }]
+  await show('blue')
+  await service.stop()
+
+  const anew = openTestStore()
+  await (await startService(anew)).selectRoot(root)
+  const { references } = anew.production.assembleShotReferences({ worldId, shotId: 'shot', characterRefs })
+  expect(references.map(({ blobHash }) => blobHash)).toEqual([locked])
+  expect(anew.blobs.getAssetFile(locked)).not.toBeNull()
 })

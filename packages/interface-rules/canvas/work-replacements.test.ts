@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
-import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { followStoryboardEdits } from '#schema/canvas/removed-shots'
+import { replaceCanvasWork } from '#schema/canvas/replaced-work/index'
+import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { hashStableValue } from '#schema/canvas/stable-hash'
+import { setFields } from '#schema/production/set-fields'
 import type { JsonRecord } from '#schema/record-reading'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { listWorkReplacements } from './work-replacements'
@@ -43,4 +47,28 @@ test('a storyboard that was damaged since an agent changed it keeps no canvas fr
   const agentWork = { signature: 'known', replaced: { id: 'kept', data: { script: script('Mine') } } }
   const data = { script: { ...script('Theirs'), shots: [null] }, agentWork }
   expect(listWorkReplacements(createSampleDocument([createSampleWindow({ id: 'node', type: 'script', data })]))).toEqual([])
+})
+
+test('a row that was deleted in the folder comes back in one step with its clip, which is in the film again', () => {
+  const shots = ['a', 'b'].map((id, at) => createSampleShot({ id, index: at + 1, visualDescription: id }))
+  const clips = shots.map(({ id, index }) =>
+    createSampleWindow({
+      id: `clip-${id}`,
+      type: 'video-generation',
+      data: { sourceScriptWindowId: 'script', sourceScriptShotId: id, sourceScriptShotIndex: index, videoBlobHash: id },
+    }),
+  )
+  const write = (count: number) =>
+    createSampleWindow({ id: 'script', type: 'script', data: { script: createSampleScript(shots.slice(0, count)) } })
+  const film = createSampleWindow({ id: 'film', type: 'composition', data: { clips: [] } })
+  const connections = clips.map(({ id }) => createSampleConnection(id, 'film'))
+  const known = createSampleDocument([write(2), ...clips, film], { connections })
+  const edited = followStoryboardEdits(known.windows, { ...known, windows: [write(1), ...clips, film] })
+  expect(edited.windows[2]?.data).toHaveProperty('sourceScriptShotMissing', true)
+
+  const replacements = listWorkReplacements(replaceCanvasWork({ ...known }, { ...edited }, 'folder') as CanvasDocument, known)
+  expect(replacements).toHaveLength(1)
+  const [script, , clip, composition] = replacements[0]!.before.windows
+  expect([script?.data, setFields(clip!.data)]).toEqual([known.windows[0]!.data, clips[1]!.data])
+  expect(composition?.data.excludedSourceWindowIds).toEqual([])
 })
