@@ -74,15 +74,16 @@ function settleParagraphs(common: Piece[], ours: Piece[], theirs: Piece[]): Piec
   if (common.length > 0 && common.length === ours.length && common.length === theirs.length) {
     return common.flatMap((piece, index) => settleParagraph(piece, ours[index]!, theirs[index]!))
   }
-  const rebroken = mergeBreaks(common, ours, theirs)
+  const rebroken = common.length > 0 ? mergeBreaks(common, ours, theirs) : undefined
   if (rebroken) return rebroken
-  const has = (pieces: Piece[], { words }: Piece) => pieces.some((piece) => piece.words === words)
-  const withoutDeleted = (side: Piece[], other: Piece[]) => side.filter((piece) => has(other, piece) || !has(common, piece))
-  const [own, others] = [withoutDeleted(ours, theirs), withoutDeleted(theirs, ours)]
+  const known = readWords(common)
+  const withoutDeleted = (side: Piece[], other: Set<string>) => side.filter(({ words }) => other.has(words) || !known.has(words))
+  const [own, others] = [withoutDeleted(ours, readWords(theirs)), withoutDeleted(theirs, readWords(ours))]
+  const ownWords = readWords(own)
   const pairs = [...findCommon(own, others)]
   const places = new Set(pairs.map(([, place]) => place))
   // What both have, but not in the same order, stands where `ours` has it.
-  const rest = others.filter((piece, place) => places.has(place) || !has(own, piece))
+  const rest = others.filter((piece, place) => places.has(place) || !ownWords.has(piece.words))
   const shared = pairs.map(([index]) => own[index]!)
   return mergePieces(shared, own, rest, (_, one, other) => addPieces(one, other, common))!
 }
@@ -94,7 +95,7 @@ function mergeBreaks(common: Piece[], ours: Piece[], theirs: Piece[]): Piece[] |
     paragraphs.flatMap(({ words, end }) => readSentences({ words, end: end || usual })),
   ) as [Piece[], Piece[], Piece[]]
   const isShortened = [one, other].some((side) => listEdits(base, side, findCommon(base, side)).some(({ pieces }) => pieces.length === 0))
-  const merged = base.length === 0 || isShortened ? undefined : mergePieces(base, one, other, settleSentences)
+  const merged = isShortened ? undefined : mergePieces(base, one, other, settleSentences)
   return merged && joinSentences(merged)
 }
 
@@ -132,7 +133,8 @@ function readSentences({ words, end }: Piece): Piece[] {
 function addPieces(ours: Piece[], theirs: Piece[], common: Piece[] = []): Piece[] {
   const isBegun = ({ words }: Piece, other: Piece[]) =>
     other.some((piece) => piece.words !== words && piece.words.startsWith(words)) && !common.some((piece) => piece.words.startsWith(words))
-  const added = theirs.filter((piece) => !isBegun(piece, ours) && !ours.some(({ words }) => words === piece.words))
+  const ownWords = readWords(ours)
+  const added = theirs.filter((piece) => !ownWords.has(piece.words) && !isBegun(piece, ours))
   return [...ours.filter((piece) => !isBegun(piece, theirs)), ...added]
 }
 
@@ -217,6 +219,8 @@ function listRising(pairs: (readonly [number, number])[]): (readonly [number, nu
   for (let index = last.at(-1); index !== undefined; index = previous[index]) rising.unshift(pairs[index]!)
   return rising
 }
+
+const readWords = (pieces: Piece[]) => new Set(pieces.map(({ words }) => words))
 
 function readPiece(text: string): Piece {
   const words = text.trimEnd()
