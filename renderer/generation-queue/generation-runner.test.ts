@@ -7,7 +7,7 @@ import { createSuperResolutionRetryPatch } from '#schema/canvas/video-upscale'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { cancelScriptBatchById, generationTaskActions } from '.'
 import { MAX_CONCURRENT_GENERATIONS } from './generation-runner'
-import { insufficientCreditsDialogOpen } from './queue-state'
+import { insufficientCreditsDialogOpen, isStoppedImageComing } from './queue-state'
 import { installTestBridge, mediaNode, openTestQueue, queuedRun } from './test-queue'
 
 const KINDS = ['image', 'video'] as const
@@ -427,6 +427,30 @@ test('stopping the assets of a script buys none of those that were waiting', asy
   await nextTurn()
   expect(calls).toHaveLength(MAX_CONCURRENT_GENERATIONS.image)
   expect(ids.map((id) => dataOf(id)?.status)).toEqual(ids.map(() => 'idle'))
+  expect(ids.filter((id) => isStoppedImageComing(editor, id))).toEqual([])
+})
+
+test.for(['taken up', 'left'])("an asset's picture that was stopped and then %s reaches its World, and is bought once", async (then) => {
+  const { call, calls, localStore } = installTestBridge()
+  const saved = vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'ann' }))
+  Object.assign(localStore, {
+    assembleShotReferences: async () => ({ references: [], warnings: [] }),
+    getWorld: async () => null,
+    materializeGeneratedWorldAsset: saved,
+  })
+  const worldAssetBinding = { sourceTextWindowId: 'text', candidateId: 'ann', worldId: 'world', entityId: 'ann', entityType: 'character' }
+  const { editor, dataOf } = openTestQueue([mediaNode('image', 'a', queuedRun({ worldId: 'world', worldAssetBinding }))])
+  const { finish } = await call(0)
+  const task = { kind: 'image', windowId: 'a' } as const
+  await generationTaskActions(editor).stopQueuedGenerationTask(task)
+  expect([dataOf('a')?.status, isStoppedImageComing(editor, 'a')]).toEqual(['idle', true])
+  if (then === 'taken up') {
+    generationTaskActions(editor).retryGenerationTask(task)
+    expect(dataOf('a')?.status).toBe('generating')
+  }
+  finish('result')
+  await expect.poll(() => saved.mock.calls[0]?.[0]).toMatchObject({ entityId: 'ann', blobHash: 'result' })
+  expect(calls).toHaveLength(1)
 })
 
 test('a script is stopped only once its cloud task is cancelled', async () => {

@@ -21,7 +21,7 @@ import { perEditor } from '../workbench/features/per-editor'
 import { createGenerationRecovery } from './generation-recovery'
 import { runQueuedImageGeneration } from './image/image-run'
 import { storeTaskAfterLeaving } from './left-run-task'
-import { getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
+import { executedRuns, getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
 import { failRun, findCurrentRun, patchRun } from './run-writes'
 import { completeVideoRun, runQueuedVideoGeneration } from './video/video-run'
 
@@ -57,8 +57,7 @@ export function followGenerationQueue(editor: CanvasEditor): () => void {
 }
 
 function createGenerationRunner(editor: CanvasEditor) {
-  /** The runs that are being executed here. */
-  const claimed = new Set<string>()
+  const claimed = executedRuns(editor)
   /** Opening a project never starts the videos that were queued in it: they are dear, and nobody is asked. */
   let leftKeys: ReadonlySet<string> | undefined
   let isReviewDue = false

@@ -1,2 +1,3 @@
 export { cancelScriptBatchById, type ScriptBatchKind, scriptBatchSlot } from './control/script-batch-stop'
 export { generationTaskActions } from './control/task-actions'
+export { isStoppedImageComing } from './queue-state'

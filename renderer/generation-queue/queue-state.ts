@@ -1,10 +1,11 @@
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { resolveMediaGenerationMode } from '#schema/generation/generation-mode'
-import type { MediaRun } from '#schema/canvas/generation-run/index'
+import { findMediaRun, type MediaRun } from '#schema/canvas/generation-run/index'
 import type { GenerationSettings } from '#schema/records/generation-settings'
 import type { TextLanguage } from '#schema/text-language'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { createFeatureState } from '../workbench/features/feature-state'
+import { perEditor } from '../workbench/features/per-editor'
 
 export interface QueueSurroundings {
   /** The settings are known and the workspace folder takes results. Until then nothing is started or given up. */
@@ -14,6 +15,15 @@ export interface QueueSurroundings {
 }
 
 export const queueSurroundings = createFeatureState<QueueSurroundings>({ canRun: false })
+
+/** The keys of the runs that are being executed here. */
+export const executedRuns = perEditor(() => new Set<string>())
+
+/** Whether the user has stopped waiting for the node's picture while it goes on being made, and paid for. */
+export function isStoppedImageComing(editor: CanvasEditor, windowId: string): boolean {
+  const run = findMediaRun(editor.documentRef.current, windowId)
+  return run?.kind === 'image' && run.state.status === 'idle' && executedRuns(editor).has(run.key)
+}
 
 /** A queued video waits for the cloud's list of models. */
 export const needsCloudAccount = createFeatureState(false)

@@ -4,7 +4,6 @@ import {
   createFailurePatch,
   findSameRun,
   isResuming,
-  isWorldBound,
   type MediaRun,
   toMediaVersion,
 } from '#schema/canvas/generation-run/index'
@@ -42,8 +41,7 @@ export const isNodeGone = (editor: CanvasEditor, { node }: MediaRun): boolean =>
 /** The run whose node shows the result. One that was stopped with nothing to show takes it too: it has been paid for all the same. */
 export function findRecipient<Run extends MediaRun>(editor: CanvasEditor, run: Run): Run | undefined {
   const now = findSameRun(editor.documentRef.current, run)
-  const isEmpty = now?.state.status === 'idle' && !(now.kind === 'image' && isWorldBound(now.state))
-  return now && (isEmpty || awaitsOutcome(now)) ? now : undefined
+  return now && (now.state.status === 'idle' || awaitsOutcome(now)) ? now : undefined
 }
 
 /**

@@ -1,3 +1,4 @@
+import type { MediaRun } from '#schema/canvas/generation-run/index'
 import type { CloudTaskCancellation } from '#schema/generation/results'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -5,6 +6,7 @@ import { appToast } from '../../foundation/toasts'
 import { describeCloudCancellation } from '../../generation-controls'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { perEditor } from '../../workbench/features/per-editor'
+import { executedRuns } from '../queue-state'
 
 const NOTICE = { duration: 3000 }
 const shownRefund = perEditor(() => ({ credits: 0, shownUntil: 0 }))
@@ -32,6 +34,11 @@ export async function cancelCloudTask(editor: CanvasEditor, taskId: string): Pro
     tellCancelFailed(editor, error)
     return undefined
   }
+}
+
+/** A run that the cloud has cancelled brings nothing any more. */
+export function forgetCancelledRun(editor: CanvasEditor, { key }: MediaRun, { cancellationMode }: CloudTaskCancellation): void {
+  if (cancellationMode !== 'stop_waiting') executedRuns(editor).delete(key)
 }
 
 /** Refunds that follow each other are added up in the notice that is still shown. */

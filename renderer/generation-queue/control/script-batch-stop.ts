@@ -3,7 +3,7 @@ import { indexWindows } from '#schema/canvas/canvas-index'
 import { findMediaRun, findSameRun } from '#schema/canvas/generation-run/index'
 import { isDesktopMcpGeneration, isGenerationRunning, stoppedImageGenerationPatch } from '#schema/canvas/generation-state/index'
 import { asNode } from '#schema/canvas/node-data'
-import type { PromptRunCancellation } from '#schema/generation/results'
+import type { CloudTaskCancellation, PromptRunCancellation } from '#schema/generation/results'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import type { JsonRecord } from '#schema/record-reading'
@@ -12,7 +12,7 @@ import { listStoredWorldAssetGenerationStates, upsertStoredWorldAssetGenerationS
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { createSlot } from '../../workbench/features/slot'
 import { patchRun } from '../run-writes'
-import { cancelCloudTask, findRefundableTask, tell, tellCancelFailed } from './cloud-cancel'
+import { cancelCloudTask, findRefundableTask, forgetCancelledRun, tell, tellCancelFailed } from './cloud-cancel'
 import { generationTaskActions } from './task-actions'
 
 export type ScriptBatchKind = 'prompts' | 'videos' | 'assets'
@@ -58,21 +58,23 @@ async function stopAssets(editor: CanvasEditor, scriptWindowId: string) {
   const stillRunning = new Set<string>()
 
   // A task is cancelled once, although both a node and the world's stored state name it.
-  const cancels = new Map<string, Promise<unknown>>()
+  const cancels = new Map<string, Promise<CloudTaskCancellation | undefined>>()
   const taskOf = (state: JsonRecord) => findRefundableTask(state, state.generationTaskId)
-  async function cancel(taskId: string) {
+  function cancel(taskId: string) {
     if (!cancels.has(taskId)) cancels.set(taskId, cancelCloudTask(editor, taskId))
-    return (await cancels.get(taskId)) !== undefined
+    return cancels.get(taskId)
   }
 
   // Those that take no wait come first: the runner would buy the next image as soon as a place is free.
   const waitsLast = runs.toSorted((left, right) => Number(Boolean(taskOf(left.run.state))) - Number(Boolean(taskOf(right.run.state))))
   for (const { asset, run } of waitsLast) {
     const taskId = taskOf(run.state)
-    if (isDesktopMcpGeneration(run.state) || (taskId && !(await cancel(taskId)))) {
+    const cancellation = taskId && !isDesktopMcpGeneration(run.state) ? await cancel(taskId) : undefined
+    if (isDesktopMcpGeneration(run.state) || (taskId && !cancellation)) {
       stillRunning.add(asset.id)
       continue
     }
+    if (cancellation) forgetCancelledRun(editor, run, cancellation)
     const now = findSameRun(editor.documentRef.current, run)
     if (now && now.state.status !== 'complete')
       patchRun(editor, now, stoppedImageGenerationPatch(now.state), ignoredCanvasHistoryCommit('generation.stop'))

@@ -28,9 +28,9 @@ import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import type { GenerationTaskControl, GenerationTaskReference } from '../../workbench/features/generation-task-slot'
 import { perEditor } from '../../workbench/features/per-editor'
 import { scriptGenerationSlot } from '../../workbench/features/script-generation-slots'
-import { getRunMode } from '../queue-state'
+import { getRunMode, isStoppedImageComing } from '../queue-state'
 import { patchRun } from '../run-writes'
-import { cancelCloudTask, findRefundableTask, tell, tellCancelFailed, tellCancellation } from './cloud-cancel'
+import { cancelCloudTask, findRefundableTask, forgetCancelledRun, tell, tellCancelFailed, tellCancellation } from './cloud-cancel'
 
 /** Stopping is never refused, whatever the workspace folder takes. */
 const STOP = ignoredCanvasHistoryCommit('generation.stop')
@@ -57,7 +57,9 @@ function createGenerationTaskActions(editor: CanvasEditor): GenerationTaskContro
     const run = findMediaRun(documentRef.current, windowId)
     if (run?.kind !== kind || isGenerationRunning(run.state)) return
     const retry = unrecordedUserCanvasCommit('generation.retry')
-    if (hasPendingAssetMaterialization(run.state)) {
+    if (isStoppedImageComing(editor, windowId)) {
+      patchRun(editor, run, { status: 'generating', startedAt: new Date().toISOString(), generationStage: 'submitted' }, retry)
+    } else if (hasPendingAssetMaterialization(run.state)) {
       patchRun(editor, run, createAssetMaterializationRetryPatch(run.state), unrecordedUserCanvasCommit('generation.retry-asset-save'))
     } else if (canFetchPaidResult(run.state)) {
       const cleared = { startedAt: undefined, completedAt: undefined, generationPollAttempt: undefined }
@@ -99,6 +101,7 @@ function createGenerationTaskActions(editor: CanvasEditor): GenerationTaskContro
   async function cancelInCloud(run: MediaRun, taskId: string) {
     const cancellation = await cancelCloudTask(editor, taskId)
     if (!cancellation) return
+    forgetCancelledRun(editor, run, cancellation)
     writeCanceled(run)
     tellCancellation(editor, cancellation)
   }

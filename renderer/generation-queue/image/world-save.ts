@@ -11,7 +11,7 @@ import {
   reconcileWorldAssetGenerationWithCanonical,
 } from '../../library/worlds/world-asset-generation'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import { findCurrentRun, isNodeGone, patchRun } from '../run-writes'
+import { findRecipient, isNodeGone, patchRun } from '../run-writes'
 
 /** The commit completes the node. When it keeps failing, the node shows the image, and only the save is left to repeat. */
 export async function saveImageToWorld(editor: CanvasEditor, run: ImageRun, image: GeneratedImageAsset): Promise<void> {
@@ -23,7 +23,7 @@ export async function saveImageToWorld(editor: CanvasEditor, run: ImageRun, imag
   }
   const finish = (ended: ImageRun) => ({ ...withImageResult(ended, image), assetStoreError, generationProviderStatus: 'succeeded' })
   if (!editor.isOpen() || isNodeGone(editor, run)) return tellWorldOfEnd(editor, run, finish(run))
-  const current = findCurrentRun(editor, run)
+  const current = findRecipient(editor, run)
   if (current) editor.updateWindowWithoutHistory(run.node.id, (node) => showResult(node, finish(current)))
 }
 

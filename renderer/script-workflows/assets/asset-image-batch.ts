@@ -17,6 +17,7 @@ import { storeWorldAsset } from '../../asset-editor/materialization'
 import { localizeUserError } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
 import { cloudGenerationAccountQueryKey } from '../../generation-controls'
+import { isStoppedImageComing } from '../../generation-queue'
 import { queryClient } from '../../library/query-cache'
 import { listStoredWorldAssetGenerationStates } from '../../library/worlds/stored-worlds'
 import { readWorldAssetGenerations } from '../../nodes/frame/use-node-display'
@@ -103,6 +104,7 @@ function queueImages(
     const { worldAssetWindowId: windowId } = asset
     const card = findAssetCardById(cards[asset.kind], asset.promotedEntityId)
     if (paidWindowId) paidWindowIds.push(paidWindowId)
+    else if (windowId && isStoppedImageComing(editor, windowId)) paidWindowIds.push(windowId)
     else if (card && windowId) runs.set(windowId, createScriptAssetImageRun({ asset, card, windowId, previous }, order))
   }
   const updatedAt = new Date().toISOString()
