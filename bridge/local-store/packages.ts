@@ -1,4 +1,4 @@
-import { request } from '../method'
+import { event, request } from '../method'
 
 /** "duplicate" leaves what is stored alone; "replace" and "merge" change the world or project of the same id. */
 export const PACKAGE_IMPORT_MODES = ['replace', 'duplicate', 'merge'] as const
@@ -72,6 +72,8 @@ export const packages = {
   /** The first of two steps, so that the user can decide about conflicts. A page has one selection, the latest. */
   selectProjectPackage: request<() => Promise<(ProjectPackageInspection & { selectionId: string }) | null>>(),
   importProjectPackage: request<(selectionId: string, modes?: ProjectImportModes | null) => Promise<ImportedProjectPackage>>(),
+  /** The share of the media files that are stored, from 0 to 1. The project itself comes after them. */
+  onProjectPackageImportProgress: event<{ selectionId: string; share: number }>(),
   discardProjectPackageImportSelection: request<(selectionId: string) => Promise<void>>(),
   /** Answers the starter project that is there already, or else a new one. */
   createStarterProject: request<() => Promise<StarterProjectResult>>(),

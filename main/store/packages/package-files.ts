@@ -56,16 +56,18 @@ export class PackageFiles {
   /**
    * Stores the blobs that a package brings, and then in one write what `store` makes of its records. Whatever fails, the store
    * is as it was before. `register` is for `store` to call: it makes the blobs readable in the workspace that owns the content.
+   * `onProgress` is told the share of the blobs that are stored, from 0 to 1.
    */
   import<Result>(
     zip: StoredZip,
     blobs: readonly PackageBlob[],
     store: (register: (workspaceId: string) => void) => Result,
+    onProgress?: (share: number) => void,
   ): Promise<Result & ImportedBlobs> {
     return this.#core.writeInSteps(async () => {
       const newPaths: string[] = []
       try {
-        const arrived = await this.#storeBlobs(zip, blobs, newPaths)
+        const arrived = await this.#storeBlobs(zip, blobs, newPaths, onProgress)
         const result = this.#core.write(() => {
           const stored = store((workspaceId) => this.#register(blobs, arrived, workspaceId))
           // The content's own records tell better how a blob was made.
@@ -115,9 +117,16 @@ export class PackageFiles {
   }
 
   /** Some at a time, so that one is being read while the disk still writes another. */
-  async #storeBlobs(zip: StoredZip, blobs: readonly PackageBlob[], newPaths: string[]): Promise<Map<string, BlobFile>> {
+  async #storeBlobs(
+    zip: StoredZip,
+    blobs: readonly PackageBlob[],
+    newPaths: string[],
+    onProgress?: (share: number) => void,
+  ): Promise<Map<string, BlobFile>> {
     const brought = blobs.filter(({ included, packagePath }) => included && zip.has(packagePath))
     const waiting = [...new Map(brought.map(({ hash, packagePath }) => [hash, packagePath]))]
+    const total = waiting.length
+    const blobsPerPercent = Math.ceil(total / 100)
     const arrived = new Map<string, BlobFile>()
     const storeWaiting = async () => {
       for (let next = waiting.shift(); next; next = waiting.shift()) {
@@ -126,6 +135,7 @@ export class PackageFiles {
         const filePath = blobFilePath(this.#core.assetRoot, hash, '')
         if (!existsSync(filePath)) newPaths.push(filePath)
         arrived.set(hash, await this.#storeBlob(zip, hash, packagePath))
+        if (arrived.size % blobsPerPercent === 0 || arrived.size === total) onProgress?.(arrived.size / total)
       }
     }
     const outcomes = await Promise.allSettled(

@@ -101,10 +101,14 @@ export class Packages {
   }
 
   /** As `importWorldPackage`. The project becomes the active one; what was being generated in it isn't any more. */
-  importProjectPackage(filePath: string, options: ProjectImportOptions = {}): Promise<ImportedProjectPackage> {
+  importProjectPackage(
+    filePath: string,
+    options: ProjectImportOptions = {},
+    onProgress?: (share: number) => void,
+  ): Promise<ImportedProjectPackage> {
     return readStoredZip(filePath, async (zip) => {
       const contents = await readProjectFiles(zip)
-      return this.#files.import(zip, contents.blobs, (register) => {
+      const store = (register: (workspaceId: string) => void) => {
         const { project, ...imported } = storeArrivingProject(this.#core, this.#history, contents, options, register)
         this.#settings.setActiveProjectId(project.id)
         return {
@@ -114,7 +118,8 @@ export class Packages {
           ...imported,
           sourceProjectId: contents.project.id,
         }
-      })
+      }
+      return this.#files.import(zip, contents.blobs, store, onProgress)
     })
   }
 }

@@ -20,7 +20,7 @@ async function exportProject() {
 }
 
 test('a project package is looked at first, then imported as the user decides', async () => {
-  const { localStore, dialogs, project, filePath, openPage } = await exportProject()
+  const { localStore, dialogs, project, filePath, openPage, told } = await exportProject()
   dialogs.answers.push([filePath], [filePath], [])
   const first = await localStore.selectProjectPackage()
   const second = await localStore.selectProjectPackage()
@@ -34,6 +34,7 @@ test('a project package is looked at first, then imported as the user decides', 
   await expect(localStore.importProjectPackage(second!.selectionId, { projectMode: 'all' as never })).rejects.toThrow('Project import mode')
   const imported = await localStore.importProjectPackage(second!.selectionId, { projectMode: 'duplicate' })
   expect(imported).toMatchObject({ projectImportMode: 'duplicate', sourceProjectId: project.id, importedBlobCount: 1 })
+  expect(told.mock.calls).toEqual([['localStore.onProjectPackageImportProgress', { selectionId: second!.selectionId, share: 1 }]])
   expect(await localStore.getCanvasDocument(imported.projectId)).toEqual(await localStore.getCanvasDocument(project.id))
   await expect(localStore.importProjectPackage(second!.selectionId)).rejects.toThrow(gone)
 })

@@ -76,7 +76,8 @@ export function packageRequests(
     importProjectPackage: answer(
       // The modes are checked when their turn comes: an outdated selection is the more useful thing to hear of.
       (selectionId, modes) => [requireString(selectionId, 'Project package selection id'), modes as ProjectImportModes],
-      async (selectionId, modes, { window }) => {
+      async (selectionId, modes, sender) => {
+        const { window } = sender
         const selection = selections.get(window)
         if (selection?.selectionId !== selectionId) throw new Error('Project package import selection is no longer available.')
         const inspection = await packages.inspectProjectPackage(selection.filePath)
@@ -85,7 +86,8 @@ export function packageRequests(
           throw new Error('Project package or local conflicts changed. Select the file again.')
         }
         const replaced = inspection.projectConflict ? store.canvas.peekCanvasDocument(inspection.sourceProjectId) : null
-        const imported = await packages.importProjectPackage(selection.filePath, projectPackageImportOptions(modes))
+        const onProgress = (share: number) => sender.send('localStore.onProjectPackageImportProgress', { selectionId, share })
+        const imported = await packages.importProjectPackage(selection.filePath, projectPackageImportOptions(modes), onProgress)
         if (replaced && imported.projectImportMode === 'replace') keepReplacedCanvas(imported.projectId, replaced)
         forget(window, selection)
         return imported

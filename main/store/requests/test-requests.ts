@@ -65,7 +65,8 @@ export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
       events.on(event, listener)
       return () => void events.off(event, listener)
     }
-    const sender = { window: { destroyed: false, page: { send }, on } as unknown as AppWindow, send: () => {} }
+    const told = vi.fn()
+    const sender = { window: { destroyed: false, page: { send }, on } as unknown as AppWindow, send: told }
     const ask = async (name: string, args: unknown[]) =>
       decode(encode(await requests.answer(name, decode(encode(args)) as unknown[], sender, true)))
     const namespace = (group: string) =>
@@ -80,6 +81,8 @@ export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
       )
     return {
       ...({ localStore: namespace('localStore'), settings: namespace('settings') } as Pick<TovanApi, 'localStore' | 'settings'>),
+      /** Called with each event for this page alone. */
+      told,
       /** Another page takes its place in the window. */
       reload: () => void events.emit('navigated'),
       /** The user drops the file on the page. */

@@ -152,6 +152,29 @@ for (const { worldConflict, answer, modes } of answers) {
   })
 }
 
+for (const projectConflict of [true, false]) {
+  test(`an import tells how far it is, ${projectConflict ? 'in the question that it answers' : 'in a notice'}`, async () => {
+    type Progress = { selectionId: string; share: number }
+    let [tell, done] = [(_progress: Progress) => {}, (_result: never) => {}]
+    const store = {
+      selectProjectPackage: async () => ({ ...found, projectConflict, worldConflict: false }),
+      importProjectPackage: () => new Promise<never>((resolve) => (done = resolve)),
+      discardProjectPackageImportSelection: async () => {},
+      onProjectPackageImportProgress: (listener: typeof tell) => ((tell = listener), () => {}),
+    }
+    const { screen } = await renderHome({ store })
+    await screen.getByRole('button', { name: 'Import project' }).click()
+    if (projectConflict) await screen.getByRole('button', { name: 'Import as a copy' }).click()
+    const place = projectConflict ? screen.getByRole('alertdialog') : screen.getByRole('listitem')
+    await expect.element(place.getByText('Importing, 0%')).toBeVisible()
+    tell({ selectionId: 'another', share: 0.9 })
+    tell({ selectionId: 's1', share: 0.42 })
+    await expect.element(place.getByText('Importing, 42%')).toBeVisible()
+    done(imported as never)
+    await expect.element(screen.getByText('Importing, 42%')).not.toBeInTheDocument()
+  })
+}
+
 test('a package that the user decides against is let go', async () => {
   const discardProjectPackageImportSelection = vi.fn(async () => {})
   const selectProjectPackage = async () => ({ ...found, worldConflict: false })

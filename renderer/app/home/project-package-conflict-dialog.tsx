@@ -1,4 +1,4 @@
-import { Button } from '../../foundation/controls'
+import { Button, FrameProgress } from '../../foundation/controls'
 import {
   AlertDialog,
   AlertDialogCancel,
@@ -11,7 +11,7 @@ import {
 import { useI18n } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { useLastPresent } from '../../library/use-last-present'
-import type { ProjectPackageImport, ProjectPackageImportMode } from './use-project-package-import'
+import { formatImportShare, type ProjectPackageImport, type ProjectPackageImportMode } from './use-project-package-import'
 
 interface Question {
   description: MessageKey
@@ -45,9 +45,10 @@ const ABOUT_BOTH: Question = {
 /** Asks what to do with a package whose project or world is in the library already. */
 export function ProjectPackageConflictDialog({ packageImport }: { packageImport: ProjectPackageImport }) {
   const { t } = useI18n()
-  const { pending, importing, finish, cancel } = packageImport
+  const { pending, importing, importedShare, finish, cancel } = packageImport
   const selection = useLastPresent(pending)
   const question = !selection?.worldConflict ? ABOUT_PROJECT : selection.projectConflict ? ABOUT_BOTH : ABOUT_WORLD
+  const progress = formatImportShare(importedShare, t)
   return (
     <AlertDialog open={pending !== null} onOpenChange={(open) => !open && cancel()}>
       <AlertDialogContent className="max-w-2xl">
@@ -57,6 +58,13 @@ export function ProjectPackageConflictDialog({ packageImport }: { packageImport:
             {selection?.projectName} · {t(question.description)}
           </AlertDialogDescription>
         </AlertDialogHeader>
+        {importing && (
+          <div className="grid gap-2">
+            <p className="text-fg-secondary tabular-nums">{progress}</p>
+            {/* Before the media files and after them, nothing tells how much is left. */}
+            <FrameProgress label={progress} value={importedShare > 0 && importedShare < 1 ? importedShare : undefined} />
+          </div>
+        )}
         <AlertDialogFooter>
           <AlertDialogCancel disabled={importing}>{t('common.actions.cancel')}</AlertDialogCancel>
           {question.answers.map(([mode, label]) => (

@@ -69,6 +69,7 @@ export async function renderHome({ projects = [], worlds = [], section = 'all', 
     },
     getLocalWorkspaceFolder: async () => folderState(),
     onDidChange: () => () => {},
+    onProjectPackageImportProgress: () => () => {},
     ...store,
   })
   const opened = vi.fn<(id: string) => void>()

@@ -2,7 +2,8 @@ import { useEffect, useState } from 'react'
 import type { ProjectImportModes, ProjectPackageInspection } from '#bridge/local-store/packages'
 import { failureMessage } from '#schema/generation/technical-message'
 import { localizeUserError } from '../../foundation/errors'
-import { useI18n } from '../../foundation/texts/i18n'
+import { type Translate, useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import type { PackageFeedback } from '../../library/projects/package-feedback-dialog'
 import { projectImportFeedback } from '../../library/projects/project-package-feedback'
@@ -17,6 +18,8 @@ export interface ProjectPackageImport {
   /** Waits for the user's decision, because what it holds is in the library already. */
   pending: ProjectPackageSelection | null
   importing: boolean
+  /** How much of the package has arrived, from 0 to 1. */
+  importedShare: number
   /** A file is being chosen or imported. */
   busy: boolean
   select: () => Promise<void>
@@ -43,6 +46,7 @@ export function useProjectPackageImport(onImported: (feedback: PackageFeedback) 
   const selecting = useSelectProjectPackageMutation()
   const importing = useImportProjectPackageMutation()
   const [pending, setPending] = useState<ProjectPackageSelection | null>(null)
+  const [importedShare, setImportedShare] = useState(0)
 
   // The main process keeps the file for as long as the question is open.
   useEffect(() => {
@@ -57,9 +61,16 @@ export function useProjectPackageImport(onImported: (feedback: PackageFeedback) 
   }
 
   async function finish(selection: ProjectPackageSelection, mode: ProjectPackageImportMode) {
+    setImportedShare(0)
+    // The question shows the progress itself.
+    const notice = pending === selection ? null : appToast.loading(formatImportShare(0, t))
+    const onProgress = (share: number) => {
+      setImportedShare(share)
+      if (notice !== null) appToast.loading(formatImportShare(share, t), notice)
+    }
     try {
       const options = projectPackageImportOptions(selection, mode)
-      const imported = await importing.mutateAsync({ selectionId: selection.selectionId, options })
+      const imported = await importing.mutateAsync({ selectionId: selection.selectionId, options, onProgress })
       setPending(null)
       onImported(projectImportFeedback(imported, t))
     } catch (error) {
@@ -70,6 +81,8 @@ export function useProjectPackageImport(onImported: (feedback: PackageFeedback) 
       }
       tellFailure(error)
       if (pending !== selection) discard(selection)
+    } finally {
+      if (notice !== null) appToast.dismiss(notice)
     }
   }
 
@@ -87,12 +100,17 @@ export function useProjectPackageImport(onImported: (feedback: PackageFeedback) 
   return {
     pending,
     importing: importing.isPending,
+    importedShare,
     busy: selecting.isPending || importing.isPending,
     select,
     finish,
     cancel: () => !importing.isPending && setPending(null),
   }
 }
+
+/** Never all of it: once the media files are there, storing the project takes a moment. */
+export const formatImportShare = (share: number, t: Translate): string =>
+  interpolateMessage(t('common.package.importing'), { percent: Math.min(99, Math.floor(share * 100)) })
 
 function discard({ selectionId }: ProjectPackageSelection): void {
   discardStoredProjectPackageImportSelection(selectionId).catch(() => {})

@@ -43,8 +43,8 @@ export const appToast = {
   errorFrom: (cause: unknown, message: string, options?: ToastOptions): ToastId | undefined =>
     isWorkspaceWriteRequired(cause) ? undefined : appToast.error(message, options),
 
-  /** Stays until it is dismissed. */
-  loading: (message: string): ToastId => toast.loading(message),
+  /** Stays until it is dismissed. Given the id of one that is shown, it changes that one's text. */
+  loading: (message: string, id?: ToastId): ToastId => toast.loading(message, id === undefined ? {} : { id }),
   dismiss(id: ToastId): void {
     toast.dismiss(shownAs(id))
     letGo(id)

@@ -22,10 +22,16 @@ export function useSelectProjectPackageMutation() {
   return useMutation({ mutationFn: () => selectStoredProjectPackage() })
 }
 
+interface ProjectPackageImportRequest {
+  selectionId: string
+  options: ProjectImportModes
+  onProgress: (share: number) => void
+}
+
 export function useImportProjectPackageMutation() {
   return useMutation({
-    mutationFn: ({ selectionId, options }: { selectionId: string; options: ProjectImportModes }) =>
-      importStoredProjectPackage(selectionId, options),
+    mutationFn: ({ selectionId, options, onProgress }: ProjectPackageImportRequest) =>
+      importStoredProjectPackage(selectionId, options, onProgress),
     onSuccess: ({ projectImportMode }, _input, _result, { client }) => {
       captureAnalyticsEvent('project package imported', { import_mode: projectImportMode })
       void client.invalidateQueries({ queryKey: projectQueryKeys.state })
