@@ -31,7 +31,7 @@ export interface ScriptDialogHeaderProps {
 export function ScriptDialogHeader(props: ScriptDialogHeaderProps) {
   const { t } = useI18n()
   const { windowId, title, workflow } = props
-  const isPrepared = !workflow.canGenerateAllAssets && !workflow.canComposeAllPrompts
+  const isPrepared = workflow.allAssetsGenerated && workflow.allPromptsReady
   const { script } = props.data
   return (
     <WorkspaceHeaderBar
