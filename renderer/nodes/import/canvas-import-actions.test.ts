@@ -61,7 +61,7 @@ test.each([
   { names: ['file_too_large.mp4', 'unsupported_format.mp4'], notice: /can’t use this type/ },
   { names: ['file_too_large.mp4', 'invalid_media.mp4'], notice: /too large/ },
   { names: ['invalid_media.mp4'], notice: /could not be read/ },
-  { names: ['drive_full.mp3'], notice: /free space/ },
+  { names: ['drive_full.mp3'], notice: /Free some space on the drive/ },
   { names: ['pasted.mp4'], notice: /files could not be imported/ },
 ])('$names bring nothing', async ({ names, notice }) => {
   const { readNotices } = provideImports()
