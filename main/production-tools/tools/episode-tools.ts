@@ -60,7 +60,7 @@ export const episodeTools = {
   }),
   replace_episode_shots: defineTool({
     description:
-      "Replace ALL shots of an episode by new ones. The old ones' plans and reviews are deleted; finished clips leave the film, stay on the canvas, and are named in the answer. Once clips exist, use update_shot and create_shot.",
+      "Replace ALL shots of an episode by new ones. The old ones' plans and reviews are deleted; finished clips leave the film and stay on the canvas. Once clips exist, use update_shot and create_shot.",
     input: {
       episodeId: id,
       shots: z.array(z.object({ index: z.int().positive(), prompt: text.describe(SHOT_PROMPT), ...shotFields })).max(500),

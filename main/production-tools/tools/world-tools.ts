@@ -28,7 +28,7 @@ const style = jsonObject
   )
 const lore = jsonObject
   .optional()
-  .describe('Free facts of the setting, such as {"era":"…","rules":"…"}. A change keeps those that it leaves out; null takes one away.')
+  .describe('Free facts of the setting, such as {"era":"…","rules":"…"}. Those that are left out stay; null takes one away.')
 const gender = z.enum(['male', 'female']).optional().describe('Also chooses a default voice, which the user can change in the World.')
 const dna = jsonObject
   .optional()

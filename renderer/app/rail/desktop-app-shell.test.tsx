@@ -44,7 +44,12 @@ async function askToSignOut() {
 
 test('the last edits are saved before somebody signs out, and a password stays where it was kept', async () => {
   const order: string[] = []
-  const saveOpenCanvases = vi.fn(async () => void order.push('saved')).mockRejectedValueOnce(new Error('Disk full'))
+  const full = new Error('Disk full')
+  // When the dialog opens, so that what is unsent can be sent, and when the button is pressed.
+  const saveOpenCanvases = vi
+    .fn(async () => void order.push('saved'))
+    .mockRejectedValueOnce(full)
+    .mockRejectedValueOnce(full)
   const accounts = [{ accountId: 'other', identifier: ' LAN@example.com ' }]
   const logout = await renderSignedIn(
     { getRememberedLogin: async () => ({ accounts, secureStorageAvailable: true }) },
