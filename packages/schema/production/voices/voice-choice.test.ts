@@ -83,6 +83,20 @@ test.each([
   expect(selectDefaultVoice({ ...grandmother, excludedVoiceIds: taken, currentVoiceId: current })?.id).toBe(current)
 })
 
+test.each([
+  ['zh', ['老年女性，六十多岁', '中年女性，三十多岁', '中年女性，五十多岁', '青年女性，二十四岁', '年轻女子']],
+  ['en', ['A woman of 70', 'A young woman', 'A woman of 40', 'A woman of 24', 'A woman of 55']],
+])('five kind women of one story speak with five voices, none of them a girl’s or a cruel one (%s)', (language, women) => {
+  const voices = new Map<string, string>()
+  for (const [position, visualDescription] of women.entries()) {
+    const character = { name: `Ada ${position}`, gender: 'female', dna: { visualDescription, ...direction({ language }) } }
+    const voice = selectDefaultVoice({ ...character, excludedVoiceIds: [...voices.keys()] })
+    voices.set(voice?.id ?? '', `${voice?.name} ${voice?.description}`)
+  }
+  expect(voices.size).toBe(5)
+  expect([...voices.values()]).not.toContainEqual(expect.stringMatching('少女|小女孩|狠|威胁'))
+})
+
 test('a young man keeps his voice when he is described in other words', () => {
   const voiceOf = (visualDescription: string, currentVoiceId?: string) =>
     selectDefaultVoice({ worldId: 'w', name: '林夏', gender: 'male', dna: { subjectForm: 'human', visualDescription }, currentVoiceId })?.id

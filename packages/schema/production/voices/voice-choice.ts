@@ -74,18 +74,24 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   const isFree = ({ id }: CatalogueVoice) => !input.excludedVoiceIds?.includes(id)
   const shared = ranked.some(isFree) ? undefined : ranked.find(({ id }) => id === input.currentVoiceId)
   if (shared) return shared
-  const free = ranked.some(isFree) ? ranked.filter(isFree) : listVoicesBeside(ranked, ageTag, preferred).filter(isFree)
-  const equals = highestScoring(free.length > 0 ? free : ranked, preferred)
-  const finalists = equals.some(isTeenageVoice) && isGrownUp(input) ? replaceTeenageVoices(equals, input.excludedVoiceIds) : equals
+  // Prompts tell how a voice sounds, and a kind old man would speak "cruel, threatening, condemning".
+  const isInCharacter = (voice: CatalogueVoice) => isWicked || !isHarsh(voice)
+  const isAdult = isGrownUp(input)
+  const isPassing = (voice: CatalogueVoice) => isInCharacter(voice) && !(isAdult && isTeenageVoice(voice))
+  const beside = listVoicesBeside(gender, ageTag, preferred).map((voices) => voices.filter((voice) => isFree(voice) && isPassing(voice)))
+  const equals = highestScoring(firstFilled([ranked.filter(isFree), ...beside]) ?? ranked, preferred)
+  const adults = [...new Set([...equals.filter(isPassing), ...(beside[0] ?? [])])]
+  const finalists = isAdult && equals.some(isTeenageVoice) ? (firstFilled([adults, ...beside]) ?? equals) : equals
   const current = [...equals, ...finalists].find(({ id }) => id === input.currentVoiceId)
   if (current) return current
   const hash = fnv1a32(`${input.worldId ?? 'world'}:${input.name}:${characterText}`)
-  const draw = (from: readonly CatalogueVoice[]) => from[hash % from.length]
+  const draw = (from: readonly CatalogueVoice[] = []) => from[hash % from.length]
   const drawn = draw(finalists)
-  // Prompts tell how a voice sounds, and a kind old man would speak "cruel, threatening, condemning".
-  if (!drawn || isWicked || !isHarsh(drawn)) return drawn
-  return draw(finalists.filter((voice) => !isHarsh(voice))) ?? drawn
+  if (!drawn || isInCharacter(drawn)) return drawn
+  return draw(firstFilled([finalists.filter(isInCharacter), ...beside])) ?? drawn
 }
+
+const firstFilled = (choices: readonly (readonly CatalogueVoice[])[]) => choices.find((voices) => voices.length > 0)
 
 const isHarsh = ({ description }: CatalogueVoice) => /狠|残酷|冷酷|威胁|愤怒|激烈/u.test(description)
 
@@ -110,18 +116,26 @@ function rankedVoices(gender: VoiceGender, ageTag: VoiceAgeTag | undefined, pref
 }
 
 /**
- * When all voices of a grown-up's age are taken: two women in one scene are told apart by their voices, and one of no certain
- * age passes for either.
+ * Who else passes when all voices of somebody's age are taken, the best first: two women in one scene are told apart by their
+ * voices. One of no certain age is anybody's, and a clip takes the sound of a voice, not its language.
  */
 function listVoicesBeside(
-  ranked: readonly CatalogueVoice[],
+  gender: VoiceGender,
   ageTag: VoiceAgeTag | undefined,
   preferred: Set<VoiceTag>,
-): readonly CatalogueVoice[] {
-  if ((ageTag !== 'mature' && ageTag !== 'elderly') || preferred.has('monster')) return []
-  const alike = DEFAULT_VOICE_CATALOG.filter(({ gender, tags }) => gender === ranked[0]?.gender && tags.includes(languageOf(preferred)))
-  const mature = ageTag === 'elderly' ? voicesTagged(alike, 'mature').filter((voice) => !ranked.includes(voice)) : []
-  return mature.length > 0 ? mature : alike.filter(isAgeless)
+): readonly (readonly CatalogueVoice[])[] {
+  // There is one child's voice of each gender, and a second child sounds more like the first than like a grown-up.
+  if (ageTag === 'child' || preferred.has('monster')) return []
+  const speaking = (tag: VoiceTag) => DEFAULT_VOICE_CATALOG.filter((voice) => voice.gender === gender && voice.tags.includes(tag))
+  const own = speaking(languageOf(preferred))
+  const foreign = speaking(preferred.has('western') ? 'chinese' : 'western')
+  const ageless = own.filter(isAgeless)
+  return [
+    ageTag === 'elderly' ? voicesTagged(own, 'mature') : ageless,
+    ageless,
+    selectAgeCompatibleVoices(foreign, ageTag),
+    foreign.filter(isAgeless),
+  ]
 }
 
 function selectAgeCompatibleVoices(voices: readonly CatalogueVoice[], ageTag: VoiceAgeTag | undefined): readonly CatalogueVoice[] {
@@ -137,17 +151,6 @@ function highestScoring(voices: readonly CatalogueVoice[], preferred: Set<VoiceT
     voice.tags.filter((tag) => preferred.has(tag)).reduce((sum, tag) => sum + (TAG_WEIGHTS[tag] ?? 3), 0)
   const highest = Math.max(...voices.map(scoreOf))
   return voices.filter((voice) => scoreOf(voice) === highest)
-}
-
-/** The adults among them, and those of no certain age. A bitter voice is nobody's by chance while there is another. */
-function replaceTeenageVoices(voices: readonly CatalogueVoice[], excludedVoiceIds: readonly string[] = []): readonly CatalogueVoice[] {
-  const adults = voices.filter((voice) => !isTeenageVoice(voice))
-  const speaksAlike = (voice: CatalogueVoice) => voice.gender === voices[0]?.gender && voice.tags.includes('chinese')
-  const others = DEFAULT_VOICE_CATALOG.filter(
-    (voice) => isAgeless(voice) && speaksAlike(voice) && !adults.includes(voice) && !excludedVoiceIds.includes(voice.id),
-  )
-  const isMild = ({ description }: CatalogueVoice) => !description.includes('狠')
-  return [[...adults, ...others], voices].map((choice) => choice.filter(isMild)).find((choice) => choice.length > 0) ?? voices
 }
 
 const languageOf = (preferred: Set<VoiceTag>) => (preferred.has('western') ? 'western' : 'chinese')
