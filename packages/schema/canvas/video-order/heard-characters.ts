@@ -1,5 +1,5 @@
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../../production/generated-script'
-import { findNonOverlappingAssetNames } from '../../prompts/mentions/asset-name-search'
+import { findShownNames } from '../../prompts/mentions/asset-name-search'
 import { toText } from '../../record-reading'
 import { castOfShot } from '../../scripts/assets/character-forms'
 import { resolveScriptDialogueSpeakers } from '../../scripts/mentions/dialogue-speakers'
@@ -29,7 +29,7 @@ export function findHeardCharacters(data: VideoGenerationData, document: Pick<Ca
     return speakingCharacters.map((speaker) => ({ ...speaker, isOffScreen: isSpokenOffScreen(cut) }))
   })
   const pictures = [shot, ...cuts].flatMap(listPictureTexts).join('\n')
-  const shown = cast.characters.filter((character) => findNonOverlappingAssetNames(pictures, listMentionableNames(character)).length > 0)
+  const shown = cast.characters.filter((character) => findShownNames(pictures, listMentionableNames(character)).length > 0)
   if (shown.length === 0 && PRONOUN.test(pictures)) return undefined
   const isSeen = (assetId: string) =>
     shown.some(({ id }) => id === assetId) || speakers.some(({ scriptAssetId, isOffScreen }) => scriptAssetId === assetId && !isOffScreen)

@@ -16,7 +16,7 @@ export const CJK_CHARACTER = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Kat
 
 // Only scripts that write words with apostrophes: between two Han characters the mark is a quote.
 const WORD_LETTER = `(?!${CJK_CHARACTER})\\p{L}`
-export const WORD_APOSTROPHE = `(?<=${WORD_LETTER})['’](?=${WORD_LETTER})`
+export const WORD_APOSTROPHE = `(?<=${WORD_LETTER}|\\p{Nd})['’](?=${WORD_LETTER})`
 
 const TIME_UNIT = '(?:秒|seconds?|sec|s)?'
 const TIMELINE_RANGE = new RegExp(

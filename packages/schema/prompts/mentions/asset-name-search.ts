@@ -66,6 +66,14 @@ export function findNonOverlappingAssetNames(text: string, names: readonly strin
   return ranges
 }
 
+const SOUNDS = 'voice|call|cry|shout|scream|whisper|laugh(?:ter)?|sobs?|song|singing|cough(?:ing)?|snor(?:e|ing)|footsteps|steps'
+const SOUND_OF_THEM = new RegExp(`^(?:['’]s (?:[\\w-]+ )?(?:${SOUNDS})\\b|的[^\\s，。；、]{0,4}声|の[^\\s、。]{0,6}(?:声|足音))`, 'iu')
+
+/** Like `findNonOverlappingAssetNames`, in the description of a picture. Whose voice somebody hears in it isn't seen there. */
+export function findShownNames(text: string, names: readonly string[]): AssetNameRange[] {
+  return findNonOverlappingAssetNames(text, names).filter(({ end }) => !SOUND_OF_THEM.test(text.slice(end, end + 40)))
+}
+
 /** Whether the text names the asset, with an at sign or without one. */
 export function holdsAssetName(text: string, name: string): boolean {
   return findName(text, name.trim()).length > 0

@@ -107,6 +107,14 @@ test('who is only heard is told apart from who is seen, and a story is told with
   expect(calls).toMatch(/\nOnly heard in this clip, never seen: @Image2\.$/u)
   expect(calls).not.toContain('Bound references')
   expect(compose('Wren (off-screen): "Amos!"', 'Wren runs up, then the camera leaves her.')).not.toContain('never seen')
+  for (const [heard, picture] of [
+    ['Wren (off-screen, calling): "Amos!"', "@Amos looks up at @Wren's voice.\nSFX: Wren's steps overhead"],
+    ['Wren（画外，呼喊）：“阿摩！”', '@Amos听见@Wren的喊声，抬起头。'],
+    ['Wren（画面外、呼ぶ）：「アモス！」', '@AmosがWrenの声に顔を上げる。'],
+  ] as const) {
+    expect(compose(heard, `${picture}\nScene: Interior, Wren's cottage, night`)).toMatch(/never seen: @Image3|@Image3只闻其声/u)
+  }
+  expect(compose('Wren (off-screen): "Amos!"', "@Wren's face in the dark window.")).not.toContain('never seen')
   expect(compose('Amos (narration, dry): "I kept the light."')).toMatch(/\nNarration and inner monologue .* lips to them\.$/u)
   expect(compose('Amos (with inner calm): "I kept the light."')).toMatch(/follows the shot\.$/u)
 })

@@ -9,6 +9,7 @@ import type {
 import { extractDialogueSpeakerLabels } from '../../production/voices/dialogue'
 import {
   findNonOverlappingAssetNames,
+  findShownNames,
   holdsAssetName,
   isInsideQuotedText,
   normalizeMentionText,
@@ -120,7 +121,7 @@ function isSeen({ asset }: Mentioned, { speechMode, speakerName, dialogueOrNarra
   if (speechMode !== 'offscreen_dialogue' && speechMode !== 'narration') return true
   const speakers = [speakerName ?? '', ...extractDialogueSpeakerLabels(dialogueOrNarration)].map(normalizeMentionText)
   const isSpeaker = listMentionableNames(asset).some((name) => speakers.includes(normalizeMentionText(name)))
-  return !isSpeaker || findNonOverlappingAssetNames(visualDescription ?? '', [asset.name]).length > 0
+  return !isSpeaker || findShownNames(visualDescription ?? '', [asset.name]).length > 0
 }
 
 /** What the storyboard says of the asset in this cut, in the fewest words. */
