@@ -1,5 +1,5 @@
 import { readPlace, stripCollisionSuffix } from '#schema/canvas/scene-location'
-import { normalizeForMatch } from '#schema/prompts/mentions/asset-name-search'
+import { findWords, foldWords } from '#schema/prompts/mentions/asset-name-search'
 import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/director-plan'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { toTexts } from '#schema/record-reading'
@@ -19,8 +19,8 @@ interface KnownScene {
 export function resolveGeneratedScriptShotSceneLabels({ shots, sceneNames, fallbackLabel }: SceneLabelInput): string[] {
   // A longer name is tried before a shorter one that it contains.
   const scenes = toTexts(sceneNames)
-    .sort((first, second) => normalizeForMatch(second).length - normalizeForMatch(first).length)
-    .map((name) => ({ name, matchForm: normalizeForMatch(stripCollisionSuffix(name)) }))
+    .sort((first, second) => foldWords(second).length - foldWords(first).length)
+    .map((name) => ({ name, matchForm: foldWords(stripCollisionSuffix(name)) }))
     .filter(({ matchForm }) => matchForm !== '')
   const explicit = shots.map((shot) => resolveExplicitShotSceneName(shot, scenes))
   return explicit.map((label, position) => {
@@ -34,7 +34,7 @@ export function resolveGeneratedScriptShotSceneLabels({ shots, sceneNames, fallb
 function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonly KnownScene[]): string | null {
   const plan = resolveGeneratedScriptShotDirectorPlan(shot)
   const continuity = shot.generationContract?.continuity
-  const place = normalizeForMatch(readPlace(plan.sceneLocation))
+  const place = foldWords(readPlace(plan.sceneLocation))
   const named = scenes.find(({ matchForm }) => isPlaceItself(place, matchForm))
   if (named) return named.name
   const mentioned = (shot.mentionRefs ?? []).filter(({ kind }) => kind === 'scene').map(({ label }) => label)
@@ -47,8 +47,8 @@ function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonl
     ...[continuity?.incomingState, continuity?.outgoingState],
   ]
   for (const candidate of candidates) {
-    const text = normalizeForMatch(candidate)
-    const scene = scenes.find(({ matchForm }) => text.includes(matchForm))
+    const text = foldWords(candidate)
+    const scene = scenes.find(({ matchForm }) => findWords(text, matchForm).length > 0)
     if (scene) return scene.name
   }
   return readPlace(plan.sceneLocation || (mentioned[0] ?? '')) || null
@@ -56,5 +56,5 @@ function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonl
 
 /** The hut is the place in "hut by the river", and the mill in "河边的磨坊". */
 function isPlaceItself(place: string, scene: string): boolean {
-  return /\p{Script=Han}/u.test(place) ? place.endsWith(scene) : place.startsWith(scene)
+  return /\p{Script=Han}/u.test(place) ? place.endsWith(scene) : findWords(place, scene)[0] === 0
 }

@@ -97,6 +97,7 @@ test('a shot without a scene takes that of its neighbours when they agree, and t
 test.each([
   ['Interior, hut by the river, night', ['river', 'hut'], 'hut'],
   ['内景，老河边的磨坊，夜晚', ['老河边', '磨坊'], '磨坊'],
+  ["Interior, innkeeper's dining hall, dinner", ['inn', 'hall'], 'hall'],
 ])('the scene of "%s" is the place itself, not what lies beside it', (sceneLocation, sceneNames, label) => {
   const shots = [createSampleShot({ index: 1, directorPlan: { sceneLocation } })]
   expect(resolveGeneratedScriptShotSceneLabels({ shots, sceneNames, fallbackLabel: '?' })).toEqual([label])

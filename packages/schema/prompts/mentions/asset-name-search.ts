@@ -113,6 +113,21 @@ export function wholeName(name: string): string {
   return letter ? `(?<!${letter})${literal}(?!${letter})` : literal
 }
 
+/** Whatever marks and blanks a text is written with. Only words that would run into each other stay apart. */
+export function foldWords(text: string | null | undefined): string {
+  const spaced = (text ?? '')
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[\s\p{P}\p{S}]+/gu, ' ')
+  return spaced.replace(/(?<![\p{Script=Latin}\p{Nd}]) | (?![\p{Script=Latin}\p{Nd}])/gu, '')
+}
+
+/** Where a folded text has the name: no inn is where people sit at dinner. */
+export function findWords(folded: string, name: string): readonly number[] {
+  const words = foldWords(name)
+  return words === '' ? [] : Array.from(folded.matchAll(new RegExp(wholeName(words), 'gu')), ({ index }) => index)
+}
+
 /**
  * A single capitalised word is looked for with its capital. Whoever means the ordinary word, too, asks for it in small letters.
  */
