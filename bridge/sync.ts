@@ -56,6 +56,8 @@ export const sync = {
   listCloudWorlds: request<() => Promise<CloudWorldSummary[]>>(),
   getEntityStatus: request<(entityType: SyncEntityType, entityId: string) => Promise<SyncEntityStatus>>(),
   listConflicts: request<() => Promise<PersonalSyncConflict[]>>(),
+  /** Of the files that projects and worlds of this device name, those that are still on their way here. */
+  listComingFiles: request<() => Promise<string[]>>(),
   /** Answers the id of the personal world that is synced. */
   enableWorld: request<(worldId: string) => Promise<string>>(),
   resolveConflict: request<(conflictId: string, localOperationId: string, resolution: SyncResolution) => Promise<void>>(),

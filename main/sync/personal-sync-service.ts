@@ -64,6 +64,14 @@ export class PersonalSyncService {
     return isIncomplete && areOnTheirWay(run, readLeftOut(run.store, run.workspace.id).unsentFiles[key] ?? [])
   }
 
+  listComingFiles(): string[] {
+    if (findSyncUser(this.#deps) === null) return []
+    const { store, workspace } = this.#begin()
+    const { awaitedFiles, comingFiles } = readLeftOut(store, workspace.id)
+    const blobHashes = new Set([awaitedFiles, comingFiles].flatMap((files) => Object.values(files).flat()))
+    return [...blobHashes].filter((blobHash) => !store.blobs.getAssetFile(blobHash))
+  }
+
   stopCarrying(): void {
     this.#carrying?.end()
   }

@@ -464,6 +464,7 @@ test('a new device opens a project without its large files, goes on with it, and
   const fresh = await openDevice()
   await fresh.sync()
   expect([read(fresh), status(fresh), fresh.store.blobs.getAssetFile(film)]).toEqual(['with film', 'arriving', null])
+  expect([studio, fresh].map(({ service }) => service.listComingFiles())).toEqual([[film], [film]])
   write(home, 'edited at home', { film })
   await home.sync()
   await fresh.sync()
@@ -476,6 +477,7 @@ test('a new device opens a project without its large files, goes on with it, and
   const changes = recordChanges(fresh.store)
   await new PersonalSyncService(fresh).carryLargeFiles()
   expect([status(fresh), fresh.store.blobs.getAssetFile(film)?.sizeBytes]).toEqual(['synced', 35_000_000])
+  expect(fresh.service.listComingFiles()).toEqual([])
   expect(changes).toContainEqual({ scope: 'canvas', projectIds: [id] })
 })
 

@@ -33,6 +33,10 @@ export function syncRequests(
       () => [],
       () => autoSync.listConflicts(),
     ),
+    listComingFiles: answer(
+      () => [],
+      () => service.listComingFiles(),
+    ),
     sendUnsent: answer(
       () => [],
       () => autoSync.sendUnsent(),

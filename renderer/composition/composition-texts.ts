@@ -86,6 +86,11 @@ const compositionDialog = {
       zh: '此处无法显示“{clip}”的视频格式，导出的影片中会正常显示。',
       ja: '「{clip}」の動画形式はここでは表示できません。書き出した動画には入ります。',
     },
+    coming: {
+      en: '“{clip}” is still on its way from your other device.',
+      zh: '“{clip}”仍在从你的另一台设备传来。',
+      ja: '「{clip}」はほかのデバイスから転送中です。',
+    },
     error: {
       en: 'The file of “{clip}” can’t be read.',
       zh: '无法读取“{clip}”的文件。',

@@ -4,7 +4,7 @@ import { type CompositionClip, getCompositionDuration, isMainTrackClip } from '#
 import type { OutputSize } from '#schema/canvas/composition/export-presets'
 import { withPlainOpening } from '#schema/canvas/composition/main-track'
 import { Spinner } from '../../foundation/controls'
-import { MediaPlayerController, mediaPlayerLabels, useExclusiveMediaPlayback } from '../../foundation/media'
+import { MediaPlayerController, mediaPlayerLabels, useComingMedia, useExclusiveMediaPlayback } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { clipUrl } from '../clip-url'
@@ -19,7 +19,13 @@ interface CompositionPreviewPlayerProps extends OutputSize {
 }
 
 /** The film at the playhead, with the controls of a player. */
-export function CompositionPreviewPlayer({ clips: cut, clock, width, height }: CompositionPreviewPlayerProps) {
+export function CompositionPreviewPlayer(props: CompositionPreviewPlayerProps) {
+  const coming = useComingMedia()
+  // A clip that could not be read is read anew once its file has come.
+  return <Player key={props.clips.filter(({ blobHash }) => coming.has(blobHash)).length} {...props} coming={coming} />
+}
+
+function Player({ clips: cut, clock, width, height, coming }: CompositionPreviewPlayerProps & { coming: ReadonlySet<string> }) {
   const { t } = useI18n()
   const clips = useMemo(() => withPlainOpening(cut), [cut])
   const { currentTimeSec: time, isPlaying } = useStore(clock.store)
@@ -40,6 +46,7 @@ export function CompositionPreviewPlayer({ clips: cut, clock, width, height }: C
   const videos = clips.filter(({ mediaKind }) => mediaKind !== 'audio')
   const active = videos.filter((clip) => isClipActive(clip, time))
   const black = mode === 'compositor' ? active.find(({ blobHash }) => unshown.has(blobHash)) : undefined
+  const blackReason = black && (coming.has(black.blobHash) ? 'coming' : (unshown.get(black.blobHash) ?? 'error'))
   const fallback = mode === 'compositor' ? undefined : (active.find(isMainTrackClip) ?? active[0])
   return (
     <div
@@ -73,9 +80,9 @@ export function CompositionPreviewPlayer({ clips: cut, clock, width, height }: C
           </p>
         )}
         {videos.length > 0 && mode === 'degraded' && <PreviewNotice>{t('canvas.compositionDialog.player.fallbackNotice')}</PreviewNotice>}
-        {black && (
+        {blackReason && (
           <PreviewNotice>
-            {interpolateMessage(t(`canvas.compositionDialog.player.${unshown.get(black.blobHash) ?? 'error'}`), {
+            {interpolateMessage(t(`canvas.compositionDialog.player.${blackReason}`), {
               clip: black.label || t('canvas.compositionDialog.clip'),
             })}
           </PreviewNotice>

@@ -1,8 +1,8 @@
-import { TriangleAlert } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useEffect, useState } from 'react'
 import { classNames } from '../controls'
-import { useI18n } from '../texts/i18n'
+import { useIsComing } from './coming-media'
 import './media.css'
+import { MediaNote } from './media-note'
 import type { ImageDetail } from './prepare-session-image'
 import { useSessionImageSource } from './use-session-image-source'
 
@@ -29,7 +29,8 @@ export function ImageWithFallback({
 }: ImageWithFallbackProps) {
   const { source, loading, failed, deferred } = useSessionImageSource(src, sourceDetail, active)
   const [brokenSource, setBrokenSource] = useState<string>()
-  useEffect(() => () => setBrokenSource(undefined), [src, sourceDetail, active])
+  const isComing = useIsComing(src)
+  useEffect(() => () => setBrokenSource(undefined), [src, sourceDetail, active, isComing])
 
   // The whole image stays on the screen until its smaller copy is ready.
   const [original, setOriginal] = useState<string>()
@@ -45,8 +46,9 @@ export function ImageWithFallback({
       {content}
     </span>
   )
+  if (isComing) return placeholder(<MediaNote reason="coming" />)
   if (deferred || (loading && !shown)) return placeholder()
-  if (failed || !shown || shown === brokenSource) return placeholder(<MissingPicture />)
+  if (failed || !shown || shown === brokenSource) return placeholder(<MediaNote reason="missing" />)
   return (
     <img
       decoding="async"
@@ -61,17 +63,6 @@ export function ImageWithFallback({
         onError?.(event)
       }}
     />
-  )
-}
-
-/** Says it in words where there is room for them. */
-function MissingPicture() {
-  const { t } = useI18n()
-  return (
-    <span className="missing-picture">
-      <TriangleAlert size={16} />
-      <span>{t('common.pictureMissing')}</span>
-    </span>
   )
 }
 

@@ -2,8 +2,10 @@ import { type ReactNode, useContext, useRef, useState } from 'react'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { classNames } from '../controls'
 import type { PosterFrame } from './capture-poster'
+import { useIsComing } from './coming-media'
 import { CoverImage } from './image-with-fallback'
 import type { ImageDetail } from './prepare-session-image'
+import { MediaNote } from './media-note'
 import { useNearViewport } from './use-near-viewport'
 import { hasSessionImageSource, useSessionImageSource } from './use-session-image-source'
 import { useSessionVideoPoster } from './use-session-video-poster'
@@ -61,9 +63,18 @@ function VideoPicture({
   const usable = poster && !failed && poster !== broken ? poster : undefined
   const stored = useStoredVideoPosterSource(videoBlobHash, isNear && !usable, posterFrame)
   const takesFrame = isNear && !usable && (!videoBlobHash || !canStore)
-  const frame = useSessionVideoPoster(takesFrame ? src || (videoBlobHash && createTovanAssetUrl(videoBlobHash)) : undefined, posterFrame)
+  const video = src || (videoBlobHash && createTovanAssetUrl(videoBlobHash))
+  const frame = useSessionVideoPoster(takesFrame ? video : undefined, posterFrame)
+  const isComing = useIsComing(video)
   return (
-    <ImagePicture {...rest} sourceDetail={sourceDetail} isNear={isNear} src={usable ?? stored ?? frame} onError={() => setBroken(usable)} />
+    <ImagePicture
+      {...rest}
+      {...(isComing && { fallback: <MediaNote reason="coming" /> })}
+      sourceDetail={sourceDetail}
+      isNear={isNear}
+      src={usable ?? stored ?? frame}
+      onError={() => setBroken(usable)}
+    />
   )
 }
 

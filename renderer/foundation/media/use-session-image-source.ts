@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { useIsComing } from './coming-media'
 import { isLocalAssetUrl } from './local-asset-url'
 import type { ImageDetail } from './prepare-session-image'
 import { sessionImages } from './session-images'
@@ -9,7 +10,7 @@ export interface SessionImageSource {
   source?: string | undefined
   loading: boolean
   failed: boolean
-  /** Nothing is loaded, because the image isn't active. */
+  /** Nothing is loaded, because the image isn't active or its file isn't here yet. */
   deferred: boolean
 }
 
@@ -19,8 +20,10 @@ const SETTLED = { loading: false, failed: false, deferred: false }
 export function useSessionImageSource(
   source: string | null | undefined,
   detail: ImageDetail = 'preview',
-  active = true,
+  isWanted = true,
 ): SessionImageSource {
+  const isComing = useIsComing(source)
+  const active = isWanted && !isComing
   const stored = active && source && isLocalAssetUrl(source) ? source : undefined
   const copy = useCachedPicture(sessionImages.cache, stored, (source) => sessionImages.find(source, detail))
   const request = `${sessionImages.cache.generation} ${detail} ${stored}`

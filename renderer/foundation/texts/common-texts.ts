@@ -21,6 +21,7 @@ export const commonTexts = {
     undo: { en: 'Undo', zh: '撤销', ja: '元に戻す' },
     viewAll: { en: 'View all', zh: '查看全部', ja: 'すべて表示' },
   },
+  mediaComing: { en: 'On its way from your other device', zh: '正在从你的另一台设备传来', ja: 'ほかのデバイスから転送中' },
   pictureMissing: { en: 'This picture can’t be shown', zh: '无法显示这张图片', ja: 'この画像を表示できません' },
   /** Between the names of a list. */
   listSeparator: { en: ', ', zh: '、', ja: '、' },

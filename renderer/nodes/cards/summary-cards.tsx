@@ -1,6 +1,6 @@
 import { imageAddress, resolveVisibleWorldAssetImageSource, visibleImageGenerationUrl } from '#schema/canvas/visible-images'
 import type { JsonRecord } from '#schema/record-reading'
-import { MediaThumbnail } from '../../foundation/media'
+import { MediaNote, MediaThumbnail, useIsComing } from '../../foundation/media'
 import type { IconComponent } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
@@ -42,7 +42,9 @@ export function VideoGenerationSummaryCard({
 }: MediaSummaryCardProps & { noteData: (patch: JsonRecord) => void }) {
   const { t } = useI18n()
   const poster = useVideoPosterAsset(data, noteData, active)
-  const hasResult = getVideoUrl(data) !== undefined
+  const src = getVideoUrl(data)
+  const hasResult = src !== undefined
+  const isComing = useIsComing(src)
   if (!hasResult && data.status === 'failed') {
     return (
       <CanvasNodeCard>
@@ -61,6 +63,8 @@ export function VideoGenerationSummaryCard({
           viewportManaged={visible}
           className="size-full"
         />
+      ) : isComing ? (
+        <MediaNote reason="coming" />
       ) : (
         <CanvasNodeCenterIcon icon={icon} />
       )}

@@ -1,7 +1,9 @@
 import type { ReactNode } from 'react'
 import { classNames } from '../../controls'
+import { useIsComing } from '../coming-media'
 import { CoverVideo } from '../cover-video'
 import { CoverImage } from '../image-with-fallback'
+import { MediaNote } from '../media-note'
 import { MediaPlayerController } from './media-player-controller'
 import type { MediaPlayerLabels } from './media-player-controls'
 import { useMediaPlayback } from './use-media-playback'
@@ -51,6 +53,16 @@ export function MediaPlayer({
     active,
     hasPoster: isVideo && Boolean(poster),
   })
+  if (useIsComing(src)) {
+    return (
+      <div className={classNames('media-player', surface.className)}>
+        {isVideo && poster && <CoverImage src={poster} alt={posterAlt} className={mediaClassName} />}
+        <span className={classNames('absolute inset-0 grid', poster ? 'bg-fill-overlay text-fg-on-media' : 'text-fg-muted')}>
+          <MediaNote reason="coming" />
+        </span>
+      </div>
+    )
+  }
   return (
     <MediaPlayerController
       {...surface}
