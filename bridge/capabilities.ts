@@ -14,6 +14,7 @@ import type {
 } from '#schema/generation/results'
 import type {
   NovelAssetExtractionRequest,
+  PromptRunSearch,
   ScriptGenerationRequest,
   SpreadsheetColumnAnalysisRequest,
   VideoPromptOptimizationRequest,
@@ -47,6 +48,8 @@ export const capabilities = {
   runScriptSpreadsheetImport: request<(input: ScriptSpreadsheetImportRunInput) => Promise<void>>(),
   /** Fails at once when it needs a sign-in. */
   optimizeVideoPrompt: request<(input: VideoPromptOptimizationRequest) => Promise<VideoPromptOptimizationResult>>(),
+  /** By shot id, the run that an agent has under way for the shot as it is, or that was cancelled and goes on or was answered all the same. */
+  findPromptRuns: request<(search: PromptRunSearch) => Promise<Record<string, string>>>(),
   cancelPromptGenerationRuns: request<(runIds: string[]) => Promise<PromptRunCancellation>>(),
   getVideoPromptComposerVersion: request<() => Promise<string>>(),
 

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { openTestStore } from '../store/test-store'
 import { openTestCapabilities, settle } from './test-capabilities'
 
@@ -180,6 +181,31 @@ describe('prompt runs', () => {
     }
     expect(await Promise.all([...stopped, ...again])).toEqual(Array(10).fill(expect.objectContaining({ prompt: 'Better' })))
     expect(calls).toHaveLength(5)
+  })
+
+  test('that were cancelled answer the next order for their shot, also after a restart, unless it asks for something else', async () => {
+    const { ask, calls, store } = openTestCapabilities()
+    const shots = [1, 2].map((index) => createSampleShot({ index }))
+    const sourceScript = createSampleScript(shots)
+    const order = { prompt: 'A harbour', billingPurpose: 'script_shot_regeneration', sourceScript, sourceScriptShotId: 'shot-1' }
+    const stopped = [ask('optimizeVideoPrompt', { ...order, runId: 'stopped' })]
+    const find = (search: object = {}, studio = ask) => studio('findPromptRuns', { sourceScript, shotIds: ['shot-1', 'shot-2'], ...search })
+    expect(await find()).toEqual({})
+    await ask('cancelPromptGenerationRuns', ['stopped'])
+    expect(await find()).toEqual({ 'shot-1': 'stopped' })
+    // As after a reload, by a page that has not asked before.
+    stopped.push(ask('optimizeVideoPrompt', { ...order, runId: 'again' }))
+    await ask('cancelPromptGenerationRuns', ['again'])
+    calls[0]!.succeed()
+    expect(await Promise.all(stopped)).toMatchObject([{ prompt: 'Better' }, { prompt: 'Better' }])
+
+    const restarted = openTestCapabilities({ store })
+    const edited = createSampleScript([{ ...shots[0]!, visualDescription: 'Fog' }, shots[1]!])
+    const [runs, others] = [await find({}, restarted.ask), await find({ sourceScript: edited }, restarted.ask)]
+    expect([runs, others]).toEqual([{ 'shot-1': 'again' }, {}])
+    expect(await restarted.ask('optimizeVideoPrompt', { resume: true, runId: 'again' })).toMatchObject({ prompt: 'Better' })
+    expect(await find({}, restarted.ask)).toEqual({})
+    expect([calls.length, restarted.calls.length]).toEqual([1, 0])
   })
 
   test('are not paid by the next account', async () => {

@@ -7,7 +7,7 @@ import type { CapabilityService } from './capability-service'
 import { type CloudSignInServices, createSameAccountCheck, ensureCloudAuthentication } from './cloud-sign-in'
 import type { DesktopGenerationTaskAudit } from './generation-task-audit'
 import { generateImageInput, generateVideoInput } from './inputs/media-inputs'
-import { optimizeVideoPromptInput } from './inputs/prompt-inputs'
+import { optimizeVideoPromptInput, promptRunSearch } from './inputs/prompt-inputs'
 import { analyzeScriptSpreadsheetColumnsInput, extractNovelAssetsInput, generateScriptInput } from './inputs/script-inputs'
 
 interface Services {
@@ -78,6 +78,7 @@ export function capabilityRequests({
       if (!request.resume) checkAccount?.()
       return service.optimizeVideoPrompt(request, checkAccount)
     }),
+    findPromptRuns: answer(one(promptRunSearch), (search) => service.findPromptRuns(search)),
     cancelPromptGenerationRuns: answer(one(promptRunIds), (runIds) => service.cancelPromptGenerationRuns(runIds)),
     getVideoPromptComposerVersion: () => service.getVideoPromptComposerVersion(),
 

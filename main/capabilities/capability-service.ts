@@ -13,6 +13,7 @@ import type { GeneratedImageAsset, GeneratedVideoAsset, ScriptGenerationResult }
 import type {
   AssetDescriptionRequest,
   NovelAssetExtractionRequest,
+  PromptRunSearch,
   ScriptGenerationRequest,
   SpreadsheetColumnAnalysisRequest,
   TextModelRequest,
@@ -101,10 +102,10 @@ export class CapabilityService {
   async optimizeVideoPrompt(given: VideoPromptOptimizationRequest, beforeSubmission?: () => void | Promise<void>) {
     const request = this.#admitText(given)
     const context = errorContext('prompt', request, { modelId: request.modelId })
-    return this.#promptRuns.run(request, (isWanted) =>
+    return this.#promptRuns.run(request, () =>
       runLimited(context, async () => {
         await beforeSubmission?.()
-        if (request.generationMode === 'cloud') return this.#services.cloud.optimizeVideoPrompt(request, isWanted)
+        if (request.generationMode === 'cloud') return this.#services.cloud.optimizeVideoPrompt(request)
         return tellingOfLostAnswer(() => this.#services.textModel.optimizeVideoPrompt(request))
       }),
     )
@@ -180,6 +181,10 @@ export class CapabilityService {
   /** Whether a prompt with this id was ordered before, and is answered without another order. */
   knowsPromptRun(runId: string): boolean {
     return this.#promptRuns.knows(runId)
+  }
+
+  findPromptRuns(search: PromptRunSearch) {
+    return this.#promptRuns.find(search)
   }
 
   cancelPromptGenerationRuns(runIds: readonly string[]) {

@@ -63,8 +63,6 @@ export interface OwnKeyMediaAdapters {
 }
 
 export interface CloudGeneration extends ImageWorker, VideoWorker, TextWorker {
-  /** What is no longer wanted when it arrives answers the next request of the same, which then costs nothing. */
-  optimizeVideoPrompt(request: VideoPromptOptimizationRequest, isWanted?: () => boolean): Promise<VideoPromptOptimizationResult>
   /** Finds and finishes a task by its id, or by the run that submitted it. It never makes another. */
   recoverVideo(request: VideoGenerationRequest, onProgress: ProgressListener, prepare: PrepareRecordedRequest): Promise<GeneratedVideoAsset>
   recoverPersistedMcpVideo(task: LocalGenerationTask, onProgress: ProgressListener): Promise<GeneratedVideoAsset>

@@ -97,8 +97,8 @@ export class CloudGenerationProvider {
     return analyzeCloudSpreadsheetColumns(this.#services, request)
   }
 
-  optimizeVideoPrompt(request: VideoPromptOptimizationRequest, isWanted?: () => boolean) {
-    return optimizeCloudVideoPrompt(this.#services, this.#promptBatches, request, isWanted)
+  optimizeVideoPrompt(request: VideoPromptOptimizationRequest) {
+    return optimizeCloudVideoPrompt(this.#services, this.#promptBatches, request)
   }
 
   requestImmediateTaskCheck(taskId: string): boolean {

@@ -1,11 +1,12 @@
 import {
+  type PromptRunSearch,
   VIDEO_PROMPT_BILLING_PURPOSES,
   VIDEO_PROMPT_OPTIMIZATION_MODES,
   type VideoPromptBillingBatch,
   type VideoPromptOptimizationRequest,
 } from '#schema/generation/text-requests'
 import { isGeneratedScript } from '#schema/production/generated-script'
-import { optionalBoolean, requireRecord, requireString } from '../../store'
+import { optionalBoolean, requireArray, requireRecord, requireString } from '../../store'
 import {
   lenientText,
   optionalChoice,
@@ -44,6 +45,16 @@ export function optimizeVideoPromptInput(value: unknown): VideoPromptOptimizatio
     sourceScriptShotId: optionalText(input.sourceScriptShotId, 'Source script shot id'),
     sourceScriptShotIndex: optionalFinite(input.sourceScriptShotIndex, 'Source script shot index'),
     references: optionalList(input.references, 'Video prompt references', promptReference),
+  }
+}
+
+export function promptRunSearch(value: unknown): PromptRunSearch {
+  const input = requireRecord(value, 'Search for prompt runs')
+  return {
+    sourceScript: optionalSourceScript(input.sourceScript),
+    shotIds: requireArray(input.shotIds, 'Shot ids are required.').map((id, index) => requireString(id, `Shot id ${index + 1}`)),
+    modelId: optionalText(input.modelId, 'Text model id'),
+    promptContext: shotFields(input).promptContext,
   }
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { openTestCloud } from '../test-cloud'
 
 const STORY = 'Mei stands on the quay at night. "The ferry is late," Mei says.\n\nTom lights a lantern on the boat.'
@@ -51,16 +52,17 @@ test('a script that was taken up after a restart is written anew when it is aske
 
 test('a prompt that was stopped while it was written answers the next order of the same', async () => {
   const { ask, cloud, start } = await openTestCloud()
-  const polish = { prompt: 'Gulls rise', generationMode: 'cloud', optimizationMode: 'polish', billingPurpose: 'video_prompt_polish' }
+  const sourceScript = createSampleScript([createSampleShot({ index: 1, visualDescription: 'Gulls rise' })])
+  const order = { prompt: 'Gulls rise', generationMode: 'cloud', sourceScript, sourceScriptShotIndex: 1 }
   let write = () => {}
   cloud.faults.at('poll', { kind: 'stall', until: new Promise<void>((resolve) => (write = resolve)) })
-  const stopped = ask('optimizeVideoPrompt', { ...polish, runId: 'first' })
+  const stopped = ask('optimizeVideoPrompt', { ...order, runId: 'first' })
   await expect.poll(() => cloud.requests.at(-1)?.step).toBe('poll')
   await ask('cancelPromptGenerationRuns', ['first'])
   write()
   expect(await stopped).toMatchObject({ prompt: expect.any(String) })
   for (const [index, runId] of ['second', 'third'].entries()) {
-    expect(await start().ask('optimizeVideoPrompt', { ...polish, runId })).toMatchObject({ prompt: expect.any(String) })
+    expect(await start().ask('optimizeVideoPrompt', { ...order, runId })).toMatchObject({ prompt: expect.any(String) })
     expect(cloud.ledger.charges).toHaveLength(index + 1)
   }
 })

@@ -91,7 +91,6 @@ export async function optimizeCloudVideoPrompt(
   services: CloudServices,
   batches: PromptBillingBatches,
   given: VideoPromptOptimizationRequest,
-  isWanted?: () => boolean,
 ): Promise<VideoPromptOptimizationResult> {
   const run = beginCloudRun(services, given)
   const request = prepareVideoPromptSourceInput(given)
@@ -110,9 +109,7 @@ export async function optimizeCloudVideoPrompt(
     return followTask(run, await (billingPurpose === 'script_prompt_batch' ? batches.submitItem(run, batch, submitItem) : submitItem()))
   }
   const compose = async (key: string) => followTask(run, await submit(key))
-  const task = await (billingBatch
-    ? composeInBatch(billingBatch)
-    : orderOnce(run, order, `video-prompt:${randomUUID()}`, compose, isWanted))
+  const task = await (billingBatch ? composeInBatch(billingBatch) : orderOnce(run, order, `video-prompt:${randomUUID()}`, compose))
   const written = readString(task.outputJson, 'prompt')
   if (!written) throw new CloudGenerationError('Cloud video prompt optimization task succeeded without a prompt.')
   return {
@@ -133,14 +130,8 @@ function submitScript({ services, client, ownership }: CloudRun, request: Script
 }
 
 /** What was ordered before, by the same account, and hasn't arrived is fetched under its first key. */
-function orderOnce<Result>(
-  { services, client }: CloudRun,
-  order: object,
-  newKey: string,
-  work: (key: string) => Promise<Result>,
-  isWanted?: () => boolean,
-) {
-  return services.unansweredOrders.carryOut({ ...order, ownerId: client.config.ownerId }, newKey, work, isWanted)
+function orderOnce<Result>({ services, client }: CloudRun, order: object, newKey: string, work: (key: string) => Promise<Result>) {
+  return services.unansweredOrders.carryOut({ ...order, ownerId: client.config.ownerId }, newKey, work)
 }
 
 function receiptOf({ modelName, modelId, outputJson }: CompletedCloudTask, requestedModelId: string): TextModelResult {

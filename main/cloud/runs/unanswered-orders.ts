@@ -19,8 +19,7 @@ export class UnansweredOrders {
     this.#folder = folder
   }
 
-  /** An answer that nobody takes any more is left for the next who gives the same order. */
-  async carryOut<Result>(order: object, newKey: string, work: (key: string) => Promise<Result>, isWanted = () => true): Promise<Result> {
+  async carryOut<Result>(order: object, newKey: string, work: (key: string) => Promise<Result>): Promise<Result> {
     const path = join(this.#folder, createHash('sha256').update(JSON.stringify(order)).digest('hex'))
     const key = (await readFile(path, 'utf8').catch(tellUnlessMissing)) || newKey
     await mkdir(this.#folder, { recursive: true, mode: 0o700 })
@@ -28,7 +27,7 @@ export class UnansweredOrders {
       .catch(tellUnlessMissing)
     try {
       const result = await work(key)
-      if (isWanted()) await this.#forget(key)
+      await this.#forget(key)
       return result
     } catch (error) {
       if (!mayStillArrive(error)) await this.#forget(key)

@@ -149,11 +149,12 @@ export class GenerationTaskRepository {
     )
   }
 
-  /** For a cancelled task whose work hasn't ended yet. */
+  /** For a cancelled task whose work hasn't ended yet, or has left a result. */
   withdrawCancel(id: string): LocalGenerationTask {
     return this.#update(
       id,
-      `cancel_requested = 0, status = iif(status = 'canceled', 'queued', status), completed_at = NULL`,
+      `cancel_requested = 0, completed_at = iif(result_json IS NULL, NULL, completed_at),
+        status = CASE WHEN result_json IS NOT NULL THEN 'completed' WHEN status = 'canceled' THEN 'queued' ELSE status END`,
       {},
       `cancel_requested = 1 AND status IN ('running', 'canceled')`,
     )
@@ -161,14 +162,14 @@ export class GenerationTaskRepository {
 
   /**
    * Settles work that the main process finished, whatever account is active by now: the ownership recorded when the task
-   * was created decides. Returns the task's final status.
+   * was created decides. Returns the task's final status. A prompt is paid for and small, and kept for whoever asks for it again.
    */
   settleForExecution(id: string, ownership: GenerationOwnership, outcome: GenerationOutcome): GenerationTaskStatus {
     const succeeded = 'result' in outcome
     const status = this.#db
       .prepare<[object], GenerationTaskStatus>(
         `UPDATE local_generation_tasks SET status = iif(cancel_requested, 'canceled', @status),
-          result_json = iif(cancel_requested, NULL, @result), error = iif(cancel_requested, NULL, @error),
+          result_json = iif(cancel_requested AND kind <> 'prompt', NULL, @result), error = iif(cancel_requested, NULL, @error),
           completed_at = @time, updated_at = @time
         WHERE id = @id AND workspace_id = @workspaceId AND actor_id IS @actorId
         RETURNING status`,

@@ -132,6 +132,40 @@ test('a prompt is composed once for all who ask for it at the same time, and not
   await other
 })
 
+test.each(WAYS.flatMap((first) => WAYS.map((second) => [first, second])).filter((ways) => ways.join() !== 'user,user'))(
+  'a prompt that the %s has composed is paid for once when the %s wants it, too',
+  async (first, second) => {
+    const { store, services, call, calls, createFilm } = await openTestTools()
+    const { projectId, canvas } = await createFilm()
+    store.settings.setActiveProjectId(projectId)
+    const sourceScript = createSampleScript([1, 2].map((index) => createSampleShot({ index })))
+    const shotId = sourceScript.shots[0]!.id
+    const order = { prompt: 'Up', sourceScript, sourceScriptShotId: shotId }
+
+    function compose(way: Way | undefined) {
+      const orderByTool = () => call('optimize_video_prompt', order)
+      if (way === 'agent') return orderByTool()
+      if (way === 'assistant') return withGenerationOperation({ id: randomUUID(), inputHash: 'hash', ordinal: 0 }, orderByTool)
+      // As the storyboard does.
+      const known = services.capabilityService.findPromptRuns({ sourceScript, shotIds: [shotId] })[shotId]
+      const runId = known ?? 'of-the-user'
+      const data = { script: sourceScript, promptCompositionTasks: { [shotId]: { runId, sourceSignature: '' } } }
+      store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: [createSampleWindow({ id: 'script', type: 'script', data })] })
+      const request = known ? { prompt: '', resume: true } : { ...order, billingPurpose: 'script_shot_regeneration' as const }
+      return services.capabilityService.optimizeVideoPrompt({ ...request, runId })
+    }
+
+    const made = compose(first)
+    await expect.poll(() => calls.length).toBe(1)
+    const told = compose(second).catch((error: Error) => error.message)
+    await settle()
+    calls[0]!.succeed()
+    expect(await made).toMatchObject({ prompt: 'Better' })
+    expect(await told).toEqual(first === 'user' ? expect.stringContaining('get_canvas_document shows it') : await made)
+    expect(calls).toHaveLength(1)
+  },
+)
+
 test('of two orders at once for one asset, or for the same free picture, one is paid for, and another only when it is wanted', async () => {
   const { call, calls, createFilm } = await openTestTools()
   const { projectId, worldId, characterId: entityId } = await createFilm()

@@ -91,7 +91,7 @@ export class GenerationTasks {
     return this.#change(taskId, () => this.#tasks.requestCancel(taskId))
   }
 
-  /** Only for one whose work goes on: what has ended stays cancelled. */
+  /** Only for one whose work goes on, or has left a result: what else has ended stays cancelled. */
   withdrawGenerationTaskCancel(taskId: string): LocalGenerationTask {
     return this.#change(taskId, () => this.#tasks.withdrawCancel(taskId))
   }

@@ -62,6 +62,11 @@ export interface VideoPromptOptimizationRequest extends TextModelRequest, VideoP
   aspectRatio?: VideoAspectRatioId
 }
 
+/** Asks which prompts of a script's shots are being made, or were made for nobody. */
+export interface PromptRunSearch extends Pick<VideoPromptOptimizationRequest, 'sourceScript' | 'modelId' | 'promptContext'> {
+  shotIds: string[]
+}
+
 /** One of prompt and source text may be empty. */
 export interface ScriptGenerationRequest extends TextModelRequest, GenerationRun {
   prompt: string

@@ -31,7 +31,8 @@ function openScript(shots: GeneratedScriptShot[], fields: ScriptData = {}) {
   const requests: VideoPromptOptimizationRequest[] = []
   /** Those that are cancelled before they are sent. */
   const canceled = new Set<string | undefined>()
-  const isSent = { value: false }
+  /** By shot, the runs that the main process would answer an order from. */
+  const underWay: Record<string, string> = {}
   let answer = (_prompt: string) => {}
   const answered = new Promise<string>((resolve) => (answer = resolve))
   editor.flushPersistence = async () => void Object.assign(store, { document: editor.documentRef.current, revision: store.revision + 1 })
@@ -53,8 +54,8 @@ function openScript(shots: GeneratedScriptShot[], fields: ScriptData = {}) {
         if (canceled.has(request.runId)) throw new Error('[PROMPT_GENERATION_CANCELED] Prompt generation was canceled.')
         return { prompt }
       },
+      findPromptRuns: async () => underWay,
       async cancelPromptGenerationRuns(runIds: string[]) {
-        if (isSent.value) return { canceledBeforeSubmission: 0, stoppedWaiting: runIds.length }
         for (const runId of runIds) canceled.add(runId)
         return { canceledBeforeSubmission: runIds.length, stoppedWaiting: 0 }
       },
@@ -62,7 +63,7 @@ function openScript(shots: GeneratedScriptShot[], fields: ScriptData = {}) {
   })
   const read = (document = editor.documentRef.current) => asNode(document.windows[0], 'script')!.data
   return {
-    ...{ editor, store, requests, isSent, answer, read, actions: scriptPromptActions(editor) },
+    ...{ editor, store, requests, underWay, answer, read, actions: scriptPromptActions(editor) },
     shot: () => read().script!.shots[0]!,
     sent: async (count: number) => await expect.poll(() => requests).toHaveLength(count),
     edit: (patch: Partial<GeneratedScriptShot>) => editor.updateWindowData('script', patchScriptShot(read(), 'shot-1', patch)),
@@ -264,37 +265,23 @@ test('what is cancelled takes no answer', async () => {
   expect([read().promptCompositionStatus, shot().finalPromptStatus]).toEqual(['idle', 'pending'])
 })
 
-test('a batch that is started again after it was cancelled takes up the requests that go on, but for a shot that has changed', async () => {
-  const { actions, requests, answer, read, edit, sent } = openScript(shotsOf(3), {
-    ...{ generationMode: 'local_byok', generationModeSelectionSource: 'manual' },
-  })
+test('what was cancelled and goes on, or what an agent has made, is taken up in a batch that pays for the others', async () => {
+  const { actions, requests, underWay, answer, read, sent } = openScript(shotsOf(3))
   const stopped = actions.composeAllScriptPromptsById('script')
   await sent(3)
   await actions.cancelAllScriptPromptsById('script')
-  edit({ lightingMood: '暖黄' })
+  Object.assign(underWay, { 'shot-1': requests[0]!.runId, 'shot-2': 'of-an-agent' })
   const again = actions.composeAllScriptPromptsById('script')
   await sent(6)
+  expect(read().promptCompositionShotIds).toHaveLength(3)
   answer('林夏推门。')
   await Promise.all([stopped, again])
   expect(read().script!.shots.map(({ finalPromptStatus }) => finalPromptStatus)).toEqual(Array(3).fill('ready'))
-  const [, ...runIds] = requests.slice(0, 3).map(({ runId }) => ({ runId, resume: true }))
-  expect(requests.slice(3)).toMatchObject([{ prompt: expect.stringContaining('暖黄') }, ...runIds])
-  expect(requests[3]!.runId).not.toBe(requests[0]!.runId)
-})
-
-test('prompts that arrive although they were cancelled are used by the next composition, which buys none', async () => {
-  const { actions, requests, isSent, answer, read, sent } = openScript(shotsOf(2))
-  const stopped = actions.composeAllScriptPromptsById('script')
-  await sent(2)
-  isSent.value = true
-  await actions.cancelAllScriptPromptsById('script')
-  answer('林夏推门。')
-  await stopped
-  const statuses = () => read().script!.shots.map(({ finalPromptStatus }) => finalPromptStatus)
-  expect(statuses()).toEqual(['pending', 'pending'])
-  await actions.composeAllScriptPromptsById('script')
-  expect(statuses()).toEqual(['ready', 'ready'])
-  expect(requests).toHaveLength(2)
+  expect(requests.slice(3)).toMatchObject([
+    { runId: requests[0]!.runId, resume: true },
+    { runId: 'of-an-agent', resume: true },
+    { prompt: expect.stringContaining('林夏') },
+  ])
 })
 
 test('an answer that could not be stored before its shot was edited is kept as out of date', async () => {

@@ -1,5 +1,4 @@
 import type { ScriptPromptTask } from '#schema/canvas/node-data'
-import type { VideoPromptOptimizationResult } from '#schema/generation/results'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
 import { setFields } from '#schema/production/set-fields'
 import { PROMPT_SAVE_FAILED, recordPromptAnswer, recordPromptFailure, ShotChangedError } from '#interface-rules/script-prompts/index'
@@ -18,19 +17,10 @@ export interface PromptRun {
   request?: VideoPromptOptimizationRequest | undefined
 }
 
-interface ActiveRun {
-  task: ScriptPromptTask
-  /** It is paid for, whoever still waits for it. */
-  answer?: VideoPromptOptimizationResult | undefined
-  end: Promise<void>
-}
-
-// These belong to the page, since a run outlasts the editor that started it.
-const activeRuns = new Map<string, ActiveRun>()
+/** By run id, when each ends. These belong to the page, since a run outlasts the editor that started it. */
+const activeRuns = new Map<string, Promise<void>>()
 /** By shot, the holder of its reservation: one that was cancelled no longer gives it back. */
 const reserved = new Map<string, object>()
-/** By shot, the runs that the user has cancelled and that go on, or were answered all the same. */
-const stoppedRuns = new Map<string, ActiveRun>()
 
 const keyOf = (editor: CanvasEditor, windowId: string, shotId: string) => [editor.get().project.id, windowId, shotId].join(':')
 
@@ -47,47 +37,29 @@ export function reserveShots(editor: CanvasEditor, windowId: string, shotIds: re
 
 /** A run that is under way is joined, never sent twice. */
 export function runPromptTask(editor: CanvasEditor, run: PromptRun): Promise<void> {
-  const { task } = run
-  const known = activeRuns.get(task.runId)
-  if (known) return known.end
-  const key = keyOf(editor, run.windowId, run.shotId)
-  const stopped = stoppedRuns.get(key)
-  const takenUp = stopped?.task.runId === task.runId ? stopped : undefined
-  if (takenUp) stoppedRuns.delete(key)
-  const active: ActiveRun = { task, answer: takenUp?.answer, end: Promise.resolve() }
-  const isStopped = () => stoppedRuns.get(key) === active
-  activeRuns.set(task.runId, active)
-  active.end = compose(editor, run, active)
+  const { runId } = run.task
+  const known = activeRuns.get(runId)
+  if (known) return known
+  const isWaitedFor = () => activeRuns.get(runId) === end
+  const end: Promise<void> = compose(editor, run)
     .catch((error) => {
-      if (!isStopped()) throw error
-      if (!active.answer) stoppedRuns.delete(key)
+      if (isWaitedFor()) throw error
     })
-    .finally(() => {
-      if (activeRuns.get(task.runId) === active) activeRuns.delete(task.runId)
-    })
-  return active.end
+    .finally(() => isWaitedFor() && activeRuns.delete(runId))
+  activeRuns.set(runId, end)
+  return end
 }
 
-/** Frees the shots of runs that were cancelled. Their requests may go on, and can be taken up again. */
+/** Frees the shots of runs that were cancelled. Their requests may go on, and the main process knows them. */
 export function stopWaitingForPrompts(
   editor: CanvasEditor,
   windowId: string,
   tasks: readonly (readonly [string, ScriptPromptTask])[],
 ): void {
-  for (const [shotId, task] of tasks) {
-    const key = keyOf(editor, windowId, shotId)
-    const run = activeRuns.get(task.runId)
-    if (!run) continue
-    activeRuns.delete(task.runId)
-    reserved.delete(key)
-    stoppedRuns.set(key, run)
-  }
+  for (const [shotId, { runId }] of tasks) if (activeRuns.delete(runId)) reserved.delete(keyOf(editor, windowId, shotId))
 }
 
-export const findStoppedPromptTask = (editor: CanvasEditor, windowId: string, shotId: string): ScriptPromptTask | undefined =>
-  stoppedRuns.get(keyOf(editor, windowId, shotId))?.task
-
-async function compose(editor: CanvasEditor, run: PromptRun, active: ActiveRun): Promise<void> {
+async function compose(editor: CanvasEditor, run: PromptRun): Promise<void> {
   const { windowId, shotId, task } = run
   const { project, t } = editor.get()
   const request = run.request ?? { prompt: '', workspaceId: project.workspaceId, resume: true }
@@ -95,13 +67,10 @@ async function compose(editor: CanvasEditor, run: PromptRun, active: ActiveRun):
   try {
     const capabilities = window.tovan?.capabilities
     if (!capabilities) throw new Error(t('canvas.scriptDialog.prompts.compositionUnavailable'))
-    const answer =
-      active.answer ??
-      (await capabilities.optimizeVideoPrompt({ ...request, runId: task.runId }).catch((error) => {
-        notifyCloudCreditError(error, run.request?.generationMode, t)
-        throw error
-      }))
-    active.answer = answer
+    const answer = await capabilities.optimizeVideoPrompt({ ...request, runId: task.runId }).catch((error) => {
+      notifyCloudCreditError(error, run.request?.generationMode, t)
+      throw error
+    })
     holdsUsableAnswer = true
     await persistScriptPromptUpdate(editor, windowId, (data) => {
       holdsUsableAnswer = false

@@ -1,10 +1,13 @@
-import type { ScriptData } from '#schema/canvas/node-data'
+import type { ScriptData, ScriptPromptTask, ScriptPromptTasks } from '#schema/canvas/node-data'
+import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
+import type { VideoPromptContext } from '#schema/prompts/video/video-prompt-context'
+import { openPromptSources } from '#schema/scripts/prompt-sources/prompt-source'
 import {
   buildScriptShotPromptOptimizationInput,
+  createScriptShotStoryboardSignature,
   discardStaleScriptPromptResults,
   findHopelessRetry,
-  fitsPromptTask,
   getComposingShotIds,
   giveUpHopelessRetries,
   planPromptStart,
@@ -19,16 +22,7 @@ import { getStoredWorld } from '../../library/worlds/stored-worlds'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { readScriptData } from '../assets/prepare-assets'
 import { persistScriptPromptUpdate } from './prompt-commit'
-import {
-  explain,
-  findStoppedPromptTask,
-  isShotReserved,
-  type PromptRun,
-  reserveShots,
-  runPromptTask,
-  settleBatch,
-  tellCompositionFailed,
-} from './prompt-run'
+import { explain, isShotReserved, type PromptRun, reserveShots, runPromptTask, settleBatch, tellCompositionFailed } from './prompt-run'
 
 const START_ATTEMPTS = 3
 
@@ -58,31 +52,33 @@ export async function startComposition(
   const shots = candidates.filter(({ id }) => !composing.has(id) && !isShotReserved(editor, windowId, id))
   if (shots.length === 0) return
   const inCloud = resolveScriptGenerationSelection(data, generationModeDefault).generationMode === 'cloud'
-  // What goes on although it was cancelled is taken up again, and not bought once more.
-  const underWay = shots.flatMap(({ id }) => {
-    const task = findStoppedPromptTask(editor, windowId, id)
-    return task && fitsPromptTask(script, id, task) ? [[id, task] as const] : []
-  })
-  const promptCompositionTasks = { ...data.promptCompositionTasks, ...Object.fromEntries(underWay) }
-  const start = planPromptStart(
-    { ...data, script, promptCompositionTasks },
-    shots,
-    inCloud ? (shotId === undefined ? 'batch' : 'shot') : undefined,
-  )
-  const [timelineError] = start.timelineErrors.map(({ message }) => new Error(message))
-  if (start.targets.some(({ shot }) => shot) && !getScriptWorkflowActionState(data).promptCompositionDependenciesReady) {
-    throw new Error(t('canvas.nodeTopBar.disabled.scriptAssetsNotReady'))
-  }
-
-  const releases = new Map(start.targets.map((target) => [target.shotId, reserveShots(editor, windowId, [target.shotId])]))
+  const releases = new Map(shots.map(({ id }) => [id, reserveShots(editor, windowId, [id])]))
   try {
-    const planned = await planRuns(editor, windowId, data, start)
+    const style = await readStyle(editor)
+    const promptCompositionTasks = {
+      ...data.promptCompositionTasks,
+      ...(await findTasksUnderWay(editor, { ...data, script }, shots, style)),
+    }
+    const start = planPromptStart(
+      { ...data, script, promptCompositionTasks },
+      shots,
+      inCloud ? (shotId === undefined ? 'batch' : 'shot') : undefined,
+    )
+    if (start.targets.some(({ shot }) => shot) && !getScriptWorkflowActionState(data).promptCompositionDependenciesReady) {
+      throw new Error(t('canvas.nodeTopBar.disabled.scriptAssetsNotReady'))
+    }
+    const [timelineError] = start.timelineErrors.map(({ message }) => new Error(message))
+    const planned = planRuns(editor, windowId, data, start, style)
     if (!(await persistScriptPromptUpdate(editor, windowId, (stored) => recordPromptStart(stored, start)))) return
     if (timelineError && planned.length === 0) throw timelineError
     if (timelineError) tellCompositionFailed(editor, timelineError)
     // A prompt that has arrived can be edited while the others are still being composed.
-    const runs = planned.map((run) => runPromptTask(editor, run).finally(releases.get(run.shotId)))
-    releases.clear()
+    const runs = planned.map((run) => {
+      const release = releases.get(run.shotId)
+      releases.delete(run.shotId)
+      return runPromptTask(editor, run).finally(release)
+    })
+    for (const release of releases.values()) release()
     await (shotId === undefined ? settleBatch(editor, runs) : Promise.all(runs))
   } catch (error) {
     // Nothing has been sent yet. While the script's assets are being made, it changes often.
@@ -101,10 +97,39 @@ export async function startComposition(
   }
 }
 
-async function planRuns(editor: CanvasEditor, windowId: string, data: ScriptData, { script, targets }: PromptStart): Promise<PromptRun[]> {
+type Style = Pick<VideoPromptContext, 'stylePrompt' | 'styleNegativePrompt'>
+
+async function readStyle(editor: CanvasEditor): Promise<Style> {
+  const { activeWorldId } = editor.get().project
+  const world = activeWorldId && (await getStoredWorld(activeWorldId))
+  const { stylePrompt, negativePrompt: styleNegativePrompt } = (world && resolveWorldStyleProfile(world.world.style).profile) || {}
+  return { stylePrompt, styleNegativePrompt }
+}
+
+/** What an agent is having made, or what was cancelled and paid for all the same, is taken up and not bought once more. */
+async function findTasksUnderWay(
+  editor: CanvasEditor,
+  data: ScriptData & { script: GeneratedScript },
+  shots: readonly GeneratedScriptShot[],
+  promptContext: Style,
+): Promise<ScriptPromptTasks> {
+  const { script: sourceScript, interruptedPromptTasks: interrupted } = data
+  const { modelId } = resolveScriptGenerationSelection(data, editor.get().generationModeDefault)
+  const shotIds = shots.filter(({ id }) => !data.promptCompositionTasks?.[id]).map(({ id }) => id)
+  const runs = await window.tovan?.capabilities.findPromptRuns({ sourceScript, shotIds, modelId, promptContext })
+  const readSource = openPromptSources(sourceScript)
+  const tasks = shots.flatMap((shot): [string, ScriptPromptTask][] => {
+    const runId = runs?.[shot.id]
+    if (!runId) return []
+    const stopped = interrupted?.[shot.id]
+    const sourceSignature = createScriptShotStoryboardSignature(shot, sourceScript)
+    return [[shot.id, { ...(stopped?.runId === runId && stopped), runId, sourceSignature, writtenFrom: readSource(shot) }]]
+  })
+  return Object.fromEntries(tasks)
+}
+
+function planRuns(editor: CanvasEditor, windowId: string, data: ScriptData, { script, targets }: PromptStart, style: Style): PromptRun[] {
   const { project, locale, generationModeDefault } = editor.get()
-  const world = project.activeWorldId && targets.some(({ shot }) => shot) ? await getStoredWorld(project.activeWorldId) : null
-  const style = world && resolveWorldStyleProfile(world.world.style).profile
   return targets.map(({ shotId, task, shot }) => ({
     ...{ windowId, shotId, task },
     request:
@@ -112,12 +137,11 @@ async function planRuns(editor: CanvasEditor, windowId: string, data: ScriptData
       buildScriptShotPromptOptimizationInput({
         ...{ shot, script, workspaceId: project.workspaceId },
         ...resolveScriptGenerationSelection(data, generationModeDefault),
+        ...style,
         locale: locale === 'zh' ? 'zh' : 'en',
         billingPurpose: task.billingBatch ? 'script_prompt_batch' : 'script_shot_regeneration',
         billingBatch: task.billingBatch,
         sourceInstruction: data.prompt,
-        stylePrompt: style?.stylePrompt,
-        styleNegativePrompt: style?.negativePrompt,
       }),
   }))
 }
