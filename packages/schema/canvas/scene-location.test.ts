@@ -26,6 +26,13 @@ test.each([
   ['Lighthouse, night', 'house', false],
   ['Room above the Bar of Gold, day', 'Bar of Gold', false],
   ['室外，客栈门前的街道，夜', '客栈', false],
+  ['屋外、灯台の下の浜、朝', '灯台', false],
+  ['屋外、灯台の下の浜、朝', '浜', true],
+  ['屋外、橋の上、夜', '橋', true],
+  ['室外，灯塔下的海滩，清晨', '灯塔', false],
+  ['室外，客栈对面的茶楼，日', '客栈', false],
+  ['室外，村口老槐树下，黄昏', '村口', true],
+  ['Interior, hospital ward, day', 'hospital', false],
   ['Interior, shop, day', 'furnished flat', false],
   ['Exterior, furnished flat courtyard, day', 'furnished flat', false],
 ])('a clip at "%s" can show the picture of "%s": %s', (location, scene, fits) => {

@@ -5,7 +5,7 @@ const listWordsOf = (words: string) => words.trim().split(/\s+/u)
 /** Rooms and grounds are places of their own, which a picture of the building or the town doesn't show. */
 const AREAS = listWordsOf(`
   正殿 偏殿 大殿 前殿 后殿 殿内 前院 后院 庭院 院子 花园 菜园 山门 门厅 门廊 走廊 过道 楼梯 楼上 阁楼 阳台 露台 天台 屋顶 地下 地窖 堂屋 里屋 仓库 马厩
-  洗手间 卫生间 车内 广场 山路 道路 街道 街巷 巷口 桥面 码头 站台 洞穴 云端 低空 结界
+  洗手间 卫生间 车内 广场 山路 道路 街道 街巷 巷口 桥面 码头 站台 洞穴 云端 低空 结界 灵堂 墓地
   部屋 台所 居間 客間 座敷 土間 玄関 廊下 縁側 階段 二階 屋上 屋根裏 中庭 裏庭 庭園 納屋 路地 通り 広場 キッチン リビング ロビー ベランダ`)
 /** In front of a kitchen's door one is outside again. */
 const ROOM = /[房室厅舱](?![门外前])/u
@@ -13,7 +13,7 @@ const AREA_WORDS = new Set(
   listWordsOf(`
   hall hallway interior kitchen parlour parlor study library nursery pantry office lobby landing attic loft cellar basement corridor stair staircase
   stairwell roof rooftop balcony terrace porch veranda garden gate garage barn stable shed road street lane alley bridge plaza square platform pier
-  underground cave cloud sky cockpit cabin deck`),
+  underground cave cloud sky cockpit cabin deck compartment ward cell vault vestry`),
 )
 
 /** What stands behind them tells where a place lies, or when. */
@@ -47,9 +47,14 @@ function isPlaceInWords(place: readonly string[], scene: readonly string[]): boo
 
 /** Chinese and Japanese say last what the place is: "外婆家的老屋厨房" is "老屋的厨房". */
 function isPlaceWithoutBlanks(place: string, scene: string): boolean {
+  const [, behind = ''] = place.split(scene)
+  if (BESIDE.test(behind)) return place.endsWith(scene)
   const [whole, part] = [place, scene].map((name) => normalizeForMatch(name).replaceAll(/[的の]/gu, '')) as [string, string]
   return whole.endsWith(part) || (whole.startsWith(part) && !namesArea(whole.slice(part.length)))
 }
+
+/** "灯台の下の浜" and "灯塔下的海滩" are beaches, and "橋の上" is the bridge. */
+const BESIDE = /^[的の]?[上下前后後里裏横隣旁对向左右外][\p{Script=Han}\p{Script=Hiragana}]{0,2}[的の](?=.)/u
 
 const namesArea = (text: string) => ROOM.test(text) || AREAS.some((area) => text.includes(area))
 const isAreaWord = (word: string) => /(?:room|yard)s?$/u.test(word) || AREA_WORDS.has(word.replace(/s$/u, ''))

@@ -14,11 +14,11 @@ const NON_HUMAN_SUBJECT_PATTERN =
 const NAME_SUFFIXES: Record<VoiceGender, string[]> = {
   female: [
     ...'妇人 农妇 老妇 老太太 婆婆 奶奶 祖母 王后 皇后 贵妃 公主 小姐 姑娘 阿姨 婶 嫂 姐 妹 妈 母亲 妻子'.split(' '),
-    ...'母 姉 娘 妻 嫁 姫 嬢 婆 老女 老婦 婦人 夫人 王女 女将 巫女 魔女 の女 おかみ'.split(' '),
+    ...'母 姉 娘 妻 嫁 姫 嬢 婆 老女 老婦 婦人 夫人 王女 女将 巫女 魔女 女医 看護婦 女房 奥さん 奥様 奥方 の女 おかみ'.split(' '),
   ],
   male: [
     ...'老翁 老汉 爷爷 祖父 公子 郎君 少爷 和尚 僧人 高僧 太监 大叔 叔 伯 哥 弟 爸 父亲 丈夫'.split(' '),
-    ...'父 兄 爺 息子 王子 旦那 殿様 坊や 坊主 親父 の男 大男 太郎 次郎 三郎'.split(' '),
+    ...'父 兄 爺 息子 王子 旦那 亭主 殿様 坊や 坊ちゃん 坊っちゃん 坊主 親父 の男 大男 太郎 次郎 三郎'.split(' '),
   ],
 }
 
@@ -27,8 +27,8 @@ const POLITE_ENDING = /(?:さん|ちゃん|さま|様|上)$/u
 
 /** Family words in kana: おじいさん, 源じい, すずのおかあさん. But さとうさん is Mr or Mrs Satō. */
 const KANA_SUFFIXES: Record<VoiceGender, RegExp> = {
-  female: /(?:ばあ|(?<=^|\P{Script=Hiragana}|の)お?(?:ばあ|かあ|ねえ|おば)(?:さん|ちゃん|さま|様))$/u,
-  male: /(?:じい|(?<=^|\P{Script=Hiragana}|の)お?(?:じい|とう|にい|おじ)(?:さん|ちゃん|さま|様))$/u,
+  female: /(?:ばあ|(?<=^|\P{Script=Hiragana}|の)お?(?:ばあ|かあ|っか|ねえ|おば)(?:さん|ちゃん|さま|様))$/u,
+  male: /(?:じい|とっつぁん|(?<=^|\P{Script=Hiragana}|の)お?(?:じい|とう|にい|おじ)(?:さん|ちゃん|さま|様))$/u,
 }
 
 const GENDER_WORDS: Record<VoiceGender, RegExp> = {
