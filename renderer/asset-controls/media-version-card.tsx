@@ -4,7 +4,9 @@ import { ImageWithFallback, MediaThumbnail } from '../foundation/media'
 
 export interface MediaVersionCardProps {
   mediaKind: 'image' | 'video'
-  sourceUrl: string
+  sourceUrl: string | undefined
+  /** Stands in the place of a picture that there was none of. */
+  text?: string
   /** Stands under the picture, unless the card is compact. */
   createdAtLabel: string
   currentLabel: string
@@ -20,6 +22,7 @@ export interface MediaVersionCardProps {
 export function MediaVersionCard({
   mediaKind,
   sourceUrl,
+  text,
   thumbnailAlt,
   isCurrent,
   loading = false,
@@ -40,7 +43,9 @@ export function MediaVersionCard({
       onClick={props.onSelect}
     >
       <span className="relative block aspect-square overflow-hidden rounded-sm bg-well">
-        {mediaKind === 'image' ? (
+        {!sourceUrl && text ? (
+          <span className="block size-full overflow-hidden p-2 text-start text-2xs whitespace-pre-line text-fg-secondary">{text}</span>
+        ) : mediaKind === 'image' ? (
           <ImageWithFallback src={sourceUrl} alt={thumbnailAlt} className="size-full object-contain" />
         ) : (
           <>

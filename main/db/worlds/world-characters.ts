@@ -5,13 +5,14 @@ import type { ArrivingCharacter, CharacterRecord } from '#schema/records/world'
 import { newEntityId } from '../entity-id'
 import { readJsonObject, toJsonText } from '../json-column'
 import { timestamp } from '../timestamp'
+import { readFactsColumn, toFactsColumn } from './asset-facts'
 import { assertWorldAssetNameAvailable, IS_ACTIVE } from './world-assets'
 import { ensureAssetBlob } from './world-blobs'
 import type { WorldConnection } from './world-connection'
 import { requireWorld, touchWorld } from './world-records'
 import { recordCharacterSheetRevision, recordVoiceRevision } from './world-revision-snapshots'
 
-type CharacterRow = Omit<CharacterRecord, 'dna' | 'voiceProfile'> & { dna: string; voiceProfile: string }
+type CharacterRow = Omit<CharacterRecord, 'dna' | 'voiceProfile' | 'earlierTexts'> & { dna: string; voiceProfile: string }
 
 const SELECT_CHARACTERS = `SELECT id, world_id AS worldId, name, gender, dna_json AS dna, primary_sheet_blob_hash AS primarySheetBlobHash,
   voice_profile_json AS voiceProfile, revision, status, created_at AS createdAt, updated_at AS updatedAt FROM characters`
@@ -118,14 +119,15 @@ export function overwriteCharacter(connection: WorldConnection, character: Arriv
 }
 
 function toCharacterRecord(row: CharacterRow): CharacterRecord {
-  return { ...row, dna: readJsonObject(row.dna), voiceProfile: readJsonObject(row.voiceProfile) }
+  const { facts: dna, kept } = readFactsColumn(row.dna)
+  return { ...row, ...kept, dna, voiceProfile: readJsonObject(row.voiceProfile) }
 }
 
-function toCharacterRow(character: ArrivingCharacter): CharacterRow {
+function toCharacterRow({ earlierTexts, ...character }: ArrivingCharacter): CharacterRow {
   return {
     ...character,
     gender: character.gender ?? null,
-    dna: toJsonText(character.dna),
+    dna: toFactsColumn(character.dna, { earlierTexts }),
     voiceProfile: toJsonText(character.voiceProfile),
   }
 }

@@ -1,10 +1,12 @@
 import { isEqual } from '#schema/is-equal'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
+import { withEarlierTexts } from '#schema/worlds/earlier-texts'
 import { describeAsset, readAssetTexts, withAssetTexts, withoutAssetTexts } from '#schema/worlds/image-version-texts'
 import { newEntityId } from '../entity-id'
 import { readJsonObject, toJsonText } from '../json-column'
 import { timestamp } from '../timestamp'
+import { storeEarlierTexts } from './asset-facts'
 import { normalizePreviewUrl } from './world-blobs'
 import type { WorldConnection } from './world-connection'
 import { requireWorld } from './world-records'
@@ -144,7 +146,7 @@ export function keepAssetTexts(connection: WorldConnection, entityKind: WorldAss
 }
 
 /**
- * The texts in whose place an agent writes others stay in the history, with the picture that they went with. While the agent goes on with its
+ * The texts in whose place an agent writes others stay in the history, with the picture that they went with, if there was one. While the agent goes on with its
  * own texts, nothing is added.
  */
 export function keepTextsReplacedByAgent(
@@ -169,7 +171,12 @@ export function keepTextsReplacedByAgent(
     return
   }
   const shown = versions.find(({ isCurrent }) => isCurrent)
-  if (!shown || earlier.some(({ generationSource }) => isEqual(generationSource.assetTexts, replaced))) return
+  if (!shown) {
+    const { earlierTexts } = withEarlierTexts(after, before, { byAgent: true })
+    if (earlierTexts) storeEarlierTexts(connection, entityKind, after.id, earlierTexts)
+    return
+  }
+  if (earlier.some(({ generationSource }) => isEqual(generationSource.assetTexts, replaced))) return
   insertAssetImageVersion(connection, {
     ...shown,
     ...describeAsset(before),

@@ -1,8 +1,16 @@
 import type { Database } from 'better-sqlite3'
 import type { NewCharacter, NewSceneOrProp, WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
-import type { ArrivingWorldBundle, CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
+import type {
+  ArrivingWorldBundle,
+  CharacterRecord,
+  EarlierTexts,
+  SceneRecord,
+  WorldAssetImageVersion,
+  WorldAssetKind,
+} from '#schema/records/world'
 import type { AccessibleWorkspaceIds } from '../workspace-scope'
+import { storeEarlierTexts } from './asset-facts'
 import { deleteWorldAssets, type WorldAssetDeletionSnapshot } from './world-asset-deletion'
 import { restoreWorldAssets } from './world-asset-restore'
 import { deleteWorldAsset, findWorldAssetDeletionTime, listWorldAssetNames } from './world-assets'
@@ -112,6 +120,8 @@ export class WorldRepository {
       keepReplacedImages(this.#connection, kind, before, { blobHash: '', role: canonicalImageRole(kind) })
       keepTextsReplacedByAgent(this.#connection, kind, before, after)
     })
+  storeEarlierTexts = (kind: WorldAssetKind, entityId: string, earlierTexts: EarlierTexts[]) =>
+    storeEarlierTexts(this.#connection, kind, entityId, earlierTexts)
   markAssetImageVersionCurrent = (version: WorldAssetImageVersion) => markAssetImageVersionCurrent(this.#connection, version)
   clearCurrentAssetImageVersion = (worldId: string, kind: WorldAssetKind, entityId: string) =>
     clearCurrentAssetImageVersion(this.#connection, worldId, kind, entityId)

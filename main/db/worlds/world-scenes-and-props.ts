@@ -3,8 +3,8 @@ import { isEqual } from '#schema/is-equal'
 import type { NewSceneOrProp } from '#schema/records/new-world-records'
 import type { SceneRecord } from '#schema/records/world'
 import { newEntityId } from '../entity-id'
-import { readJsonObject, toJsonText } from '../json-column'
 import { timestamp } from '../timestamp'
+import { readFactsColumn, toFactsColumn } from './asset-facts'
 import { assertWorldAssetNameAvailable, IS_ACTIVE, tablesOf } from './world-assets'
 import type { WorldConnection } from './world-connection'
 import { requireWorld, touchWorld } from './world-records'
@@ -12,7 +12,7 @@ import { requireWorld, touchWorld } from './world-records'
 /** Scenes and props are alike but for their tables. */
 export type SceneOrProp = 'scene' | 'prop'
 
-type SceneRow = Omit<SceneRecord, 'metadata'> & { metadata: string }
+type SceneRow = Omit<SceneRecord, 'metadata' | 'earlierTexts'> & { metadata: string }
 
 const COLUMNS = `id, world_id AS worldId, name, description, metadata_json AS metadata, revision, status,
   created_at AS createdAt, updated_at AS updatedAt`
@@ -83,7 +83,7 @@ export function reviseSceneOrProp(
            revision = revision + 1, updated_at = @now
          WHERE id = @entityId AND ${IS_ACTIVE}`,
       )
-      .run({ entityId, name, description, metadata: toJsonText(metadata), status, now })
+      .run({ entityId, name, description, metadata: toFactsColumn(metadata, current), status, now })
     touchWorld(connection, current.worldId, now)
     return requireSceneOrProp(connection, kind, entityId)
   })
@@ -101,16 +101,17 @@ function applyPatch(connection: WorldConnection, current: SceneRecord, patch: Pa
   }
 }
 
-export function insertSceneOrProp(connection: WorldConnection, kind: SceneOrProp, record: SceneRecord): void {
+export function insertSceneOrProp(connection: WorldConnection, kind: SceneOrProp, { earlierTexts, ...record }: SceneRecord): void {
   connection
     .prepare(
       `INSERT INTO ${tablesOf(kind).entities}
          (id, world_id, name, description, metadata_json, revision, status, created_at, updated_at)
        VALUES (@id, @worldId, @name, @description, @metadata, @revision, @status, @createdAt, @updatedAt)`,
     )
-    .run({ ...record, metadata: toJsonText(record.metadata) })
+    .run({ ...record, metadata: toFactsColumn(record.metadata, { earlierTexts }) })
 }
 
 function toSceneRecord(row: SceneRow): SceneRecord {
-  return { ...row, metadata: readJsonObject(row.metadata) }
+  const { facts: metadata, kept } = readFactsColumn(row.metadata)
+  return { ...row, ...kept, metadata }
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { listTextVersions } from '#schema/worlds/earlier-texts'
 import { addTestBlob } from '../../store/test-store'
 import { openTestTools } from '../test-tools'
 
@@ -56,6 +57,24 @@ test('facts that a change of an asset leaves out stay, and null takes one away',
   await call('update_world', { worldId, lore: { era: '1900', rules: 'No magic' } })
   const { lore, replaced } = await call('update_world', { worldId, lore: { era: '1920' } })
   expect([lore, replaced]).toMatchObject([{ era: '1920', rules: 'No magic' }, { lore: { era: '1900' } }])
+})
+
+test('what an agent writes over an asset without a picture can be gone back to, and forth again', async () => {
+  const { store, call, createFilm } = await openTestTools()
+  const { worldId, characterId: entityId } = await createFilm()
+  const own = store.worlds.updateCharacter(entityId, { dna: { visualDescription: 'A red coat, as the user has it' } })
+  for (const colour of ['blue', 'green'])
+    expect(await call('update_character', { characterId: entityId, visualDescription: `A ${colour} coat` })).not.toHaveProperty(
+      'earlierTexts',
+    )
+  const read = () => store.worlds.getWorld(worldId)!.characters.find(({ id }) => id === entityId)!
+  const goBack = () => {
+    const [version, ...others] = listTextVersions('character', read())
+    expect(others).toEqual([])
+    store.worldImageHistory.activateWorldAssetImageVersion({ worldId, entityKind: 'character', entityId, versionId: version!.id })
+    return read().dna
+  }
+  expect([goBack(), goBack()]).toEqual([own.dna, { ...own.dna, visualDescription: 'A green coat' }])
 })
 
 test('what an agent writes over the texts of an asset stays in its history once, however often the agent goes on', async () => {

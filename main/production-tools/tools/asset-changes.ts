@@ -32,7 +32,7 @@ export function changeAsset<Changed extends Asset>(store: LocalStore, kind: Worl
   const isNewLook = lookOf(earlier) !== lookOf(current)
   const warnings = [isNewLook && warnOfEarlierLook(store, changed.worldId, changed.id), warnOfEarlierVoice(store, before, changed)]
   const warning = warnings.filter(Boolean).join(' ') || undefined
-  return { ...changed, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
+  return { ...changed, earlierTexts: undefined, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
 }
 
 /** Null for those that are new. Texts have names of their own. */

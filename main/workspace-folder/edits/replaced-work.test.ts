@@ -7,7 +7,9 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { replacingCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { WorldAssetImageVersion } from '#schema/records/world'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { listTextVersions } from '#schema/worlds/earlier-texts'
 import { openTestTools } from '../../production-tools/test-tools'
 import type { LocalStore } from '../../store'
 import { addTestBlob, openTestStore } from '../../store/test-store'
@@ -23,7 +25,7 @@ interface Place {
 const transform = { position: [0, 0, 0] }
 const stage = (name: string) => ({ objects: [{ id: 'actor', kind: 'actor', name, transform }], cameras: [] })
 
-/** A text, a stage, a prompt, a storyboard row and a description that all say the same. */
+/** A text, a stage, a prompt, a storyboard row and the descriptions of two assets that all say the same. */
 function write({ store, projectId, worldId }: Place, word: string): void {
   const script = createSampleScript([createSampleShot({ index: 1, visualDescription: word })])
   const contents = {
@@ -34,8 +36,9 @@ function write({ store, projectId, worldId }: Place, word: string): void {
   }
   const windows = Object.entries(contents).map(([type, data]) => createSampleWindow({ id: type, type, data }))
   store.canvas.saveCanvasDocument(projectId, { ...createSampleDocument(windows) })
-  const [scene] = store.worlds.getWorld(worldId)!.scenes
-  store.worlds.updateScene(scene!.id, { description: word })
+  const { scenes, props } = store.worlds.getWorld(worldId)!
+  store.worlds.updateScene(scenes[0]!.id, { description: word })
+  store.worlds.updateProp(props[0]!.id, { description: word })
 }
 
 function showPicture(store: LocalStore, worldId: string, entityId: string): void {
@@ -48,12 +51,13 @@ function openPlace(store: LocalStore): Place {
   const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
   const sceneId = store.worlds.createScene(worldId, { name: 'Quay' }).id
   showPicture(store, worldId, sceneId)
+  store.worlds.createProp(worldId, { name: 'Rope' })
   const place = { store, worldId, projectId: store.projects.createProjectFromWorld('Dawn', worldId).id }
   write(place, 'Old')
   return place
 }
 
-/** What the canvas says now and after undo, and what the scene says and can say again by its history. */
+/** What the canvas says now and after undo, and what the assets say and can say again by their history. The prop has no picture. */
 function search({ store, projectId, worldId }: Place) {
   const document = store.canvas.getCanvasDocument(projectId) as CanvasDocument & Record<string, unknown>
   const manager = new CanvasHistoryManager()
@@ -65,13 +69,14 @@ function search({ store, projectId, worldId }: Place) {
     for (const { type, data } of windows) texts[type] = (texts[type] ?? '') + JSON.stringify(withoutReplacedWork(data))
     return texts
   }
-  const { scenes, assetImageVersions } = store.worlds.getWorld(worldId)!
-  const earlier = assetImageVersions.filter(({ isCurrent }) => !isCurrent).map(({ description }) => description)
+  const { scenes, props, assetImageVersions } = store.worlds.getWorld(worldId)!
+  const describe = (versions: WorldAssetImageVersion[]) => versions.map(({ description }) => description).join()
+  const earlier = assetImageVersions.filter(({ isCurrent }) => !isCurrent)
   const { undoCount: stepCount } = manager.getState()
   const undone = Array.from({ length: stepCount }).reduce<CanvasDocument>((shown) => manager.undo(shown) ?? shown, document)
   const places: Record<'now' | 'undone', Record<string, string>> = {
-    now: { ...read(document), scene: scenes[0]!.description ?? '' },
-    undone: { ...read(undone), scene: earlier.join() },
+    now: { ...read(document), scene: scenes[0]!.description ?? '', prop: props[0]!.description ?? '' },
+    undone: { ...read(undone), scene: describe(earlier), prop: describe(listTextVersions('prop', props[0]!)) },
   }
   return { ...places, stepCount }
 }
@@ -120,6 +125,7 @@ const OUTSIDERS: Record<string, () => Promise<Place>> = {
     const { store, call, createFilm } = await openTestTools()
     const { projectId, worldId, sceneId, canvas } = await createFilm()
     showPicture(store, worldId, sceneId)
+    const { id: propId } = store.worlds.createProp(worldId, { name: 'Rope', description: 'Mine' })
     const { id: episodeId } = await call('upsert_episode', { projectId, title: 'One' })
     const [shot] = await call('replace_episode_shots', { episodeId, shots: [{ index: 1, prompt: 'Old' }] })
     await call('sync_episode_to_canvas', { projectId, episodeId, storyText: 'Old' })
@@ -138,6 +144,7 @@ const OUTSIDERS: Record<string, () => Promise<Place>> = {
     const { revision: expectedRevision } = await call('get_director_stage', { projectId, windowId })
     await call('update_director_stage', { projectId, windowId, expectedRevision, ...stage('Theirs') })
     await call('update_scene', { sceneId, description: 'Theirs' })
+    await call('update_prop', { propId, description: 'Theirs' })
     return { store, projectId, worldId }
   },
 }
@@ -145,7 +152,7 @@ const OUTSIDERS: Record<string, () => Promise<Place>> = {
 test.each(Object.keys(OUTSIDERS))('what is replaced by %s comes back with undo, or is in the history', async (outsider) => {
   const { now, undone, stepCount } = search(await OUTSIDERS[outsider]!())
   const prompt = outsider === 'an agent' ? 'video-generation' : 'image-generation'
-  for (const place of ['text-editor', 'director-stage', prompt, 'script', 'scene']) {
+  for (const place of ['text-editor', 'director-stage', prompt, 'script', 'scene', 'prop']) {
     expect(now[place], place).toMatch(/Theirs|Old/)
     expect([now[place], undone[place]].join(), place).toContain('Mine')
   }

@@ -20,10 +20,21 @@ export interface WorldRecord {
 /** An entry of the world list; a world's lore and style come with its bundle. */
 export type WorldSummary = Omit<WorldRecord, 'lore' | 'style'>
 
+/** What an asset said before something else than its user replaced it. */
+export interface EarlierTexts {
+  id: string
+  assetTexts: JsonRecord
+  /** What an agent has written instead, for as long as nobody else goes on with it. */
+  agentTexts?: JsonRecord
+  createdAt: string
+}
+
 interface WorldAssetRecord {
   id: string
   worldId: string
   name: string
+  /** Only those that had no picture, with which they would be in its history. */
+  earlierTexts?: EarlierTexts[]
   revision: number
   status: string
   createdAt: string

@@ -1,6 +1,7 @@
 import { isEqual } from '../is-equal'
 import { createEntityId } from '../records/entity-id'
 import type { ArrivingWorldBundle, CharacterRecord, SceneRecord, WorldBundle } from '../records/world'
+import { withEarlierTexts } from './earlier-texts'
 import { describeAsset, readAssetTexts, withAssetTexts } from './image-version-texts'
 
 type Asset = CharacterRecord | SceneRecord
@@ -12,17 +13,21 @@ function listReplacedTexts(asset: CharacterRecord | SceneRecord, now: CharacterR
 }
 
 /**
- * The arriving world, in whose histories the texts that it replaces are, beside the picture that they went with. The version that an asset
- * shows can't be chosen again: where that picture stays, they get one of their own.
+ * The arriving world, in whose histories the texts that it replaces are, beside the picture that they went with, if there was one. The
+ * version that an asset shows can't be chosen again: where that picture stays, they get one of their own.
  */
 export function withReplacedTexts<Bundle extends ArrivingWorldBundle>(arriving: Bundle, stored: WorldBundle): Bundle {
   const assets = new Map(listAssets(arriving).map((asset) => [asset.id, asset]))
   const versions = new Map((arriving.assetImageVersions ?? []).map((version) => [version.id, version]))
+  const pictureless = new Map<string, Asset>()
   let isChanged = false
   for (const asset of listAssets(stored)) {
     const now = assets.get(asset.id)
     const shown = stored.assetImageVersions.find(({ entityId, isCurrent }) => isCurrent && entityId === asset.id)
-    if (!now || !shown || listReplacedTexts(asset, now).length === 0) continue
+    if (!now) continue
+    const isReplaced = listReplacedTexts(asset, now).length > 0
+    if (asset.earlierTexts || (isReplaced && !shown)) pictureless.set(asset.id, withEarlierTexts(now, asset, { isReplaced: !shown }))
+    if (!isReplaced || !shown) continue
     const describe = (texts: Asset) => ({
       ...shown,
       ...describeAsset(texts),
@@ -34,7 +39,16 @@ export function withReplacedTexts<Bundle extends ArrivingWorldBundle>(arriving: 
     versions.set(id, { ...describe(asset), id, isCurrent: false })
     isChanged = true
   }
-  return isChanged ? { ...arriving, assetImageVersions: withoutRepeats([...versions.values()]) } : arriving
+  const settled = isChanged ? { ...arriving, assetImageVersions: withoutRepeats([...versions.values()]) } : arriving
+  if (pictureless.size === 0) return settled
+  const settle = <Kept extends Asset>(list: readonly Kept[]) =>
+    list.map((asset) => (pictureless.get(asset.id) as Kept | undefined) ?? asset)
+  return {
+    ...settled,
+    characters: settle(arriving.characters as CharacterRecord[]),
+    scenes: settle(arriving.scenes),
+    props: settle(arriving.props),
+  }
 }
 
 const listAssets = ({ characters, scenes, props }: ArrivingWorldBundle) => [...characters, ...scenes, ...props] as Asset[]

@@ -12,15 +12,15 @@ export interface AssetImageHistoryPanelProps {
   onActivate: (version: WorldAssetImageVersion) => void
 }
 
-/** Every image that an asset has had, the newest first. */
+/** Every image that an asset has had, the newest first, and what it said before that was replaced. */
 export function AssetImageHistoryPanel({ versions, loading, onActivate }: AssetImageHistoryPanelProps) {
   const { t } = useI18n()
   const formatTime = useCompactDate()
   const title = t('worlds.assetDialog.history.title')
   const shown = versions
     .flatMap((version) => {
-      const url = visibleStoredImageUrl(version)
-      return url ? [{ version, url }] : []
+      const url = visibleStoredImageUrl(version) ?? undefined
+      return url || !version.blobHash ? [{ version, url }] : []
     })
     .sort((a, b) => compareLaterFirst(a.version.createdAt, b.version.createdAt))
   return (
@@ -40,6 +40,7 @@ export function AssetImageHistoryPanel({ versions, loading, onActivate }: AssetI
             key={version.id}
             mediaKind="image"
             sourceUrl={url}
+            text={[version.description, version.basePrompt].filter(Boolean).join('\n')}
             createdAtLabel={[isOfTexts(version) && t('worlds.assetDialog.history.earlierText'), formatTime(version.createdAt)]
               .filter(Boolean)
               .join(' · ')}
@@ -55,5 +56,5 @@ export function AssetImageHistoryPanel({ versions, loading, onActivate }: AssetI
   )
 }
 
-/** An agent has written other texts for the same picture. */
-const isOfTexts = ({ generationSource }: WorldAssetImageVersion) => generationSource.agentTexts !== undefined
+/** An agent has written other texts for the same picture, or there was none. */
+const isOfTexts = ({ blobHash, generationSource }: WorldAssetImageVersion) => !blobHash || generationSource.agentTexts !== undefined

@@ -9,6 +9,7 @@ import {
   getAssetGenerationReference,
 } from '#interface-rules/world-assets/index'
 import { trimEntityName } from '#schema/entity-names'
+import { listTextVersions } from '#schema/worlds/earlier-texts'
 import { useAssetWorkspaceForm } from '../../asset-editor'
 import type { WorldContent } from '../use-world-content'
 import { forgetUnsavedEdit, keepUnsavedEdit } from './unsaved-edits'
@@ -24,7 +25,10 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
   const canonicalForm = useMemo(() => (asset ? assetFormFromCard(asset) : (initialForm ?? emptyAssetForm)), [asset, initialForm])
   const { form, setForm } = useAssetWorkspaceForm(session?.key ?? null, canonicalForm, session?.unsavedForm, session?.unsavedBase)
 
-  const imageVersions = bundle.assetImageVersions.filter(({ entityKind, entityId }) => entityKind === asset?.kind && entityId === asset.id)
+  const imageVersions = [
+    ...bundle.assetImageVersions.filter(({ entityKind, entityId }) => entityKind === asset?.kind && entityId === asset.id),
+    ...(asset ? listTextVersions(asset.kind, asset.entity) : []),
+  ]
   const currentVersion = imageVersions.find(({ isCurrent }) => isCurrent)
   const pendingImage = session?.pendingImage
   const storedReference = getAssetGenerationReference(asset)

@@ -1,0 +1,48 @@
+import { isEqual } from '../is-equal'
+import { createEntityId } from '../records/entity-id'
+import type { CharacterRecord, EarlierTexts, SceneRecord, WorldAssetImageVersion, WorldAssetKind } from '../records/world'
+import { describeAsset, readAssetTexts, restoreAssetTexts } from './image-version-texts'
+
+type Asset = CharacterRecord | SceneRecord
+
+const MOST_KEPT = 20
+
+/**
+ * The asset with what it said before it was replaced, and with what was kept of it earlier. While an agent goes on with its own texts,
+ * nothing is added.
+ */
+export function withEarlierTexts<Kept extends Asset>(
+  asset: Kept,
+  before: Asset,
+  { isReplaced = true, byAgent = false }: { isReplaced?: boolean; byAgent?: boolean } = {},
+): Kept {
+  const [replaced, written] = [readAssetTexts(before), readAssetTexts(asset)]
+  const known = new Map([...(before.earlierTexts ?? []), ...(asset.earlierTexts ?? [])].map((texts) => [texts.id, texts]))
+  const own = [...known.values()].find(({ agentTexts }) => agentTexts && isEqual(agentTexts, replaced))
+  const isKnown = [...known.values()].some(({ assetTexts }) => isEqual(assetTexts, replaced))
+  const hasTexts = Object.values(replaced).some(Boolean)
+  if (own && byAgent) known.set(own.id, { ...own, agentTexts: written })
+  else if (isReplaced && hasTexts && !isKnown && !isEqual(replaced, written)) {
+    const id = createEntityId('asset_version')
+    known.set(id, { id, assetTexts: replaced, ...(byAgent && { agentTexts: written }), createdAt: new Date().toISOString() })
+  }
+  return known.size > 0 ? { ...asset, earlierTexts: [...known.values()].slice(-MOST_KEPT) } : asset
+}
+
+/** Such texts among the images of the asset's history. */
+export function listTextVersions(entityKind: WorldAssetKind, asset: Asset): WorldAssetImageVersion[] {
+  const { worldId, id: entityId, earlierTexts = [] } = asset
+  return earlierTexts.map(({ id, createdAt, ...generationSource }) => {
+    const earlier = restoreAssetTexts(asset, { description: null, basePrompt: null, generationSource })
+    return {
+      ...{ id, worldId, entityKind, entityId, createdAt, generationSource, ...describeAsset({ ...asset, ...earlier } as Asset) },
+      ...{ blobHash: '', previewUrl: null, source: 'uploaded', generationPrompt: null, isCurrent: false },
+    }
+  })
+}
+
+/** What is kept once these texts are in their place again: those that the asset has now can be gone back to as well. */
+export function listTextsAfterReturn(asset: Asset, version: WorldAssetImageVersion): EarlierTexts[] {
+  const { earlierTexts = [] } = withEarlierTexts({ ...asset, ...restoreAssetTexts(asset, version) } as Asset, asset)
+  return earlierTexts.filter(({ id }) => id !== version.id)
+}
