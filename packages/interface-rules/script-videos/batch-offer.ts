@@ -26,9 +26,13 @@ export interface PendingScriptVideoCreation {
   action: 'create' | 'generate'
   /** Those that can get a video node, in the script's order. */
   shots: GeneratedScriptShot[]
+  /** How many of the script's shots still lack a prompt or a picture. */
+  unreadyShotCount: number
   selectedShotIds: readonly string[]
+  /** The user has changed the selection, so it isn't extended for them. */
+  hasChosenShots?: boolean
   existingBySourceShotId: ReadonlyMap<string, CanvasNode<'video-generation'>>
-  /** As it was when the user was asked. */
+  /** As it was when the shots were read. */
   canvas: OrderSurroundings
   videoCreditInputsByShotId: ReadonlyMap<string, VideoCreditInput>
   /** Null until they are read. */
@@ -70,12 +74,13 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
   const overCapShotIds = pending.shots.filter((shot) => isOverCap(pending, shot)).map(({ id }) => id)
   const seedance25Available = pending.localVideoProvider === 'volcengine'
   const switchesOverCap = seedance25Available && pending.switchOverCapToSeedance25
-  const autoRoutingInput: VideoAutoRouteInput = units
-    ? createScriptBatchAutoRoutingInput(
-        shots.flatMap(({ id }) => units.get(id) ?? []),
-        parameters,
-      )
-    : { unavailable: true }
+  const autoRoutingInput: VideoAutoRouteInput =
+    units && shots.every(({ id }) => units.has(id))
+      ? createScriptBatchAutoRoutingInput(
+          shots.flatMap(({ id }) => units.get(id) ?? []),
+          parameters,
+        )
+      : { unavailable: true }
   const sendsVoices = parameters.generateAudio && parameters.voiceMode === 'voice_reference'
   const refused = shots.flatMap(({ id, index }) => {
     const names = sendsVoices ? (units?.get(id)?.unreadySpeakers ?? []) : []

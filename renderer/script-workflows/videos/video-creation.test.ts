@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
@@ -19,7 +19,13 @@ import {
 import { appToast } from '../../foundation/toasts'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { readScriptData } from '../assets/prepare-assets'
-import { confirmScriptVideoCreation, pendingScriptVideoCreation, requestScriptVideoCreation } from './video-creation'
+import {
+  changePendingScriptVideoCreation,
+  confirmScriptVideoCreation,
+  followReadyShots,
+  pendingScriptVideoCreation,
+  requestScriptVideoCreation,
+} from './video-creation'
 import { activeScriptVideoWindowIds } from './video-workflow'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -131,6 +137,28 @@ test('clips are ordered while the prompts of other shots are still being compose
   ])
   expect(readScriptData(editor, 'script')!.script!.shots[0]!.finalPrompt).toBe('新的提示词3')
   expect(warn).not.toHaveBeenCalled()
+})
+
+test('prompts that arrive while the user is asked add their shots to the order, unless the user has chosen some', async () => {
+  const { editor, ask, changeShots } = openScript()
+  onTestFinished(followReadyShots(editor))
+  const setReady = (count: number) =>
+    changeShots((shots) => shots.map((shot) => ({ ...shot, finalPromptStatus: shot.index <= count ? 'ready' : 'pending' })))
+  const offered = () => {
+    const pending = pendingScriptVideoCreation.get(editor)!
+    const { chosenShotIds, options } = describeScriptVideoOffer(pending, ACCOUNT)
+    expect(options.queuedShotIds).toEqual(chosenShotIds)
+    return [pending.shots.length, pending.unreadyShotCount, ...chosenShotIds]
+  }
+  setReady(1)
+  await ask()
+  expect(offered()).toEqual([1, 2, 'shot-1'])
+  setReady(2)
+  expect(offered()).toEqual([2, 1, 'shot-1', 'shot-2'])
+  await expect.poll(() => pendingScriptVideoCreation.get(editor)!.autoRoutingUnits?.size).toBe(2)
+  changePendingScriptVideoCreation(editor, () => ({ selectedShotIds: ['shot-2'], hasChosenShots: true }))
+  setReady(3)
+  expect(offered()).toEqual([3, 0, 'shot-2'])
 })
 
 test('a batch of which a shot was deleted while the user was asked makes nothing, and says so', async () => {

@@ -5,6 +5,7 @@ import { readTaskStanding } from '#schema/canvas/generation-state/index'
 import type { CanvasNode } from '#schema/canvas/node-data'
 import { indexExistingScriptVideoWindows } from '#interface-rules/canvas/script-video-lookups'
 import type { VideoCreditInput } from '#schema/generation/video-billing'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { getScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import {
   describeScriptVideoOffer,
@@ -20,7 +21,7 @@ import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { createNodeDialogState } from '../../workbench/features/feature-state'
 import { createBatchParameters, readBatchAspectRatio } from './batch-defaults'
 import { readOwnKeyVideoRoute } from './own-key-video'
-import { readShotVideoSource } from './shot-video-source'
+import { readShotVideoSource, type ShotVideoSource } from './shot-video-source'
 import { createScriptVideoNodes } from './video-workflow'
 
 /** The dialog that asks for a batch shows itself while this is set. */
@@ -43,21 +44,20 @@ export async function requestScriptVideoCreation(
     return createScriptVideoNodes(editor, windowId, { ...shot, autoGenerate, aspectRatioId })
   }
 
-  const ready = new Set(getScriptWorkflowActionState(source.scriptWindow.data).readyVideoShotIds)
-  const shots = source.script.shots.filter(({ id }) => ready.has(id))
-  const skipped = source.script.shots.filter(({ id }) => !ready.has(id)).map(({ index }) => index)
-  if (skipped.length > 0)
+  const { shots, unready } = readReadyShots(source)
+  if (unready.length > 0)
     appToast.info(
-      interpolateMessage(t('canvas.scriptDialog.videoCreation.skippedUnreadyShots'), { shots: skipped.join(t('common.listSeparator')) }),
+      interpolateMessage(t('canvas.scriptDialog.videoCreation.skippedUnreadyShots'), {
+        shots: unready.map(({ index }) => index).join(t('common.listSeparator')),
+      }),
     )
   if (shots.length === 0) return undefined
 
   const [route, videoCreditInputsByShotId] = await Promise.all([readOwnKeyVideoRoute(), readCreditInputs(store, source.document, existing)])
-  const pending: PendingScriptVideoCreation = {
-    ...{ windowId, shots, videoCreditInputsByShotId },
+  const asked: PendingScriptVideoCreation = {
+    ...{ windowId, shots, videoCreditInputsByShotId, unreadyShotCount: unready.length },
     action: autoGenerate ? 'generate' : 'create',
-    // What may have been paid for is made again only when the user picks it.
-    selectedShotIds: shots.map(({ id }) => id).filter((id) => readTaskStanding(existing.get(id)?.data ?? {}) !== 'unclear'),
+    selectedShotIds: [],
     ...{ existingBySourceShotId: existing, canvas: source },
     autoRoutingUnits: null,
     autoRoutingRequestId: createId('auto-routing-preview'),
@@ -65,12 +65,49 @@ export async function requestScriptVideoCreation(
     localVideoProvider: route.provider,
     switchOverCapToSeedance25: true,
   }
-  // A finished clip is made again only when it is out of date, or when the user chooses it.
+  offerShots(editor, store, { ...asked, selectedShotIds: selectDueShots(asked) })
+  // Some may have become ready since they were read.
+  offerReadyShots(editor)
+  return undefined
+}
+
+/** While the user is asked, prompts and pictures go on arriving. The shots that waited for them join the offer. */
+export function followReadyShots(editor: CanvasEditor): () => void {
+  return editor.store.subscribe(({ document }, before) => {
+    if (document.windows !== before.document.windows) offerReadyShots(editor)
+  })
+}
+
+function offerReadyShots(editor: CanvasEditor): void {
+  const [store, pending] = [localStore(), pendingScriptVideoCreation.get(editor)]
+  const source = pending && readShotVideoSource(editor, pending.windowId)
+  if (!store || !source) return
+  const { shots, unready } = readReadyShots(source)
+  const idsOf = (offered: readonly GeneratedScriptShot[]) => offered.map(({ id }) => id).join()
+  if (unready.length === pending.unreadyShotCount && idsOf(shots) === idsOf(pending.shots)) return
+  const followed = {
+    ...{ ...pending, shots, unreadyShotCount: unready.length, canvas: source },
+    existingBySourceShotId: indexExistingScriptVideoWindows(source.document.windows, pending.windowId),
+    autoRoutingRequestId: createId('auto-routing-preview'),
+  }
+  offerShots(editor, store, pending.hasChosenShots ? followed : { ...followed, selectedShotIds: selectDueShots(followed) })
+}
+
+function readReadyShots({ script, scriptWindow }: ShotVideoSource) {
+  const ready = new Set(getScriptWorkflowActionState(scriptWindow.data).readyVideoShotIds)
+  return { shots: script.shots.filter(({ id }) => ready.has(id)), unready: script.shots.filter(({ id }) => !ready.has(id)) }
+}
+
+/** A finished clip is made again only when it is out of date, and what may have been paid for only when the user chooses it. */
+function selectDueShots(pending: PendingScriptVideoCreation): string[] {
   const { finishedShotIds } = describeScriptVideoOffer(pending, undefined)
-  pending.selectedShotIds = pending.selectedShotIds.filter((id) => !finishedShotIds.includes(id))
+  const isUnclear = (id: string) => readTaskStanding(pending.existingBySourceShotId.get(id)?.data ?? {}) === 'unclear'
+  return pending.shots.map(({ id }) => id).filter((id) => !finishedShotIds.includes(id) && !isUnclear(id))
+}
+
+function offerShots(editor: CanvasEditor, store: LocalStore, pending: PendingScriptVideoCreation): void {
   pendingScriptVideoCreation.set(editor, pending)
   fillRoutingUnits(editor, store, pending).catch((error) => console.error('Failed to read batch video auto-routing references', error))
-  return undefined
 }
 
 export function changePendingScriptVideoCreation(

@@ -48,6 +48,7 @@ async function openDialog(
     windowId: 'script',
     action: 'generate',
     shots: [createSampleShot({ index: 1 }), createSampleShot({ index: 2, durationSeconds: 20 })],
+    unreadyShotCount: 0,
     selectedShotIds,
     existingBySourceShotId: new Map(finished.map((node) => [node.data.sourceScriptShotId!, node])),
     canvas: { document: editor.documentRef.current, world: null },
