@@ -127,6 +127,7 @@ export async function startStudio(platform: Platform): Promise<void> {
         media: mediaTools({ store }),
         acquireWebpCopy: canvasWebpCopies(store),
         parseNovelDocument,
+        systemLinks: { openPath, showItemInFolder },
         fetchWebImage: (url) => webImages.fetch(url),
         dialogs,
         findDialogOwner: (opened) => opened,

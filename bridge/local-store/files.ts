@@ -94,6 +94,10 @@ export const fileImports = {
   importCanvasExternalMedia: request<(media: CanvasFileImport) => Promise<{ items: CanvasMediaItem[] }>>(),
   /** A picture of a web page, which the interface can't read itself. Rejects for everything else, and for local addresses. */
   fetchWebImage: request<(url: string) => Promise<WebImage>>(),
+  /** Opens a file that the studio has written for the user with the program for its kind. Others are refused. */
+  openExportedFile: request<(filePath: string) => Promise<void>>(),
+  /** Shows such a file in the file manager. */
+  revealExportedFile: request<(filePath: string) => Promise<void>>(),
   /** For what the page made itself, or was pasted into it. */
   storeGeneratedAsset: request<(asset: GeneratedAssetInput) => Promise<StoredAsset & { originalImage?: StoredAsset }>>(),
 }

@@ -11,6 +11,8 @@ import type { RecycleBinItem } from './workspace-folder'
 export interface CanvasSaveOptions {
   /** False for a save that isn't the user's work: the project keeps its place in the list, and the cloud isn't told. */
   updateProjectModifiedAt?: boolean
+  /** Of work that ends while the user is elsewhere: the project keeps its place in the list, but the cloud is told. */
+  inBackground?: boolean
 }
 
 /** What isn't known may be left out. */

@@ -11,6 +11,8 @@ const MOST_AGENT_DRAFTS = 20
 const SUMMARIZED_SCRIPTS_KEY = 'agents.summarized_scripts'
 /** Each can have a megabyte. */
 const MOST_SUMMARIZED_SCRIPTS = 3
+const EXPORTED_FILES_KEY = 'exports.files'
+const MOST_EXPORTED_FILES = 500
 
 /** Another account than the last one starts with the cloud as its default. The same one, after a restart or a new sign-in, keeps its choice. */
 export function chooseCloudForNewAccount(settings: LocalSettingsRepository, userId: string): void {
@@ -87,6 +89,22 @@ export class StoreSettings {
     const { [order]: _former, ...others } = toRecord(settings.getJson(SUMMARIZED_SCRIPTS_KEY))
     const drafts = Object.entries({ ...others, [order]: draft }).slice(-MOST_SUMMARIZED_SCRIPTS)
     settings.setJson(SUMMARIZED_SCRIPTS_KEY, Object.fromEntries(drafts))
+  }
+
+  /** Whether the studio has written that file for the user. A page may have the system open these, and no others. */
+  isExportedFile(filePath: string): boolean {
+    return toTexts(this.#core.repositories.settings.getJson(EXPORTED_FILES_KEY)).includes(filePath)
+  }
+
+  /** The file is written also when that can't be noted, as where the studio's own drive is full. */
+  noteExportedFile(filePath: string): void {
+    const { settings } = this.#core.repositories
+    try {
+      const others = toTexts(settings.getJson(EXPORTED_FILES_KEY)).filter((path) => path !== filePath)
+      settings.setJson(EXPORTED_FILES_KEY, [...others, filePath].slice(-MOST_EXPORTED_FILES))
+    } catch (error) {
+      console.warn('[TovanStudio] The place of an exported file could not be noted.', error)
+    }
   }
 
   /** The stored id may name a project that is gone by now. */

@@ -18,7 +18,8 @@ import { isRecord, toList, toRecord } from '#schema/record-reading'
 import { readTechnicalErrorMessage } from '../foundation/errors'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { appToast } from '../foundation/toasts'
-import { isExportRunning, noteExportEnd, noteExportShare } from '../library/film-exports'
+import { offerSavedFile, openExportedFile } from '../library/exported-file'
+import { isExportRunning, noteExportEnd, noteExportShare, noteExportStart } from '../library/film-exports'
 import { localStore } from '../library/local-store'
 import { fileProblem } from '../library/package-problem'
 import { updateStoredProjectCanvasDocumentById } from '../library/projects/stored-canvas-documents'
@@ -75,6 +76,7 @@ export const compositionWorkflow = perEditor((editor) => {
     if (!store) return
 
     const id = createId('composition-export')
+    const fileName = `${project.name} - ${node.title}`
     const started: CompositionExportRecord = {
       id,
       presetId: getCompositionExportPreset(node.data.exportPresetId).id,
@@ -84,12 +86,12 @@ export const compositionWorkflow = perEditor((editor) => {
     const exportHistory = updateCompositionExportHistory(node.data.exportHistory, started)
     const start: CompositionData = { status: 'composing', composeError: undefined, activeExportId: id, exportHistory }
     if (!editor.updateWindowData(windowId, start, unrecordedUserCanvasCommit('composition.export-state'))) return
-    noteExportShare(id, 0)
+    noteExportStart(id, { projectId: project.id, film: fileName })
     const stopListening = store.onVideoCompositionProgress(({ exportId, share }) => exportId === id && noteExportShare(id, share))
     const end = (outcome: Omit<ExportOutcome, 'started'>) =>
       writeOutcome(openEditors.get(project.id) ?? editor, windowId, { started, ...outcome })
     try {
-      const film = await store.composeVideo(createComposeVideoRequest(node.data, clips, `${project.name} - ${node.title}`), id)
+      const film = await store.composeVideo(createComposeVideoRequest(node.data, clips, fileName), id)
       if (!film) return await end({ kind: 'state', record: { status: 'canceled' }, node: { status: 'idle' } })
       const { blobHash: resultBlobHash, exportPath } = film
       const result = {
@@ -103,7 +105,10 @@ export const compositionWorkflow = perEditor((editor) => {
         record: { status: 'complete', outputPath: exportPath, resultBlobHash },
         node: { status: 'complete', ...result, resultDurationSeconds: getCompositionDuration(clips), composedAt: now() },
       })
-      appToast.success(interpolateMessage(t('canvas.compositionDialog.exportSuccess'), { path: exportPath }))
+      appToast.success(interpolateMessage(t('canvas.compositionDialog.exportSuccess'), { path: exportPath }), {
+        ...offerSavedFile(exportPath, t),
+        cancel: { label: t('canvas.compositionDialog.player.play'), onClick: () => void openExportedFile(exportPath, t) },
+      })
     } catch (failure) {
       const message = readTechnicalErrorMessage(failure)
       const names = listNamedClips(clips, message).join(t('common.listSeparator'))

@@ -4,10 +4,20 @@ import type { RunningExportIds } from '#schema/canvas/interrupted-composition'
 import type { Translate } from '../foundation/texts/i18n'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 
-/** How much of each film has been made, from 0 to 1. Exports go on when their project is left. */
-const running = createStore<Readonly<Record<string, number>>>(() => ({}))
+interface FilmExport {
+  projectId: string
+  film: string
+  /** How much of it has been made, from 0 to 1. */
+  share: number
+}
 
-export const noteExportShare = (id: string, share: number): void => running.setState({ [id]: share })
+/** Exports go on when their project is left. */
+const running = createStore<Readonly<Record<string, FilmExport>>>(() => ({}))
+
+export const noteExportStart = (id: string, film: Omit<FilmExport, 'share'>): void => running.setState({ [id]: { ...film, share: 0 } })
+
+export const noteExportShare = (id: string, share: number): void =>
+  running.setState((exports) => (exports[id] ? { [id]: { ...exports[id], share } } : exports))
 
 export const noteExportEnd = (id: string): void => running.setState(({ [id]: _ended, ...others }) => others, true)
 
@@ -17,8 +27,13 @@ export const isExportRunning = (id: unknown): boolean => typeof id === 'string' 
 export const runningExportIds: RunningExportIds = { has: (id) => isExportRunning(id) || isAgentExportId(id) }
 
 /** Nothing for an export that doesn't run, or that an agent has begun. */
-export const useExportShare = (id: string | undefined) => useStore(running, (exports) => (id === undefined ? undefined : exports[id]))
+export const useExportShare = (id: string | undefined) =>
+  useStore(running, (exports) => (id === undefined ? undefined : exports[id]?.share))
+
+export const useRunningExports = () => useStore(running)
 
 /** Never all of it: once the pictures are made, sound and saving take a moment. */
+export const exportPercent = (share: number) => Math.min(99, Math.floor(share * 100))
+
 export const formatExportShare = (share: number, t: Translate): string =>
-  interpolateMessage(t('canvas.compositionDialog.composing'), { percent: Math.min(99, Math.floor(share * 100)) })
+  interpolateMessage(t('canvas.compositionDialog.composing'), { percent: exportPercent(share) })

@@ -1,6 +1,7 @@
 import type { TextTree } from '../foundation/texts/text-tree'
 
 export const localFileTexts = {
+  openFailed: { en: 'The file could not be opened', zh: '无法打开该文件', ja: 'ファイルを開けませんでした' },
   revealFailed: {
     en: 'The folder could not be shown',
     zh: '无法打开所在文件夹',

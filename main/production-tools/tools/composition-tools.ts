@@ -182,6 +182,7 @@ export const compositionTools = {
           recordExport(store, target, entry, { status: 'composing', activeExportId: entry.id, composeError: undefined })
           const asset = await media.composeStoredVideo(input)
           await copyOut?.(asset.blobHash)
+          if (exportPath) store.settings.noteExportedFile(exportPath)
           const { blobHash: resultBlobHash, mimeType, sizeBytes } = asset
           recordExport(
             store,

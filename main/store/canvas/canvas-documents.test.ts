@@ -90,6 +90,7 @@ const saves = [
   { name: 'a change of content', document: { windows: [1], viewport: 1 }, modifies: true },
   { name: 'a look elsewhere', document: { viewport: 2, mode: 'x', updatedAt: 'now', windows: [] }, modifies: false },
   { name: 'a change that is not the user’s', document: { windows: [1] }, options: { updateProjectModifiedAt: false }, modifies: false },
+  { name: 'work that ends while the user is elsewhere', document: { windows: [1] }, options: { inBackground: true }, modifies: false },
 ]
 test.each(saves)('$name moves the project up in the list: $modifies', ({ document, options, modifies }) => {
   const store = openTestStore()

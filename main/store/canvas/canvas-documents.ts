@@ -194,7 +194,7 @@ export class CanvasDocuments {
     stored: JsonRecord | null,
     document: JsonRecord,
     expectedRevision: number,
-    { updateProjectModifiedAt = true }: CanvasSaveOptions = {},
+    { updateProjectModifiedAt = true, inBackground = false }: CanvasSaveOptions = {},
   ): CanvasSaveResult {
     const { canvasDocuments } = this.#core.repositories
     const changed = stored && canvasDocuments.saveChanges(projectId, stored, document, expectedRevision)
@@ -213,7 +213,7 @@ export class CanvasDocuments {
     if (isEdited && stored) noteDeletedParts(this.#core, 'project', projectId, { canvas: stored }, { canvas: changed ?? document })
     if (isEdited && updateProjectModifiedAt) this.#core.enqueueProjectSync(projectId)
     this.#core.emitChange('canvas', { projectId })
-    if (updateProjectModifiedAt && (isEdited || hasCanvasProjectContentChanged(stored, changed ?? document))) {
+    if (updateProjectModifiedAt && !inBackground && (isEdited || hasCanvasProjectContentChanged(stored, changed ?? document))) {
       this.#core.repositories.projects.touch(projectId)
       this.#core.emitChange('projects', { projectId })
     }

@@ -2,8 +2,10 @@ import { dirname } from 'node:path'
 import type { Sender } from '../../platform/bridge'
 import type { DialogOwner, Dialogs, FileFilter, SaveDialog } from '../../platform/dialogs'
 import type { AppWindow } from '../../platform/windows/app-window'
+import type { StoreSettings } from '../store-settings'
 
 export interface FileDialogOptions {
+  store: { settings: Pick<StoreSettings, 'noteExportedFile'> }
   dialogs: Pick<Dialogs, 'showOpenDialog' | 'showSaveDialog'>
   /** Undefined for a window that is gone: its dialogs stand alone. */
   findDialogOwner?(window: AppWindow): DialogOwner | undefined
@@ -34,8 +36,10 @@ export class FileDialogs {
     return folderPath ?? null
   }
 
-  chooseDestination(sender: Sender, dialog: SaveDialog): Promise<string | null> {
-    return this.#options.dialogs.showSaveDialog(dialog, this.#ownerOf(sender))
+  async chooseDestination(sender: Sender, dialog: SaveDialog): Promise<string | null> {
+    const filePath = await this.#options.dialogs.showSaveDialog(dialog, this.#ownerOf(sender))
+    if (filePath !== null) this.#options.store.settings.noteExportedFile(filePath)
+    return filePath
   }
 
   #ownerOf({ window }: Sender): DialogOwner | undefined {

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
+import { addTestBlob } from '../test-store'
 import { openTestRequests } from './test-requests'
 
 function openFiles(options?: Parameters<typeof openTestRequests>[0]) {
@@ -122,4 +123,17 @@ test('a story is kept with its text, and what keeps it out is part of the answer
   })
   dialogs.answers.push([write('story.txt')])
   expect(await localStore.importNovelDocument()).toEqual({ status: 'failed', errorCode: 'read_failed' })
+})
+
+test('the system opens what the studio has written for the user, and nothing else that a page names', async () => {
+  const systemLinks = { openPath: vi.fn(async () => {}), showItemInFolder: vi.fn(async () => {}) }
+  const { localStore, dialogs, store } = openFiles({ systemLinks })
+  dialogs.answers.push('/films/dawn.mp4')
+  await localStore.exportMediaFile({ blobHash: addTestBlob(store), kind: 'image' }).catch(() => {})
+  await localStore.openExportedFile('/films/dawn.mp4')
+  await localStore.revealExportedFile('/films/dawn.mp4')
+  await expect(localStore.openExportedFile('/films/other.sh')).rejects.toThrow('not exported')
+  await expect(localStore.revealExportedFile('/films')).rejects.toThrow('not exported')
+  const opened = [systemLinks.openPath, systemLinks.showItemInFolder].map(({ mock }) => mock.calls)
+  expect(opened).toEqual([[['/films/dawn.mp4']], [['/films/dawn.mp4']]])
 })

@@ -14,6 +14,7 @@ import { byId, byInput } from './request-forms'
 import type { ParseNovelDocument } from './services'
 
 export interface FileServices extends CanvasFileServices {
+  systemLinks: Record<'openPath' | 'showItemInFolder', (path: string) => Promise<void>>
   parseNovelDocument: ParseNovelDocument
   fetchWebImage: (url: string) => Promise<WebImage>
 }
@@ -28,7 +29,16 @@ const NOVEL_FILES = [
 export function fileRequests(store: LocalStore, dialogs: FileDialogs, services: FileServices): Handlers<'localStore'> {
   const { assets } = store
   const canvasFiles = new CanvasFileImports(store, services)
+  const { openPath, showItemInFolder } = services.systemLinks
+  /** What a canvas says of its films may come from another computer, or from a package of somebody else's. */
+  const forExportedFile = (act: (path: string) => Promise<void>) =>
+    byId('File path', (filePath) => {
+      if (!store.settings.isExportedFile(filePath)) throw new Error('The studio has not exported that file on this computer.')
+      return act(filePath)
+    })
   return {
+    openExportedFile: forExportedFile(openPath),
+    revealExportedFile: forExportedFile(showItemInFolder),
     importAssetFile: byInput(importAssetFileInput, async (options, sender) => {
       const { extensions } = options
       const filePath = await dialogs.showRememberedOpenDialog(sender, extensions?.length ? [{ name: 'Assets', extensions }] : undefined)

@@ -76,11 +76,11 @@ function requireCanvas(value: unknown, label: string): CanvasDocument {
 
 function canvasDocumentSaveOptions(value: unknown): CanvasSaveOptions | undefined {
   if (value === undefined || value === null) return undefined
-  const { updateProjectModifiedAt } = requireRecord(value, 'Canvas document save options')
+  const { updateProjectModifiedAt, inBackground } = requireRecord(value, 'Canvas document save options')
   if (updateProjectModifiedAt !== undefined && typeof updateProjectModifiedAt !== 'boolean') {
     throw new Error('Canvas document save option updateProjectModifiedAt must be a boolean.')
   }
-  return { updateProjectModifiedAt }
+  return { updateProjectModifiedAt, inBackground: inBackground === true }
 }
 
 export function upsertCanvasMediaVersionInput(value: unknown): CanvasMediaVersionInput {

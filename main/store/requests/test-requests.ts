@@ -37,6 +37,7 @@ export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
       media,
       acquireWebpCopy: async () => ({ copy: null, release() {} }),
       parseNovelDocument: unasked,
+      systemLinks: platform,
       fetchWebImage: unasked,
       styleImageFolder: '',
       folderDialogTitle: '',

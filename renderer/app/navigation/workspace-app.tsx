@@ -137,6 +137,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
         user={user}
         onOpenHome={() => leave(navigation.openHome)}
         onOpenProjects={() => leave(() => navigate({ kind: 'projects' }))}
+        onOpenProject={(projectId) => leave(() => navigate({ kind: 'project', projectId }))}
         onOpenWorlds={() => leave(() => navigate({ kind: 'worlds' }))}
         onOpenTrash={() => leave(() => navigate({ kind: 'trash' }))}
         onOpenSettings={() => leave(() => navigate({ kind: 'settings' }))}

@@ -12,6 +12,7 @@ import { RecycleBinIcon } from '../recycle-bin/recycle-bin-icon'
 import { AppLanguageSelect } from './app-language-select'
 import { AppRailButton, AppRailDivider, AppRailPanel } from './app-rail'
 import { CreditBalanceIndicator } from './credit-balance-indicator'
+import { FilmExportIndicators } from './film-export-indicators'
 
 export type ShellSection = 'home' | 'projects' | 'project' | 'worlds' | 'profile' | 'settings' | 'trash'
 
@@ -20,6 +21,7 @@ export interface DesktopAppShellProps {
   user: AccountUser | null
   onOpenHome: () => void
   onOpenProjects: () => void
+  onOpenProject: (projectId: string) => void
   onOpenWorlds: () => void
   onOpenTrash: () => void
   onOpenSettings: () => void
@@ -68,6 +70,7 @@ export function DesktopAppShell({ section, user, children, ...props }: DesktopAp
         </nav>
       </AppRailPanel>
       <AppRailPanel position="bottom">
+        <FilmExportIndicators onOpenProject={props.onOpenProject} />
         <DesktopUpdateIndicator />
 
         <AppRailButton

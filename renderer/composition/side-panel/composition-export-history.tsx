@@ -1,4 +1,4 @@
-import { CircleStop, Download } from 'lucide-react'
+import { CircleStop, Download, Folder, Play } from 'lucide-react'
 import type { CompositionExportRecord } from '#schema/canvas/composition/composition-record'
 import { getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { Badge, Button } from '../../foundation/controls'
@@ -8,7 +8,9 @@ import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { toIntlLocale } from '../../foundation/texts/locale'
 import type { Locale } from '../../foundation/texts/text-tree'
 import { useMediaDownload } from '../../library/asset-files/use-media-download'
+import { openExportedFile, revealExportedFile } from '../../library/exported-file'
 import { formatExportShare, useExportShare } from '../../library/film-exports'
+import { fileManagerRevealLabel } from '../../library/reveal-local-file'
 import { ExportFailureNotice } from '../composition-status-bar'
 import { cancelExport } from '../composition-workflow'
 import { PanelHeader } from './panel-header'
@@ -74,6 +76,16 @@ function ExportCard({
         </Badge>
       </div>
       {outputPath && <CutText className="text-xs text-fg-secondary">{outputPath}</CutText>}
+      {outputPath && status === 'complete' && (
+        <div className="flex gap-2">
+          <Button variant="secondary" size="sm" iconLeft={<Play size={14} />} onClick={() => void openExportedFile(outputPath, t)}>
+            {t('canvas.compositionDialog.player.play')}
+          </Button>
+          <Button variant="secondary" size="sm" iconLeft={<Folder size={14} />} onClick={() => void revealExportedFile(outputPath, t)}>
+            {fileManagerRevealLabel(t)}
+          </Button>
+        </div>
+      )}
       {error && <ExportFailureNotice error={error} />}
       {share !== undefined && (
         <Button variant="secondary" size="sm" iconLeft={<CircleStop size={14} />} onClick={() => cancelExport(id)}>

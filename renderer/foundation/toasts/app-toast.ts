@@ -26,6 +26,7 @@ type Kind = 'success' | 'error' | 'warning' | 'info'
 function show(kind: Kind, message: string, options: ToastOptions = {}): ToastId {
   const shown = toast[kind](message, {
     description: undefined,
+    cancel: undefined,
     ...withIdentity(options),
     duration: options.duration ?? 3000,
   })

@@ -15,6 +15,9 @@ const ICONS: ToasterProps['icons'] = {
   loading: <Spinner />,
 }
 
+/** A second choice, which the host takes for one that cancels, is no lesser one. */
+const BUTTON = buttonVariants({ variant: 'secondary', size: 'sm' })
+
 const STYLE = { '--width': '420px', zIndex: 'var(--z-toast)' } as CSSProperties
 
 /** The one place on the page where notices appear. */
@@ -34,7 +37,7 @@ export function Toaster({ icons, toastOptions, style, ...props }: ToasterProps) 
       toastOptions={{
         unstyled: true,
         ...toastOptions,
-        classNames: { toast: 'toast', actionButton: buttonVariants({ variant: 'secondary', size: 'sm' }), ...toastOptions?.classNames },
+        classNames: { toast: 'toast', actionButton: BUTTON, cancelButton: BUTTON, ...toastOptions?.classNames },
       }}
       style={{ ...STYLE, ...style }}
     />

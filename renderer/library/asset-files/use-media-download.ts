@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { localizeUserError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
+import { offerSavedFile } from '../exported-file'
 import { downloadGeneratedMedia, type MediaDownload } from './download-media'
 
 /** Saves media where the user wants it, and says how that went. */
@@ -13,7 +14,9 @@ export function useMediaDownload() {
     setDownloading(true)
     try {
       const result = await downloadGeneratedMedia(media)
-      if (result.status === 'exported') appToast.success(t('canvas.nodeTopBar.downloadSuccess'), { description: result.filePath })
+      if (result.status === 'canceled') return
+      const { filePath } = result
+      appToast.success(t('canvas.nodeTopBar.downloadSuccess'), { description: filePath, ...offerSavedFile(filePath, t) })
     } catch (error) {
       console.error('[TovanStudio] Media could not be saved.', error)
       const description = localizeUserError(error, t, 'common.errors.downloadFailed')

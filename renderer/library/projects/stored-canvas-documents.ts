@@ -1,3 +1,4 @@
+import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import { applyCanvasChanges, type CanvasChangesResult, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
@@ -49,9 +50,10 @@ export async function updateStoredProjectCanvasDocumentById(
     if (!stored) return null
     const next = update(stored.document)
     if (!next) return stored.document
+    const options = { inBackground: !openCanvases.has(projectId) }
     // While a batch of pictures comes in, somebody else is first each time.
-    if (attempt > ATTEMPTS) return (await store.mergeCanvasDocument(projectId, next, stored.document)).document
-    const { saved, snapshot } = await saveChanged(store, projectId, stored, next)
+    if (attempt > ATTEMPTS) return (await store.mergeCanvasDocument(projectId, next, stored.document, options)).document
+    const { saved, snapshot } = await saveChanged(store, projectId, stored, next, options)
     if (saved) return snapshot?.document ?? next
   }
 }
@@ -71,10 +73,11 @@ function saveChanged(
   projectId: string,
   { document, revision }: VersionedCanvasDocument,
   next: JsonRecord,
+  options: CanvasSaveOptions,
 ): Promise<CanvasChangesResult> {
   const mode = document.mode === 'collaboration' ? 'collaboration' : 'solo'
   const [before, after] = [readCanvasDocument(document, mode), readCanvasDocument(next, mode)]
   return before && after
-    ? store.saveCanvasChanges(projectId, findCanvasChanges(before, after), revision)
-    : store.saveCanvasDocumentIfRevision(projectId, next, revision)
+    ? store.saveCanvasChanges(projectId, findCanvasChanges(before, after), revision, options)
+    : store.saveCanvasDocumentIfRevision(projectId, next, revision, options)
 }

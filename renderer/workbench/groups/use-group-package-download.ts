@@ -3,6 +3,7 @@ import { localizeUserError } from '../../foundation/errors'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
+import { offerSavedFile } from '../../library/exported-file'
 import { localStore } from '../../library/local-store'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { getSelectedGroup } from '../editor/editor-selectors'
@@ -29,9 +30,8 @@ export function useGroupPackageDownload() {
     try {
       const result = await store.exportMediaPackage({ fileName: group.title, items })
       if (result.status === 'exported') {
-        appToast.success(interpolateMessage(t('canvas.groups.packageSuccess'), { count: result.itemCount }), {
-          description: result.filePath,
-        })
+        const message = interpolateMessage(t('canvas.groups.packageSuccess'), { count: result.itemCount })
+        appToast.success(message, { description: result.filePath, ...offerSavedFile(result.filePath, t) })
       }
     } catch (error) {
       console.error('[TovanStudio][canvas] media package download failed', error)
