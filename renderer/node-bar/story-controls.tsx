@@ -5,7 +5,7 @@ import { resolveCanvasWorldAssetEditorTarget } from '#interface-rules/image-edit
 import { useI18n } from '../foundation/texts/i18n'
 import { NodeBarButton } from '../generation-controls'
 import { NovelDocumentImportConfirmDialog } from '../nodes/text/novel-document-import-confirm-dialog'
-import { createImportPatch } from '../nodes/text/text-node-patches'
+import { putDocument } from '../nodes/text/text-node-patches'
 import { useNovelDocumentImport } from '../nodes/text/use-novel-document-import'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
 import { scriptFromTextBarSlot, scriptStepsBarSlot, scriptVideosBarSlot } from '../workbench/features/node-bar-slots'
@@ -21,7 +21,7 @@ export function TextControls({ windowId, data }: { windowId: string; data: TextE
   const novel = useNovelDocumentImport({
     hasText,
     onImported(document) {
-      editor.updateWindowData(windowId, createImportPatch(document))
+      putDocument(editor, windowId, document)
       editor.handleWindowFocusAction(windowId, { preserveViewport: editor.get().projectView === 'folder' })
     },
   })

@@ -13,6 +13,7 @@ test('a new store receives the starter project once, and the user opens it', asy
   expect(project?.name).toBe('The Lamp at Moon Harbour')
   expect(store.starterProject.getStarterProjectId()).toBe(project!.id)
   expect(store.settings.getActiveProjectId()).toBeNull()
+  expect(store.starterProject.findUntouchedStarter()?.id).toBe(project!.id)
 
   store.projects.deleteProject(project!.id)
   await store.starterProject.initializeStarterProject(PACKAGE)
@@ -68,7 +69,8 @@ test.each([
   })
   for (const data of [sample, practice]) expect(store.blobs.getAssetFile(String(data!.videoBlobHash))?.mimeType).toBe('video/mp4')
 
-  const { characters, scenes, props } = store.worlds.getWorld(importedWorldId!)!
+  const { world, characters, scenes, props } = store.worlds.getWorld(importedWorldId!)!
+  expect(world.name).not.toContain('copy')
   const names = new Map([...characters, ...scenes, ...props].map(({ id, name }) => [id, name]))
   const mentions = practice!.promptMentionReferences as { entityId: string; label: string }[]
   expect(mentions.map(({ entityId }) => names.get(entityId))).toEqual(mentions.map(({ label }) => label))

@@ -93,14 +93,18 @@ export class StarterProject {
     return { ...created, projectName: this.#namePlainly(created) }
   }
 
-  /** It is a copy of nothing that the user has. */
-  #namePlainly({ projectId, projectName }: StarterProjectResult): string {
-    const { projects } = this.#core.repositories
-    const name = createUniqueNumberedEntityName(projectName.replace(COPY_MARK, ''), projects.list(), projectId)
+  /** Project and world are copies of nothing that the user has. */
+  #namePlainly({ projectId, projectName, importedWorldId }: StarterProjectResult): string {
+    const { projects, worlds } = this.#core.repositories
+    const plainName = (name: string, items: Parameters<typeof createUniqueNumberedEntityName>[1], id: string) =>
+      createUniqueNumberedEntityName(name.replace(COPY_MARK, ''), items, id)
     return this.#core.write(() => {
-      const project = projects.rename(projectId, name)
+      const world = importedWorldId ? worlds.getWorldRecord(importedWorldId) : null
+      const named = world && worlds.updateWorld(world.id, { name: plainName(world.name, worlds.listWorlds(), world.id) })
+      const project = projects.rename(projectId, plainName(projectName, projects.list(), projectId))
       // Only the user's own edits count as such.
-      projects.upsert({ ...project, updatedAt: project.createdAt })
+      const createdAt = named?.updatedAt ?? project.createdAt
+      projects.upsert({ ...project, createdAt, updatedAt: createdAt })
       return project.name
     })
   }

@@ -26,5 +26,5 @@ test('two requests at once get the same new show', async () => {
     },
   }
   const both = await Promise.all([ensureDefaultProjectShow(store, request), ensureDefaultProjectShow(store, request)])
-  expect(both.map(({ title }) => title)).toEqual(['Pilot 2', 'Pilot 2'])
+  expect(both.map(({ title }) => title)).toEqual(['Pilot 1', 'Pilot 1'])
 })

@@ -140,7 +140,7 @@ test('a document that takes the place of the open text is shown from its beginni
 test('a document from the disk becomes the text, and a broken one says so', async () => {
   const importNovelDocument = vi.fn()
   provideLocalStore({ importNovelDocument })
-  const { screen, dataOf } = await renderNodes([note()])
+  const { editor, screen, dataOf } = await renderNodes([{ ...note(), title: 'Text2' }])
   const open = screen.getByRole('button', { name: 'Import a document' })
   importNovelDocument.mockResolvedValueOnce({ status: 'canceled' })
   await open.click()
@@ -158,4 +158,7 @@ test('a document from the disk becomes the text, and a broken one says so', asyn
   importNovelDocument.mockResolvedValueOnce({ status: 'imported', document: { ...source, text: 'Rain' } })
   await open.click()
   await expect.poll(() => dataOf('note')).toMatchObject({ text: 'Rain', editorMode: 'editing', sourceDocument: source })
+  expect(editor.documentRef.current.windows[0]?.title).toBe('night.pdf')
+  editor.undo()
+  expect(editor.documentRef.current.windows[0]).toMatchObject({ title: 'Text2', data: { text: '' } })
 })

@@ -1,5 +1,8 @@
 import type { NovelDocumentImport } from '#bridge/local-store/files'
 import type { JsonRecord } from '#schema/record-reading'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { hasDefaultTitle } from '../../workbench/node-types/node-title'
+import { createExternalMediaTitle } from '../import/external-media-title'
 
 export type ImportedNovelDocument = Extract<NovelDocumentImport, { status: 'imported' }>['document']
 
@@ -11,6 +14,14 @@ export const createTextPatch = (text: string): JsonRecord => ({
   worldDraft: undefined,
 })
 
-export function createImportPatch({ text, ...sourceDocument }: ImportedNovelDocument): JsonRecord {
-  return { ...createTextPatch(text), sourceDocument }
+/** Its name becomes the node's, unless the user has named that. */
+export function putDocument(editor: CanvasEditor, windowId: string, { text, ...sourceDocument }: ImportedNovelDocument): void {
+  editor.updateWindow(windowId, (window) => ({
+    ...window,
+    title: hasDefaultTitle(window)
+      ? createExternalMediaTitle(editor.documentRef.current.windows, sourceDocument.fileName, windowId)
+      : window.title,
+    data: { ...window.data, ...createTextPatch(text), sourceDocument },
+    updatedAt: new Date().toISOString(),
+  }))
 }

@@ -1,5 +1,6 @@
 import { isOneOf } from '#schema/record-reading'
 import type { Translate } from '../../foundation/texts/i18n'
+import { findText } from '../../foundation/texts/messages'
 import { WORKBENCH_NODE_TYPES, type WorkbenchNodeType } from './node-definitions'
 
 const TITLE_KEYS = {
@@ -17,4 +18,10 @@ const TITLE_KEYS = {
 /** What users call a type of node. A type that isn't known goes by the title that came with it. */
 export function getWorkbenchNodeTitle(type: string, t: Translate, ownTitle = type): string {
   return isOneOf(WORKBENCH_NODE_TYPES, type) ? t(TITLE_KEYS[type]) : ownTitle
+}
+
+/** Whether a node still has the title that it was made with, in whichever language that was. */
+export function hasDefaultTitle({ type, title }: { type: string; title: string }): boolean {
+  const names = isOneOf(WORKBENCH_NODE_TYPES, type) ? Object.values(findText(TITLE_KEYS[type]) ?? {}) : []
+  return names.some((name) => title.startsWith(name) && /^ ?\d*$/.test(title.slice(name.length)))
 }
