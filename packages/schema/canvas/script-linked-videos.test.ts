@@ -4,7 +4,7 @@ import type { JsonRecord } from '../record-reading'
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import { createSampleAsset } from '../scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
-import type { CanvasDocument } from './canvas-document'
+import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { normalizeWorkbenchDocument } from '#interface-rules/canvas/normalize-canvas-document'
 import { asNode } from './node-data'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from './sample-canvas'
@@ -169,6 +169,33 @@ for (const { name, mentioned, characters, without } of ownPromptCases) {
     }
   })
 }
+
+test('a video finds the nodes of its references whatever comes, goes or changes on the canvas', () => {
+  const asset = (id: string, entityId: string) =>
+    createSampleWindow({ id, type: 'world-asset', data: { entityType: 'character', entityId } })
+  const storyboardGuideBinding = { scriptWindowId: 'script', sourceShotId: 'shot-1' }
+  const guide = { targetAsset: { kind: 'motion_board' }, storyboardGuideBinding }
+  const edits: ((windows: CanvasWindow[]) => CanvasWindow[])[] = [
+    (windows) => [...windows, asset('other', 'entity-other')],
+    (windows) => [...windows, asset('second', 'entity-mara')],
+    (windows) => windows.toReversed(),
+    (windows) => windows.map((window) => (window.id === 'other' ? asset('other', 'entity-mara') : window)),
+    (windows) => [...windows, createSampleWindow({ id: 'guide', type: 'image-generation', data: guide })],
+    (windows) => windows.map((window) => (window.id === 'guide' ? { ...window, data: { targetAsset: guide.targetAsset } } : window)),
+    (windows) => windows.filter(({ id }) => id !== 'mara'),
+  ]
+  const found = (document: CanvasDocument) => videoOf(document).data.sourceScriptReferenceWindowIds
+  let document = syncScriptLinkedVideoInputs(syncScriptLinkedVideoInputs(canvas({})))
+  const counts = edits.map((edit) => {
+    const edited = { ...document, windows: edit(document.windows) }
+    // A copy shares nothing with what was looked at before.
+    const afresh = syncScriptLinkedVideoInputs(structuredClone(edited))
+    document = syncScriptLinkedVideoInputs(syncScriptLinkedVideoInputs(edited))
+    expect(found(document)).toEqual(found(afresh))
+    return (found(document) as string[]).length
+  })
+  expect(counts).toEqual([1, 2, 2, 3, 4, 3, 2])
+})
 
 test('a finished video is still current when its canvas is opened again, and out of date once its shot changes', () => {
   const opened = open(finish(canvas(finishedVideo())))

@@ -1,10 +1,11 @@
 import { normalizeReferencePolicy, type ReferencePolicy, removeShotReferencePolicy } from '../production/reference-policy'
 import { setFields } from '../production/set-fields'
+import { getGeneratedScriptShotMentionRefs } from '../prompts/writing/final-prompt'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/writing/script-shot-prompt'
 import { isRecord, type JsonRecord, toTexts } from '../record-reading'
 import type { GeneratedScript } from '../production/generated-script'
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from './canvas-document'
-import { indexWindows } from './canvas-index'
+import { indexWindows, once } from './canvas-index'
 import { isEqual } from '../is-equal'
 import { normalizeForMatch } from '../prompts/mentions/asset-name-search'
 import { resolveLinkedPrompt } from './script-linked-prompt'
@@ -14,7 +15,7 @@ import {
   reconcileCanonicalShotReferenceWindows,
 } from './script-reference-windows'
 import { buildReferencePolicy, mapScriptAssets, type ScriptShotReferencePolicy } from './script-shot-reference-policy'
-import { findScriptShot, isStoryboardGuideBoard, mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
+import { findScriptShot, isStoryboardGuideBoard, mapGeneratedScripts, readGuideBoardBinding, unlessScriptIsDamaged } from './script-shots'
 import { type ScriptVideoReferences, syncReferenceConnections } from './script-video-connections'
 import { leadWithShot, pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
 
@@ -79,7 +80,7 @@ function readScript(windowId: string, script: GeneratedScript): ScriptView {
     script,
     assetsById: mapScriptAssets(script),
     hasPrompt: (comparable) => {
-      prompts ??= new Set(script.shots.map((shot) => normalizeForMatch(getGeneratedScriptShotVisiblePrompt(shot))))
+      prompts ??= new Set(script.shots.map((shot) => normalizeForMatch(readShownPrompt(shot))))
       return prompts.has(comparable)
     },
   }
@@ -96,37 +97,74 @@ interface ReferenceWindows {
   images: readonly CanvasWindow[]
 }
 
-let latest: ReferenceWindows = { worldAssets: [], guideBoards: [], images: [] }
+/** The last record, and what is different in it from the one before: the ids by which a video would find other nodes in it. */
+let latest: { references: ReferenceWindows; before?: ReferenceWindows; changes?: ReadonlySet<unknown> | undefined } = {
+  references: { worldAssets: [], guideBoards: [], images: [] },
+}
 
-/** The same record for as long as a video would find the same nodes there. */
+/** The same record for as long as all videos would find the same nodes there. */
 function listReferenceWindows(windows: readonly CanvasWindow[]): ReferenceWindows {
-  const next: ReferenceWindows = {
-    worldAssets: windows.filter(({ type }) => type === 'world-asset'),
-    guideBoards: windows.filter(isStoryboardGuideBoard),
-    images: windows.filter(({ type }) => type === 'image-generation' || type === 'world-asset'),
-  }
-  const isSame = (kind: keyof ReferenceWindows, isAlike: (window: CanvasWindow, known: CanvasWindow) => boolean) =>
-    next[kind].length === latest[kind].length &&
-    next[kind].every((window, index) => window.id === latest[kind][index]!.id && isAlike(window, latest[kind][index]!))
-  const isKnown =
-    isSame('images', ({ type }, known) => type === known.type) &&
-    isSame('worldAssets', ({ data }, known) => data === known.data || data.entityId === known.data.entityId) &&
-    isSame('guideBoards', ({ data }, known) => data === known.data)
-  if (!isKnown) latest = next
-  return latest
+  const { references: known } = latest
+  const images = windows.filter(({ type }) => type === 'image-generation' || type === 'world-asset')
+  const isKnown = images.length === known.images.length && images.every((window, index) => isAlike(window, known.images[index]))
+  if (isKnown) return known
+  const worldAssets = images.filter(({ type }) => type === 'world-asset')
+  const references = { worldAssets, guideBoards: images.filter(isStoryboardGuideBoard), images }
+  latest = { references, before: known, changes: listChangedReferences(known.images, images) }
+  return references
+}
+
+/** Nothing when the nodes that stayed have another order, which is that of the references. */
+function listChangedReferences(before: readonly CanvasWindow[], after: readonly CanvasWindow[]): ReadonlySet<unknown> | undefined {
+  const [earlier, later] = [indexWindows(before), indexWindows(after)]
+  const stayed = before.filter(({ id }) => later.has(id))
+  if (after.filter(({ id }) => earlier.has(id)).some(({ id }, index) => id !== stayed[index]?.id)) return undefined
+  const different = [
+    ...before.filter((window) => !isAlike(window, later.get(window.id))),
+    ...after.filter((window) => !isAlike(window, earlier.get(window.id))),
+  ]
+  return new Set(different.flatMap(({ id, data }) => [id, data.entityId, readGuideBoardBinding(data)?.scriptWindowId]))
+}
+
+function isAlike(window: CanvasWindow, known: CanvasWindow | undefined): boolean {
+  if (window.id !== known?.id || window.type !== known.type) return false
+  if (window.data === known.data) return true
+  const read = window.type === 'world-asset' ? ['entityId'] : GUIDE_BOARD_SOURCES
+  return isStoryboardGuideBoard(window) === isStoryboardGuideBoard(known) && read.every((field) => window.data[field] === known.data[field])
+}
+
+/** What a clip reads of a storyboard guide board. */
+export const GUIDE_BOARD_SOURCES = ['storyboardGuideBinding', 'storyboardGuideSourceMissing']
+
+interface FollowedShot {
+  script: GeneratedScript
+  references: ReferenceWindows
+  /** Of the script's node, and of the nodes and world entities that the shot refers to. */
+  soughtIds: readonly unknown[]
 }
 
 /** Node data that followed its shot already, and what it was compared with: of a thousand clips only few change at a time. */
-const inStep = new WeakMap<JsonRecord, { script: GeneratedScript; references: ReferenceWindows }>()
+const inStep = new WeakMap<JsonRecord, FollowedShot>()
+
+function isInStep(data: JsonRecord, script: GeneratedScript, references: ReferenceWindows): boolean {
+  const known = inStep.get(data)
+  if (known?.script !== script) return false
+  const { before, changes } = latest
+  if (known.references !== references && (known.references !== before || !changes || known.soughtIds.some((id) => changes.has(id))))
+    return false
+  known.references = references
+  return true
+}
+
+const readShownPrompt = once(getGeneratedScriptShotVisiblePrompt)
 
 function followShot(window: CanvasWindow, view: ScriptView, windows: ReferenceWindows): CanvasWindow {
   const { data } = window
   const { script, windowId } = view
-  const known = inStep.get(data)
-  if (known?.script === script && known.references === windows) return window
+  if (isInStep(data, script, windows)) return window
   const shot = findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
   if (!shot) return window
-  const visiblePrompt = getGeneratedScriptShotVisiblePrompt(shot)
+  const visiblePrompt = readShownPrompt(shot)
   const linked = resolveLinkedPrompt(typeof data.prompt === 'string' ? data.prompt : '', visiblePrompt, data.promptSource, view.hasPrompt)
   const policies = derivePolicies(data, buildReferencePolicy(shot, view.assetsById))
   const sources = [
@@ -137,7 +175,10 @@ function followShot(window: CanvasWindow, view: ScriptView, windows: ReferenceWi
   const patch: JsonRecord = { ...linked, ...policies, sourceScriptReferenceWindowIds: references.map(({ id }) => id) }
 
   if (Object.keys(patch).every((key) => isEqual(patch[key], data[key]))) {
-    inStep.set(data, { script, references: windows })
+    const { characterRefs, propRefs, sceneRef } = policies.referencePolicy
+    const entityIds = [...characterRefs, ...propRefs, ...(sceneRef ? [sceneRef] : [])].map(({ id }) => id)
+    const mentionedIds = getGeneratedScriptShotMentionRefs(shot).map((mention) => mention.windowId)
+    inStep.set(data, { script, references: windows, soughtIds: [windowId, ...entityIds, ...mentionedIds].filter(Boolean) })
     return window
   }
   return { ...window, data: setFields({ ...data, ...patch, assembledReferences: undefined }) }

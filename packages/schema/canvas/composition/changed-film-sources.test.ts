@@ -1,11 +1,22 @@
 import { expect, test } from 'vitest'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
-import { createSampleProduction } from '../sample-canvas'
+import { createId } from '../create-id'
+import { asNode } from '../node-data'
+import { createSampleConnection, createSampleProduction, createSampleWindow } from '../sample-canvas'
+import { readCompositionClips } from './composition-clip'
 import { syncCompositionClips } from './sync-composition-clips'
 
 const video = (index: number, change: (window: CanvasWindow) => Partial<CanvasWindow>) => (document: CanvasDocument) => ({
   ...document,
   windows: document.windows.map((window) => (window.id === `video-0-${index}` ? { ...window, ...change(window) } : window)),
+})
+
+const connect = (from: string, to: string) => (document: CanvasDocument) => ({
+  ...document,
+  connections: [
+    ...document.connections.filter(({ id }) => id !== `${from} ${to}`),
+    { ...createSampleConnection(from, to), id: `${from} ${to}` },
+  ],
 })
 
 const edits: Record<string, (document: CanvasDocument) => CanvasDocument> = {
@@ -31,18 +42,49 @@ const edits: Record<string, (document: CanvasDocument) => CanvasDocument> = {
     ),
     groups: [],
   }),
+  "another film's clip joins": connect('video-1-0', 'composition-0'),
+  'a line leads to another node': connect('picture-1-0', 'video-0-0'),
+  'a node is made': (document) => ({
+    ...document,
+    windows: [...document.windows, createSampleWindow({ id: createId('node') })],
+  }),
+  "another film's clip is deleted": (document) => ({
+    ...document,
+    windows: document.windows.filter(({ id }) => id !== 'video-1-3'),
+    connections: document.connections.filter(({ fromWindowId }) => fromWindowId !== 'video-1-3'),
+  }),
+  'a group lists its nodes the other way round': (document) => ({
+    ...document,
+    groups: document.groups.map((group) => ({ ...group, windowIds: group.windowIds.toReversed() })),
+  }),
+  'a storyboard loses its first shot': (document) => ({
+    ...document,
+    windows: document.windows.map((window) => {
+      const script = window.data.script as { shots: unknown[] } | undefined
+      return script ? { ...window, data: { ...window.data, script: { ...script, shots: script.shots.slice(1) } } } : window
+    }),
+  }),
 }
 
-test('a film follows each edit in a row as if it were brought in step from the beginning', () => {
-  const filmOf = ({ windows }: CanvasDocument) => windows.find(({ type }) => type === 'composition')!.data
-  let document = syncCompositionClips(syncCompositionClips(createSampleProduction(1, 4)))
-  for (const [name, edit] of Object.entries(edits)) {
-    const edited = edit(document)
-    // A copy shares nothing with what was looked at before.
-    const afresh = filmOf(syncCompositionClips(structuredClone(edited)))
-    document = syncCompositionClips(edited, document)
-    expect(filmOf(document), name).toEqual(afresh)
-    // Nothing is left to be done, which the next edit may rely on.
-    expect(syncCompositionClips(document, document), name).toBe(document)
+test('films follow any two edits as if they were brought in step from the beginning', () => {
+  // New clips get ids of their own.
+  const filmsOf = ({ windows }: CanvasDocument) =>
+    windows.flatMap((window) => {
+      const data = asNode(window, 'composition')?.data
+      return data ? { ...data, clips: readCompositionClips(data.clips).map((clip) => ({ ...clip, id: '' })) } : []
+    })
+  const start = syncCompositionClips(syncCompositionClips(createSampleProduction(14, 4)))
+  expect(filmsOf(start)).toHaveLength(2)
+  for (const [first, edit] of Object.entries(edits)) {
+    const once = syncCompositionClips(edit(start), start)
+    for (const [second, editAgain] of Object.entries(edits)) {
+      const edited = editAgain(once)
+      // A copy shares nothing with what was looked at before.
+      const afresh = syncCompositionClips(structuredClone(edited))
+      const followed = syncCompositionClips(edited, once)
+      expect(filmsOf(followed), `${first}, then ${second}`).toEqual(filmsOf(afresh))
+      // Nothing is left to be done, which the next edit may rely on.
+      expect(syncCompositionClips(followed, followed), `${first}, then ${second}`).toBe(followed)
+    }
   }
 })

@@ -2,8 +2,8 @@ import { isGeneratedScript } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { finiteOrNothing, toRecord, toText } from '../../record-reading'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
-import { indexInputs, indexWindows } from '../canvas-index'
-import { findScriptShot } from '../script-shots'
+import { indexInputs, indexWindows, once } from '../canvas-index'
+import { findScriptShot, readVideoShotId } from '../script-shots'
 import { finitePositive } from './clip-ranges'
 import { type CompositionClip, MIN_CLIP_DURATION_SECONDS } from './composition-clip'
 import { reorderSlots } from './main-track'
@@ -80,6 +80,18 @@ export function readScriptOf(scriptWindowId: string, windows: ReadonlyMap<string
   const script = toRecord(windows.get(scriptWindowId)?.data).script
   return isGeneratedScript(script) ? script : undefined
 }
+
+/** The shots of all films that have a node, by their ids. */
+export const indexMadeShots = once((windows: readonly CanvasWindow[]) => {
+  const byId = indexWindows(windows)
+  const shotOfNode = new Map(
+    windows.map((window) => {
+      const data = toRecord(window.data)
+      return [window.id, readVideoShotId(data, readScriptOf(toText(data.sourceScriptWindowId), byId))]
+    }),
+  )
+  return { shotOfNode, present: new Set(shotOfNode.values()) }
+})
 
 function readSource({ id, title, data: stored }: CanvasWindow, windows: ReadonlyMap<string, CanvasWindow>): ConnectedVideoSource {
   const data = toRecord(stored)

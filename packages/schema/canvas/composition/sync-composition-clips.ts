@@ -2,14 +2,19 @@ import { isEqual } from '../../is-equal'
 import { setFields } from '../../production/set-fields'
 import { isRecord, toList, toRecord, toText, toTexts } from '../../record-reading'
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from '../canvas-document'
-import { indexInputs, indexWindows, once } from '../canvas-index'
+import { indexInputs, indexWindows } from '../canvas-index'
 import { createId } from '../create-id'
-import { readVideoShotId } from '../script-shots'
 import { listAbsentClips, withReturnedClips } from './absent-clips'
-import { listChangedFilmSources } from './changed-film-sources'
+import { type FilmGraph, listChangedFilmSources } from './changed-film-sources'
 import { isMainTrackClip, readCompositionClips, sameClips } from './composition-clip'
 import { type CompositionData, EDITED_COMPOSITION, readExportHistory, withoutSavedFilms } from './composition-record'
-import { type ConnectedVideoSource, getConnectedVideoSources, isGeneratedConnectedVideo, readScriptOf } from './connected-videos'
+import {
+  type ConnectedVideoSource,
+  getConnectedVideoSources,
+  indexMadeShots,
+  isGeneratedConnectedVideo,
+  readScriptOf,
+} from './connected-videos'
 import { compactMainTrackClips } from './main-track'
 import { mergeClips } from './merge-clips'
 
@@ -22,28 +27,47 @@ export function syncCompositionClips(given: CanvasDocument, before?: CanvasDocum
   // This runs with every key that the user presses and every report of a run, and thirty films take long.
   const known = before && inStep.get(before.windows)
   const changed = known && listChangedFilmSources(known, given)
-  const document = changed?.size === 0 ? given : syncCompositionGroupConnections(given)
-  const isConcerned = (window: CanvasWindow) => !changed || listFilmNodes(window, document).some((id) => changed.has(id))
-  const sync = (window: CanvasWindow) => (isComposition(window) && isConcerned(window) ? syncComposition(window, document, before) : window)
-  const windows = changed?.size === 0 ? document.windows : document.windows.map(sync)
-  if (windows.some((window, index) => window !== document.windows[index])) return { ...document, windows }
-  if (document === given) inStep.set(given.windows, given)
-  return document
+  if (known && changed?.size === 0 && known.unsettled.length === 0) {
+    inStep.set(given.windows, { ...toGraph(given), unsettled: [] })
+    return given
+  }
+  const document = syncCompositionGroupConnections(given)
+  const isConcerned = (window: CanvasWindow) =>
+    !changed || known?.unsettled.includes(window.id) || listFilmSources(window, document).some((id) => changed.has(id))
+  const unsettled: string[] = []
+  const windows = document.windows.map((window) => {
+    const synced = isComposition(window) && isConcerned(window) ? syncComposition(window, document, before) : window
+    if (synced !== window) unsettled.push(window.id)
+    return synced
+  })
+  const next = unsettled.length > 0 ? { ...document, windows } : document
+  inStep.set(next.windows, { ...toGraph(next), unsettled })
+  return next
 }
 
-/** The composition itself and all that feed it or could. */
-function listFilmNodes({ id, data }: CanvasWindow, document: CanvasDocument): string[] {
+/** The composition itself, all that feed it or could, and the shots and scripts that tell whether it has all. */
+function listFilmSources({ id, data }: CanvasWindow, document: CanvasDocument): string[] {
   const inputs = indexInputs(document.connections ?? NO_CONNECTIONS).get(id) ?? []
+  const nodes = indexWindows(document.windows)
   return [
     id,
-    ...inputs.map(({ fromWindowId }) => fromWindowId),
+    ...inputs.flatMap(({ fromWindowId }) => [fromWindowId, toText(toRecord(nodes.get(fromWindowId)?.data).sourceScriptWindowId)]),
+    ...toTexts(data.sourceGroupIds),
     ...listGroupMembers(data, document),
     ...toTexts(data.excludedSourceWindowIds),
+    ...toTexts(data.knownShotIds),
   ]
 }
 
-/** Documents in which nothing was left to be done, by their nodes. A merge with somebody else's edits is none. */
-const inStep = new WeakMap<readonly CanvasWindow[], Pick<CanvasDocument, 'windows' | 'connections' | 'groups'>>()
+interface SyncedGraph extends FilmGraph {
+  /** The compositions that were changed last: what was made of them is looked at once more. */
+  unsettled: readonly string[]
+}
+
+/** What every document held when its compositions were brought in step, by its nodes. A merge with somebody else's edits has none. */
+const inStep = new WeakMap<readonly CanvasWindow[], SyncedGraph>()
+
+const toGraph = ({ windows, connections, groups }: CanvasDocument): FilmGraph => ({ windows, connections, groups })
 
 /** Connects the videos of the groups that a composition follows. */
 function syncCompositionGroupConnections(document: CanvasDocument): CanvasDocument {
@@ -168,18 +192,6 @@ function deriveEpisodeReadiness(
 }
 
 const NO_CONNECTIONS: readonly CanvasConnection[] = []
-
-/** The shots of all films that have a node, by their ids. */
-const indexMadeShots = once((windows: readonly CanvasWindow[]) => {
-  const byId = indexWindows(windows)
-  const shotOfNode = new Map(
-    windows.map((window) => {
-      const data = toRecord(window.data)
-      return [window.id, readVideoShotId(data, readScriptOf(toText(data.sourceScriptWindowId), byId))]
-    }),
-  )
-  return { shotOfNode, present: new Set(shotOfNode.values()) }
-})
 
 function listGroupMembers({ sourceGroupIds }: CompositionData, { groups }: CanvasDocument): string[] {
   return [...new Set(toTexts(sourceGroupIds).flatMap((groupId) => groups?.find(({ id }) => id === groupId)?.windowIds ?? []))]
