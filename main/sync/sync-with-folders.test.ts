@@ -268,6 +268,30 @@ test('a project that another computer has renamed in a shared folder keeps its n
   ])
 })
 
+test('the later name of a project or World holds, also when another computer has changed more of it since', async () => {
+  const devices = await openTestDevices()
+  const home = await withFolder(devices.home)
+  const worldId = home.store.worlds.createWorld({ name: 'Harbour' }).id
+  const { id } = home.store.projects.createProjectFromWorld('Dawn', worldId)
+  await home.folder.rescan()
+  const studio = await withFolder(devices.studio, home.root)
+  await studio.folder.rescan()
+  await studio.folder.renameProject(id, 'Dusk')
+  studio.store.worlds.updateWorld(worldId, { name: 'Port' })
+  await studio.folder.flushPendingChanges()
+  await studio.folder.stop()
+
+  home.folder.saveCanvasDocument(id, { windows: [textNode('Notes', 'later')], connections: [] })
+  home.store.worlds.createProp(worldId, { name: 'Rope' })
+  await home.folder.flushPendingChanges()
+  await home.folder.rescan()
+  const { projects, worlds } = home.store.repositories
+  expect([projects.get(id)?.name, worlds.getWorldRecord(worldId)?.name]).toEqual(['Dusk', 'Port'])
+  await home.folder.renameProject(id, 'Dawn')
+  await home.folder.rescan()
+  expect(projects.get(id)?.name).toBe('Dawn')
+})
+
 test('a picture that the cloud refuses stays in its project on every device', async () => {
   const devices = await openTestDevices()
   const [home, studio] = [await withFolder(devices.home), await withFolder(devices.studio)]

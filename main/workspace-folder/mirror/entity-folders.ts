@@ -47,7 +47,7 @@ export async function findEntityDirectory(
   })
   const found = soleEntityDirectory(unknown.get(entityIdentity(kind, id)))
   if (!found || dirname(found) !== scope.rootPath) return undefined
-  if (known) context.baseline.move(known, found)
+  if (known) context.baseline.move(known, found, known)
   return found
 }
 
@@ -125,17 +125,19 @@ export function nameForAdoption(store: LocalStore, folder: EntityFolder, manifes
 
 /**
  * A folder that was renamed on disk renames its entity, unless the store refuses the name. So does another computer's studio, which writes
- * the name into the manifest too, unless the entity was changed here since.
+ * the name into the manifest too, unless the entity was renamed here since. Where nobody can tell that, the later change counts.
  */
 export function takeFolderName(
-  { projects, worlds }: LocalStore,
+  { store: { projects, worlds }, baseline }: FolderContext,
   folder: EntityFolder,
   entity: NamedEntity & { updatedAt: string },
   manifest: { name: string; updatedAt: string },
 ): void {
   if (isNamedAfter(folder, entity.name)) return
   const isNamedByStudio = isNamedAfter(folder, manifest.name)
-  if (isNamedByStudio && !(Date.parse(manifest.updatedAt) > Date.parse(entity.updatedAt))) return
+  const { formerDirectory } = baseline.get(folder.directory) ?? {}
+  const keepsFormerName = formerDirectory !== undefined && isNamedAfter({ ...folder, directory: formerDirectory }, entity.name)
+  if (isNamedByStudio && !keepsFormerName && !(Date.parse(manifest.updatedAt) > Date.parse(entity.updatedAt))) return
   const name = isNamedByStudio ? manifest.name : cleanEntityName(folder.directory)
   try {
     if (folder.kind === 'project') projects.renameProject(entity.id, name)
@@ -143,6 +145,16 @@ export function takeFolderName(
   } catch (error) {
     console.warn('[TovanStudio][local-workspace] The name of a folder could not be taken over.', error)
   }
+}
+
+/** For writing what the store has: a folder that another computer has renamed keeps its name. */
+export function takeNewerFolderName(
+  context: FolderContext,
+  folder: EntityFolder,
+  entity: NamedEntity & { updatedAt: string },
+  manifest: { name: string; updatedAt: string },
+): void {
+  if (context.baseline.get(folder.directory)?.formerDirectory) takeFolderName(context, folder, entity, manifest)
 }
 
 /** Answers the folder as it is called afterwards. */

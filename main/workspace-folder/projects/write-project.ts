@@ -15,7 +15,7 @@ import {
   serializeJson,
 } from '../formats'
 import { keepLosingVersion, writeDocumentFile } from '../mirror/document-files'
-import { followEntityName, provideEntityFolder } from '../mirror/entity-folders'
+import { followEntityName, provideEntityFolder, takeNewerFolderName } from '../mirror/entity-folders'
 import { entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
@@ -41,6 +41,7 @@ async function provideProjectFolder(context: FolderContext, projectId: string): 
   const found = await provideEntityFolder(context, 'project', projectId)
   if (!found) return undefined
   const folder = await openProjectFolder(context, found, projectId)
+  takeNewerFolderName(context, found, context.store.requireProject(projectId), folder.manifest)
   const { name } = context.store.requireProject(projectId)
   return name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, name)) }
 }

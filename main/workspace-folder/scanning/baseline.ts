@@ -61,10 +61,13 @@ export class Baseline {
     this.#isSaved = false
   }
 
-  move(source: string, target: string): void {
+  /** `formerDirectory` for a folder that somebody else has moved. */
+  move(source: string, target: string, formerDirectory?: string): void {
     const record = this.get(source)
     this.forget(source)
-    if (record) this.set(target, record)
+    if (!record) return
+    const { kind, id, entries } = record
+    this.set(target, { kind, entries, ...(id !== undefined && { id }), ...(formerDirectory && { formerDirectory }) })
   }
 
   forget(directory: string): void {

@@ -36,6 +36,8 @@ export interface FolderRecord {
   id?: string
   /** By the path from the folder. */
   entries: Map<string, Pick<WorkspaceSnapshotEntry, 'kind' | 'sizeBytes' | 'modifiedAtMs'>>
+  /** Where somebody else has taken the folder from. It tells which name the store and the folder last agreed on. */
+  formerDirectory?: string
 }
 
 export const manifestNames = { project: projectManifestName, world: worldManifestName }

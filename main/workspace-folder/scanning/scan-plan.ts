@@ -124,15 +124,15 @@ function isMoved(baseline: FolderContext['baseline'], observed: ReadonlyMap<stri
 }
 
 function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<string, string>, duplicates: ReadonlySet<string>): void {
-  const moves = baseline.list().flatMap(([directory, record]) => {
+  const moves = baseline.list().flatMap(([formerDirectory, record]) => {
     const identity = entityIdentity(record.kind, record.id ?? '')
     const place = duplicates.has(identity) ? undefined : places.get(identity)
-    return place && place !== directory ? { place, record } : []
+    return place && place !== formerDirectory ? { place, record, formerDirectory } : []
   })
   // Without its manifest, so that it stays a changed folder until its entity has taken the name.
-  for (const { place, record } of moves) {
+  for (const { place, record, formerDirectory } of moves) {
     record.entries.delete(manifestNames[record.kind])
-    baseline.set(place, record)
+    baseline.set(place, { ...record, formerDirectory })
   }
 }
 

@@ -49,7 +49,7 @@ export async function adoptWorldDirectory(context: FolderContext, found: EntityF
   rememberPlace(context, found, worldId)
   const opened = await openWorldFolder(context, found, worldId)
   if (!isNewToStore && (opened.isEditedOutside || adoption.folderWins)) await adoptWorldFile(context, opened)
-  if (!isNewToStore) takeFolderName(context.store, found, worlds.requireWorld(worldId), opened.manifest)
+  if (!isNewToStore) takeFolderName(context, found, worlds.requireWorld(worldId), opened.manifest)
   const named = await followEntityName(context, found, worlds.requireWorld(worldId).name)
 
   const indexed = new Set(opened.manifest.assets.map(({ relativePath }) => relativePath))

@@ -15,7 +15,7 @@ import {
   worldManifestName,
 } from '../formats'
 import { type DocumentFile, inspectDocumentFile, writeDocumentFile } from '../mirror/document-files'
-import { damagedFolderError, followEntityName, provideEntityFolder, restoreManifest } from '../mirror/entity-folders'
+import { damagedFolderError, followEntityName, provideEntityFolder, restoreManifest, takeNewerFolderName } from '../mirror/entity-folders'
 import { compareWithEntry, createReservations, type FileStamp, hasStamp, readStamp } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { createNameChooser, writeNewFiles } from '../mirror/new-files'
@@ -54,7 +54,9 @@ export async function reconcileWorldFromStore(context: FolderContext, worldId: s
   const found = await provideEntityFolder(context, 'world', worldId)
   if (!found) return
   const folder = await openWorldFolder(context, found, worldId)
-  const { name } = context.store.repositories.worlds.requireWorld(worldId)
+  const { worlds } = context.store.repositories
+  takeNewerFolderName(context, found, worlds.requireWorld(worldId), folder.manifest)
+  const { name } = worlds.requireWorld(worldId)
   const named = name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, name)) }
   await writeWorldFolder(context, named, canWait)
 }
