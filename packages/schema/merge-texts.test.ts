@@ -30,6 +30,8 @@ const CASES: [what: string, common: string, ours: string, theirs: string, merged
   ['paragraphs that were joined', 'Fog.\n\nRain.\n\nEnd', 'Fog. Rain.\n\nEnd', 'Fog.\n\nRain. Hail.\n\nEnd', 'Fog. Rain. Hail.\n\nEnd'],
   ['a paragraph that was split where the other rewrote it', 'Fog. Rain.', 'Fog.\n\nSnow.', 'Fog. Hail.', 'Fog.\n\nSnow.\n\nFog. Hail.'],
   ['the same list', '- a\n\nEnd', '- a\n- b\n\nEnd', '- a\n- c\n\nEnd', '- a\n- b\n- c\n\nEnd'],
+  ['texts of which one has the line ends of Windows', 'one\ntwo', 'ONE\ntwo', 'one\r\ntwo\r\nthree', 'ONE\r\ntwo\r\nthree'],
+  ['texts that both had the line ends of Windows', 'one\r\ntwo', 'ONE\ntwo', 'one\r\ntwo\r\nthree', 'ONE\ntwo\nthree'],
   ['a blank line', 'one\ntwo', 'one\n\ntwo', 'one\ntwo\nthree', 'one\n\ntwo\nthree'],
 ]
 test.each(CASES)('merges %s', (_, common, ours, theirs, merged) => {

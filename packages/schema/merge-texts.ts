@@ -19,9 +19,20 @@ const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 
 /**
  * What two writers made of one text while they were apart. Each paragraph is as the one left it who changed it. Where both did, it has
- * the sentences of both, and where both rewrote the same sentence, both paragraphs stay, that of `ours` first.
+ * the sentences of both, and where both rewrote the same sentence, both paragraphs stay, that of `ours` first. Its lines all end alike, as
+ * those of the text in which that was changed.
  */
 export function mergeTexts(common: string, ours: string, theirs: string): string {
+  if (ours === common || ours === theirs) return theirs
+  if (theirs === common) return ours
+  const lineEnds = [ours, theirs, common].map((text) => /\r?\n/.exec(text)?.[0]).filter((end) => end !== undefined)
+  const lineEnd = lineEnds.find((end) => end !== lineEnds.at(-1)) ?? lineEnds[0] ?? '\n'
+  const [base, one, other] = [common, ours, theirs].map((text) => text.replaceAll('\r\n', '\n')) as [string, string, string]
+  const merged = mergeLines(base, one, other)
+  return lineEnd === '\n' ? merged : merged.replaceAll('\n', lineEnd)
+}
+
+function mergeLines(common: string, ours: string, theirs: string): string {
   if (ours === common || ours === theirs) return theirs
   if (theirs === common) return ours
   const [base, one, other] = [common, ours, theirs].map((text) => (text.match(/[^\r\n]*[\r\n]*/g) ?? []).filter(Boolean).map(readPiece))
