@@ -16,6 +16,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import type { ScriptData } from '#schema/canvas/node-data'
 import type { GeneratedScript } from '#schema/production/generated-script'
+import { expandGeneratedScriptGenerationUnit } from '#schema/production/shots/editorial-shots'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { isScriptAssetInventoryReady } from '#interface-rules/script-state/index'
 import { planShotMerge } from '#schema/scripts/shots/shot-arrangement'
@@ -585,6 +586,27 @@ test('a row that is moved or added in the workbook is like one in the table, and
     ['Rain', undefined],
     made('Calm'),
   ])
+})
+
+test('a row that is added between two cuts of one clip in the workbook is a cut of that clip', async () => {
+  const { service, save, path, nodes } = await openTestFolder()
+  const shots = ['Harbour', 'Boat', 'Storm'].map((visualDescription, at) =>
+    createSampleShot({ index: at + 1, id: `shot-${visualDescription}`, visualDescription, durationSeconds: 4 }),
+  )
+  const grouped = planShotMerge(createSampleScript(shots), { targetId: 'shot-Harbour', sourceId: 'shot-Boat' }, () => 'clip')!.script
+  await save({ id: 'plan', type: 'script', title: 'Plan', data: { status: 'succeeded', shotGroupingStatus: 'succeeded', script: grouped } })
+  const workbook = path('Plan.storyboard.xlsx')
+  const addRow = async (position: number, ...cells: string[]) => {
+    const { rows } = parseScriptSpreadsheet({ bytes: readFileSync(workbook), fileName: workbook })
+    const [head, ...others] = rows.map((row) => row.cells.map(String)).toSpliced(position, 0, ['', ...cells])
+    writeFileSync(workbook, createTextWorkbook([head!, ...others.map((row, at) => [String(at + 1), ...row.slice(1)])]))
+    expect(await service.rescan()).toMatchObject({ message: null })
+    const { script } = nodes()[0]!.data as ScriptData
+    return script!.shots.map((unit) => expandGeneratedScriptGenerationUnit(unit).map(({ visualDescription }) => visualDescription))
+  }
+  expect(await addRow(2, '3', 'Rain')).toEqual([['Harbour', 'Rain', 'Boat'], ['Storm']])
+  expect(await addRow(4, '3', 'Gulls')).toEqual([['Harbour', 'Rain', 'Boat'], ['Gulls'], ['Storm']])
+  expect(await addRow(2, '25', 'Night')).toEqual([['Harbour', 'Rain', 'Boat'], ['Night'], ['Gulls'], ['Storm']])
 })
 
 test('a row that is deleted in the workbook leaves the film, and its clip stays on the canvas', async () => {

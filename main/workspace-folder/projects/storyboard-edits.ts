@@ -1,6 +1,9 @@
 import { isEqual } from '#schema/is-equal'
 import { type GeneratedScript, type GeneratedScriptShot, SHOT_TEXT_FIELDS, SHOT_TEXTS } from '#schema/production/generated-script'
-import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
+import {
+  resolveGeneratedScriptEditorialDurationSeconds,
+  resolveGeneratedScriptEditorialShots,
+} from '#schema/production/shots/editorial-shots'
 import type { SpreadsheetSource } from '#schema/production/spreadsheet-source'
 import { keepReferencesOfFilmedShots } from '#schema/scripts/mentions/referenced-assets'
 import { deleteShot, insertShot, orderShots } from '#schema/scripts/shots/shot-arrangement'
@@ -11,11 +14,12 @@ import {
   createTextPatch,
   type ShotPatch,
 } from '#schema/scripts/shots/shot-patches'
+import { MAX_MERGED_SHOT_DURATION_SECONDS } from '#schema/scripts/shots/shot-merging'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { importScriptSpreadsheet, isImportableDuration } from '#schema/scripts/spreadsheets/spreadsheet-import'
 import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheets/spreadsheet-import-error'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
-import { removeTimelineSegment } from '#schema/scripts/shots/timeline-segments'
+import { moveGeneratedScriptTimelineSegment, removeTimelineSegment } from '#schema/scripts/shots/timeline-segments'
 import { cellKey, createWorkspaceStoryboardXlsx } from './storyboard-workbook'
 
 /** Where the storyboard plays a row. The position in the unit is left out for a unit that plays the row alone. */
@@ -65,7 +69,7 @@ export function mergeWorkspaceStoryboard(script: GeneratedScript, read: Generate
     } else if (rowId) merged = editScript(merged, (before) => deleteRow(before, rowId))
     else if (to) {
       const after = previousId
-      merged = editScript(merged, (before) => insertShot(before, createRow(script, to), findUnit(before, after) + 1))
+      merged = editScript(merged, (before) => insertRow(before, createRow(script, to), after))
       previousId = to.id
     }
   }
@@ -84,6 +88,19 @@ function createRow({ shots }: GeneratedScript, row: GeneratedScriptShot): Genera
   const { spreadsheetSource, ...shot } = row
   const isImport = shots.some((other) => other.spreadsheetSource)
   return { ...shot, ...(isImport && { spreadsheetSource }), unitRole: 'generation_unit' }
+}
+
+/** Between two cuts of one clip it becomes another cut of it, unless no clip can be as long. */
+function insertRow(script: GeneratedScript, row: GeneratedScriptShot, previousId: string | undefined): GeneratedScript {
+  const position = findUnit(script, previousId)
+  const inserted = insertShot(script, row, position + 1)
+  const unit = script.shots[position]
+  const segmentIndex = (unit?.timelineSegments ?? []).findIndex(({ sourceShotId }) => sourceShotId === previousId) + 1
+  if (!unit || segmentIndex === 0 || segmentIndex === unit.timelineSegments?.length) return inserted
+  const seconds = [unit, row].map(resolveGeneratedScriptEditorialDurationSeconds)
+  if (seconds[0]! + seconds[1]! > MAX_MERGED_SHOT_DURATION_SECONDS) return inserted
+  const target = { shotId: unit.id, segmentIndex }
+  return moveGeneratedScriptTimelineSegment(inserted, { shotId: row.id, segmentIndex: 0 }, target) ?? inserted
 }
 
 /** A length that no shot can have may only stand where the storyboard has it, too. */
