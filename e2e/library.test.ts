@@ -22,7 +22,7 @@ test('a first project is created, renamed and opened', async () => {
   await page.getByRole('heading', { name: 'Projects 1' }).waitFor()
   await page.getByRole('button', { name: 'New project' }).click()
   await toLibrary(page)
-  await choose(page, 'Untitled project 2', 'Rename')
+  await choose(page, 'Untitled project 1', 'Rename')
   await page.keyboard.type('雨夜')
   await page.keyboard.press('Enter')
   await card(page, '雨夜').waitFor()

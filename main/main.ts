@@ -41,7 +41,7 @@ const userDataFolder = packaged
     })
 const info = readAppInfo({ rootFolder, packaged, userDataFolder })
 
-const dialogs = new NativeDialogs()
+const dialogs = new NativeDialogs(info.locale)
 /** The user reads why there is no window, and the program ends after that. */
 let tellsFailure = false
 const life = new AppLife()

@@ -14,7 +14,10 @@ const AVATAR_TYPES = new Map([
   ['webp', 'image/webp'],
 ])
 
-export const AVATAR_DIALOG: OpenDialog = { pick: 'file', filters: [{ name: 'Avatar image', extensions: [...AVATAR_TYPES.keys()] }] }
+export const AVATAR_DIALOG: OpenDialog = {
+  pick: 'file',
+  filters: [{ name: { en: 'Avatar image', zh: '头像图片', ja: 'プロフィール画像' }, extensions: [...AVATAR_TYPES.keys()] }],
+}
 
 /** What the signed-in user can change about their account. */
 export class Profile {

@@ -107,7 +107,7 @@ function read<Schemas extends z.ZodType[]>(...schemas: Schemas) {
 }
 
 async function chooseFiles(dialogs: OpenDialogs, { window }: Sender): Promise<AssistantImportFile[]> {
-  const filters = [{ name: 'Studio inputs', extensions: ASSISTANT_INPUT_EXTENSIONS }]
+  const filters = [{ name: { en: 'Studio inputs', zh: '可用的文件', ja: '使えるファイル' }, extensions: ASSISTANT_INPUT_EXTENSIONS }]
   const paths = await dialogs.showOpenDialog({ pick: 'files', filters }, window)
   if (paths.length > ASSISTANT_ATTACHMENT_LIMIT) throw new Error('AGENT_INPUT_TOO_LARGE')
   return importFilesSchema.parse(paths.map((path) => ({ path, name: basename(path) })))

@@ -5,6 +5,7 @@ import type { MediaExport, MediaPackageExport } from '#bridge/local-store/media'
 import { chooseMediaExtension, normalizeMediaExportFileName } from '#schema/media-export-name'
 import { extensionFromMimeType, inferAssetKind, normalizeMimeType } from '#schema/media-types'
 import { exportFileName } from '#schema/package-file-name'
+import type { DialogText } from '../platform/dialogs'
 import { renameReplacingWithWindowsRetry } from '../platform/shared-files'
 import type { AssetFile } from '../store/blobs/blob-store'
 import { createStoredZip } from '../store/packages/stored-zip-writer'
@@ -12,7 +13,12 @@ import type { ChooseDestination } from '../store/requests/services'
 
 type MediaKind = MediaExport['kind']
 
-const TITLES: Readonly<Record<MediaKind, string>> = { image: 'Image', video: 'Video', audio: 'Audio' }
+const TITLES: Readonly<Record<MediaKind, DialogText>> = {
+  image: { en: 'Image', zh: '图片', ja: '画像' },
+  video: { en: 'Video', zh: '视频', ja: '動画' },
+  audio: { en: 'Audio', zh: '音频', ja: '音声' },
+}
+const ZIP_FILES = { name: { en: 'ZIP Archive', zh: 'ZIP 压缩文件', ja: 'ZIP アーカイブ' }, extensions: ['zip'] }
 const CANCELED = { status: 'canceled' } as const
 
 export async function exportStoredMediaFile(
@@ -39,7 +45,7 @@ export async function exportStoredMediaPackage(
 ) {
   if (items.length === 0 || items.length !== files.length) throw new Error('Media package assets are incomplete.')
   const defaultPath = exportFileName(fileName, '.zip', 'tovan-media')
-  const filePath = await chooseDestination({ defaultPath, filters: [{ name: 'ZIP Archive', extensions: ['zip'] }] })
+  const filePath = await chooseDestination({ defaultPath, filters: [ZIP_FILES] })
   if (!filePath) return CANCELED
   const usedPaths = new Set<string>()
   await createStoredZip(filePath, async (zip) => {

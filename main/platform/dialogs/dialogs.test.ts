@@ -27,9 +27,12 @@ function dialogs(answer: { code?: number; stdout?: string; stderr?: string }) {
   const { code = 0, stdout = '', stderr = '' } = answer
   writeFileSync(join(folder, 'stdout'), stdout)
   writeFileSync(join(folder, 'stderr'), stderr)
-  writeFileSync(program, `#!/bin/sh\ncd '${folder}'\nprintf '%s\\0' "$@" > args\ncat stdout\ncat stderr >&2\nexit ${code}\n`)
+  writeFileSync(
+    program,
+    `#!/bin/sh\ncd '${folder}'\nprintf '%s\\0' "$@" > args\nprintf '%s' "$LANGUAGE" > language\ncat stdout\ncat stderr >&2\nexit ${code}\n`,
+  )
   chmodSync(program, 0o755)
-  return new NativeDialogs(new LinuxDialogs((name) => (name === (onKde() ? 'kdialog' : 'zenity') ? program : null)))
+  return new NativeDialogs('en-US', new LinuxDialogs((name) => (name === (onKde() ? 'kdialog' : 'zenity') ? program : null)))
 }
 
 const onKde = () => process.env.XDG_CURRENT_DESKTOP === 'KDE'
@@ -99,4 +102,21 @@ testDialog('a machine that cannot show dialogs says why instead of answering for
   await expect(dialogs({ code: 134 }).showMessageDialog(hostile)).rejects.toMatchObject({ code: 'failed' })
   const nothing = new LinuxDialogs(() => null)
   await expect(nothing.showSaveDialog({ defaultPath: '/a' })).rejects.toThrow(/Install one with ".+ zenity"/)
+})
+
+testDialog('file dialogs speak the language of the page that opens them', async () => {
+  const filters = [{ name: { en: 'Films', zh: '影片', ja: '動画' }, extensions: ['mp4'] }]
+  const labels = async (lang: string | Error) => {
+    const evaluate = async () => {
+      if (lang instanceof Error) throw lang
+      return lang
+    }
+    await dialogs({}).showOpenDialog({ pick: 'file', filters }, { processId: 0, evaluate })
+    return [args().at(-1)?.split('=')[1]?.split(' ')[0], readFileSync(join(folder, 'language'), 'utf8')]
+  }
+  vi.stubEnv('LANGUAGE', 'en_GB')
+  expect(await labels('zh-CN')).toEqual(['影片', 'zh_CN'])
+  expect(await labels('ja-JP')).toEqual(['動画', 'ja'])
+  expect(await labels('en-US')).toEqual(['Films', 'en_GB'])
+  expect(await labels(new Error('The page is gone.'))).toEqual(['Films', 'en_GB'])
 })

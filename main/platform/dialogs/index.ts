@@ -2,6 +2,7 @@ export {
   DialogError,
   type DialogOwner,
   type Dialogs,
+  type DialogText,
   type FileFilter,
   type MessageDialog,
   type OpenDialog,

@@ -1,16 +1,21 @@
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { findProgram, installCommand, runProgram } from '../programs'
+import type { SystemLanguage } from '../system-language'
 import {
   DialogError,
   type DialogOwner,
   type Dialogs,
+  type FileDialog,
   type FileFilter,
   type MessageDialog,
   type OpenDialog,
   type SaveDialog,
 } from './dialogs'
 import { frontWindowOf } from './x11-window'
+
+/** As translations of programs are called here. */
+const LANGUAGES: Readonly<Record<SystemLanguage, string>> = { en: 'en', zh: 'zh_CN', ja: 'ja' }
 
 /** What separates the paths of zenity's answer: no path that a dialog gives holds it. */
 const SEPARATOR = '/./'
@@ -19,14 +24,14 @@ const SEPARATOR = '/./'
  * Dialogs shown by zenity (GNOME and most others) or kdialog (KDE). Every text from outside is the value of a named
  * option, so it can't become an option itself, and none is read as markup.
  */
-export class LinuxDialogs implements Dialogs {
+export class LinuxDialogs implements Dialogs<string> {
   readonly #find: (name: string) => string | null
 
   constructor(find: (name: string) => string | null = findProgram) {
     this.#find = find
   }
 
-  async showOpenDialog(dialog: OpenDialog, owner?: DialogOwner): Promise<string[]> {
+  async showOpenDialog(dialog: OpenDialog<string>, owner?: DialogOwner): Promise<string[]> {
     const { program, kde } = this.#program()
     // Told nothing, the dialog would list recent files, among which there is no folder to choose.
     const defaultPath = dialog.defaultPath ?? (dialog.pick === 'folder' ? homedir() : undefined)
@@ -35,7 +40,7 @@ export class LinuxDialogs implements Dialogs {
     if (kde) {
       const kind = dialog.pick === 'folder' ? '--getexistingdirectory' : '--getopenfilename'
       const several = dialog.pick === 'files' ? ['--multiple', '--separate-output'] : []
-      const answer = await ask(program, [...(await common(dialog, owner)), ...several, kind, '--', start, ...kdeFilters(filters)])
+      const answer = await ask(program, [...(await common(dialog, owner)), ...several, kind, '--', start, ...kdeFilters(filters)], dialog)
       return answer ? (dialog.pick === 'files' ? answer.split('\n') : [answer]) : []
     }
     const options = [
@@ -45,17 +50,17 @@ export class LinuxDialogs implements Dialogs {
       ...(start ? [`--filename=${start}`] : []),
       ...zenityFilters(filters),
     ]
-    const answer = await ask(program, [...(await common(dialog, owner)), ...options])
+    const answer = await ask(program, [...(await common(dialog, owner)), ...options], dialog)
     return answer ? (dialog.pick === 'files' ? answer.split(SEPARATOR) : [answer]) : []
   }
 
-  async showSaveDialog(dialog: SaveDialog, owner?: DialogOwner): Promise<string | null> {
+  async showSaveDialog(dialog: SaveDialog<string>, owner?: DialogOwner): Promise<string | null> {
     const { program, kde } = this.#program()
     const filters = dialog.filters ?? []
     const options = kde
       ? ['--getsavefilename', '--', dialog.defaultPath, ...kdeFilters(filters)]
       : ['--file-selection', '--save', '--confirm-overwrite', `--filename=${dialog.defaultPath}`, ...zenityFilters(filters)]
-    return ask(program, [...(await common(dialog, owner)), ...options])
+    return ask(program, [...(await common(dialog, owner)), ...options], dialog)
   }
 
   async showMessageDialog(dialog: MessageDialog, owner?: DialogOwner): Promise<boolean> {
@@ -92,11 +97,11 @@ function kdeMessage({ dismiss, confirm }: MessageDialog, text: string): string[]
   return [`--yesnocancel=<qt>${html}</qt>`, `--yes-label=${dismiss}`, `--no-label=${confirm}`]
 }
 
-function zenityFilters(filters: readonly FileFilter[]): string[] {
+function zenityFilters(filters: readonly FileFilter<string>[]): string[] {
   return filters.map(({ name, extensions }) => `--file-filter=${name.replaceAll('|', ' ')} | ${patterns(extensions)}`)
 }
 
-function kdeFilters(filters: readonly FileFilter[]): string[] {
+function kdeFilters(filters: readonly FileFilter<string>[]): string[] {
   const lines = filters.map(({ name, extensions }) => `${name.replace(/[()|;\n]/g, ' ')} (${patterns(extensions)})`)
   return lines.length > 0 ? [lines.join('\n')] : []
 }
@@ -117,13 +122,13 @@ async function common(dialog: { title?: string }, owner?: DialogOwner): Promise<
   return [...(dialog.title ? [`--title=${dialog.title}`] : []), ...(window ? [`--attach=${window}`] : [])]
 }
 
-async function ask(program: string, args: string[]): Promise<string | null> {
-  const { code, stdout } = await run(program, args)
+async function ask(program: string, args: string[], { language }: FileDialog<string>): Promise<string | null> {
+  const { code, stdout } = await run(program, args, language && { ...process.env, LANGUAGE: LANGUAGES[language] })
   return code === 0 ? stdout.replace(/\n$/, '') : null
 }
 
-async function run(program: string, args: string[]): Promise<{ code: number | null; stdout: string }> {
-  const result = await runProgram(program, args)
+async function run(program: string, args: string[], env?: NodeJS.ProcessEnv): Promise<{ code: number | null; stdout: string }> {
+  const result = await runProgram(program, args, { env })
   // Both end with 1 or 2 when the user cancels, and zenity also when it can't reach the desktop.
   if (result.code === null || result.code > 2 || /(open|connect to) display/i.test(result.stderr)) {
     throw new DialogError('failed', `The dialog could not be shown: ${result.stderr.trim() || `${program} ended with ${result.code}`}`)

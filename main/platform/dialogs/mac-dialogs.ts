@@ -4,8 +4,8 @@ import { runProgram } from '../programs'
 import { DialogError, type Dialogs, type FileFilter, type MessageDialog, type OpenDialog, type SaveDialog } from './dialogs'
 
 /** The dialogs of the system's scripting language. They belong to no window. The request is data, never part of the script. */
-export class MacDialogs implements Dialogs {
-  async showOpenDialog(dialog: OpenDialog): Promise<string[]> {
+export class MacDialogs implements Dialogs<string> {
+  async showOpenDialog(dialog: OpenDialog<string>): Promise<string[]> {
     const options = {
       withPrompt: dialog.title,
       defaultLocation: dialog.defaultPath && existingFolder(dialog.defaultPath),
@@ -17,7 +17,7 @@ export class MacDialogs implements Dialogs {
     return (await ask('chooseFile', { ...options, ...several })) ?? []
   }
 
-  async showSaveDialog(dialog: SaveDialog): Promise<string | null> {
+  async showSaveDialog(dialog: SaveDialog<string>): Promise<string | null> {
     const place = { defaultName: basename(dialog.defaultPath), defaultLocation: existingFolder(dirname(dialog.defaultPath)) }
     return (await ask('chooseFileName', { withPrompt: dialog.title, ...place }))?.[0] ?? null
   }
@@ -55,6 +55,6 @@ function existingFolder(path: string): string | undefined {
   return found?.isDirectory() ? path : found && dirname(path)
 }
 
-function extensionsOf(filters: readonly FileFilter[] = []): string[] | undefined {
+function extensionsOf(filters: readonly FileFilter<string>[] = []): string[] | undefined {
   return filters.length > 0 ? filters.flatMap(({ extensions }) => extensions) : undefined
 }

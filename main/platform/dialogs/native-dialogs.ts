@@ -1,25 +1,34 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { downloadsFolder } from '../app-life'
-import type { DialogOwner, Dialogs, MessageDialog, OpenDialog, SaveDialog } from './dialogs'
+import { systemLanguage, type SystemLanguage } from '../system-language'
+import type { DialogOwner, Dialogs, DialogText, FileDialog, MessageDialog, OpenDialog, SaveDialog } from './dialogs'
 import { LinuxDialogs } from './linux-dialogs'
 import { MacDialogs } from './mac-dialogs'
 import { WindowsDialogs } from './windows-dialogs'
 
-export class NativeDialogs implements Dialogs {
-  readonly #system: Dialogs
+/** A page that doesn't answer by then is busy, and the user waits for the dialog. */
+const LANGUAGE_LIMIT_MS = 500
 
-  constructor(system: Dialogs = dialogsOfThisSystem()) {
+/** File dialogs speak the language that the user has chosen for the interface, as far as the system lets them. */
+export class NativeDialogs implements Dialogs {
+  readonly #system: Dialogs<string>
+  readonly #locale: string
+
+  constructor(locale: string, system: Dialogs<string> = dialogsOfThisSystem()) {
+    this.#locale = locale
     this.#system = system
   }
 
-  showOpenDialog(dialog: OpenDialog, owner?: DialogOwner): Promise<string[]> {
-    return this.#system.showOpenDialog(dialog, owner)
+  async showOpenDialog(dialog: OpenDialog, owner?: DialogOwner): Promise<string[]> {
+    const { title, filters, ...place } = dialog
+    return this.#system.showOpenDialog({ ...place, ...(await this.#translate({ title, filters }, owner)) }, owner)
   }
 
   async showSaveDialog(dialog: SaveDialog, owner?: DialogOwner): Promise<string | null> {
     const defaultPath = resolve(downloadsFolder(), dialog.defaultPath)
-    const path = await this.#system.showSaveDialog({ ...dialog, defaultPath }, owner)
+    const path = await this.#system.showSaveDialog({ ...(await this.#translate(dialog, owner)), defaultPath }, owner)
     const extension = dialog.filters?.[0]?.extensions[0]
     if (!path || !extension || /\.[a-z]\w*$/i.test(path)) return path
     // Not every system adds the extension that a user leaves out. The user has not agreed to replace another file, though.
@@ -30,9 +39,28 @@ export class NativeDialogs implements Dialogs {
   showMessageDialog(dialog: MessageDialog, owner?: DialogOwner): Promise<boolean> {
     return this.#system.showMessageDialog(dialog, owner)
   }
+
+  async #translate({ title, filters }: FileDialog, owner: DialogOwner | undefined): Promise<FileDialog<string>> {
+    const shown = await readPageLanguage(owner)
+    const language = systemLanguage(shown ?? this.#locale)
+    return {
+      title: title && textIn(title, language),
+      filters: filters?.map(({ name, extensions }) => ({ name: textIn(name, language), extensions })),
+      // The system knows its own language better: there is more than one Chinese.
+      language: language === systemLanguage(this.#locale) ? undefined : language,
+    }
+  }
 }
 
-function dialogsOfThisSystem(): Dialogs {
+const textIn = (text: DialogText, language: SystemLanguage) => (typeof text === 'string' ? text : text[language])
+
+async function readPageLanguage(owner: DialogOwner | undefined): Promise<string | undefined> {
+  const asked = owner?.evaluate?.('document.documentElement.lang').catch(() => undefined)
+  const language = await Promise.race([asked, delay(LANGUAGE_LIMIT_MS, undefined, { ref: false })])
+  return typeof language === 'string' && language ? language : undefined
+}
+
+function dialogsOfThisSystem(): Dialogs<string> {
   if (process.platform === 'darwin') return new MacDialogs()
   if (process.platform === 'win32') return new WindowsDialogs()
   return new LinuxDialogs()

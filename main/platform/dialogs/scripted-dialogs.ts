@@ -25,7 +25,7 @@ export class ScriptedDialogs implements Dialogs {
   async #answer<T>(dialog: OpenDialog | SaveDialog | MessageDialog, fits: (answer: unknown) => boolean): Promise<T> {
     this.shown.push(dialog)
     const answer = this.answers.shift()
-    if (!fits(answer)) throw new Error(`No fitting answer is prepared for the dialog "${dialog.title ?? ''}".`)
+    if (!fits(answer)) throw new Error(`No fitting answer is prepared for the dialog ${JSON.stringify(dialog)}.`)
     return answer as T
   }
 }

@@ -4,15 +4,15 @@ import { runPowerShell } from '../programs'
 import { DialogError, type Dialogs, type FileFilter, type MessageDialog, type OpenDialog, type SaveDialog } from './dialogs'
 
 /** The common dialogs, shown by PowerShell in front of all windows. The request is data, never part of the script. */
-export class WindowsDialogs implements Dialogs {
-  async showOpenDialog(dialog: OpenDialog): Promise<string[]> {
+export class WindowsDialogs implements Dialogs<string> {
+  async showOpenDialog(dialog: OpenDialog<string>): Promise<string[]> {
     const start = dialog.defaultPath
     const folder = start && (statSync(start, { throwIfNoEntry: false })?.isDirectory() ? start : dirname(start))
     if (dialog.pick === 'folder') return ask(FOLDER, { title: dialog.title, folder })
     return ask(OPEN, { title: dialog.title, folder, several: dialog.pick === 'files', filter: filterText(dialog.filters) })
   }
 
-  async showSaveDialog(dialog: SaveDialog): Promise<string | null> {
+  async showSaveDialog(dialog: SaveDialog<string>): Promise<string | null> {
     const place = { folder: dirname(dialog.defaultPath), name: basename(dialog.defaultPath) }
     return (await ask(SAVE, { title: dialog.title, ...place, filter: filterText(dialog.filters) }))[0] ?? null
   }
@@ -72,7 +72,7 @@ async function ask(script: string, request: object): Promise<string[]> {
   return stdout.split(/\r?\n/).filter(Boolean)
 }
 
-function filterText(filters: readonly FileFilter[] = []): string {
+function filterText(filters: readonly FileFilter<string>[] = []): string {
   return filters
     .map(({ name, extensions }) => `${name.replaceAll('|', ' ')}|${extensions.map((end) => `*.${end}`).join(';') || '*.*'}`)
     .join('|')

@@ -21,7 +21,7 @@ export async function saveStoryboardTemplate(
   const template = join(resourcesFolder, 'storyboard-templates', `${language}.xlsx`)
   const file = await stat(template).catch(() => null)
   if (!file?.isFile() || file.size === 0) throw new Error('The bundled storyboard template is unavailable.')
-  const filters = [{ name: 'Excel Workbook', extensions: ['xlsx'] }]
+  const filters = [{ name: { en: 'Excel Workbook', zh: 'Excel 工作簿', ja: 'Excel ブック' }, extensions: ['xlsx'] }]
   const destination = await dialogs.showSaveDialog({ defaultPath: FILE_NAMES[language], filters }, owner)
   if (!destination) return { status: 'canceled' }
   await copyFile(template, destination)

@@ -1,6 +1,6 @@
 import { dirname } from 'node:path'
 import type { Sender } from '../../platform/bridge'
-import type { DialogOwner, Dialogs, FileFilter, SaveDialog } from '../../platform/dialogs'
+import type { DialogOwner, Dialogs, DialogText, FileFilter, SaveDialog } from '../../platform/dialogs'
 import type { AppWindow } from '../../platform/windows/app-window'
 import type { StoreSettings } from '../store-settings'
 
@@ -31,7 +31,7 @@ export class FileDialogs {
     return filePath
   }
 
-  async chooseFolder(sender: Sender, title: string): Promise<string | null> {
+  async chooseFolder(sender: Sender, title: DialogText): Promise<string | null> {
     const [folderPath] = await this.#options.dialogs.showOpenDialog({ pick: 'folder', title }, this.#ownerOf(sender))
     return folderPath ?? null
   }

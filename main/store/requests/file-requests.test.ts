@@ -44,7 +44,7 @@ test('each dialog begins where the user last found a file', async () => {
   expect(await localStore.importAssetFile({ extensions: 'wav' as never })).toBeNull()
   await localStore.importAssetFile()
   expect(dialogs.shown).toEqual([
-    { pick: 'file', filters: [{ name: 'Assets', extensions }] },
+    { pick: 'file', filters: [{ name: expect.objectContaining({ en: 'Assets' }), extensions }] },
     { pick: 'file', defaultPath: join(store.userDataFolder, 'voices') },
     { pick: 'file', defaultPath: join(store.userDataFolder, 'voices') },
   ])

@@ -19,9 +19,10 @@ export interface FileServices extends CanvasFileServices {
   fetchWebImage: (url: string) => Promise<WebImage>
 }
 
+const ASSET_FILES = { en: 'Assets', zh: '素材文件', ja: '素材ファイル' }
 const NOVEL_FILES = [
-  { name: 'Novel documents', extensions: NOVEL_EXTENSIONS },
-  { name: 'Text', extensions: ['txt', 'md', 'markdown'] },
+  { name: { en: 'Novel documents', zh: '小说文档', ja: '小説の文書' }, extensions: NOVEL_EXTENSIONS },
+  { name: { en: 'Text', zh: '文本', ja: 'テキスト' }, extensions: ['txt', 'md', 'markdown'] },
   { name: 'Word', extensions: ['doc', 'docx'] },
   { name: 'PDF', extensions: ['pdf'] },
 ]
@@ -41,7 +42,8 @@ export function fileRequests(store: LocalStore, dialogs: FileDialogs, services: 
     revealExportedFile: forExportedFile(showItemInFolder),
     importAssetFile: byInput(importAssetFileInput, async (options, sender) => {
       const { extensions } = options
-      const filePath = await dialogs.showRememberedOpenDialog(sender, extensions?.length ? [{ name: 'Assets', extensions }] : undefined)
+      const filters = extensions?.length ? [{ name: ASSET_FILES, extensions }] : undefined
+      const filePath = await dialogs.showRememberedOpenDialog(sender, filters)
       return filePath === null ? null : assets.importAssetFile(filePath, options)
     }),
     importAssetFilePaths: answer(importAssetFilePathsInput, (filePaths, options, sender) => {

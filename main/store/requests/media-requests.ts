@@ -18,6 +18,8 @@ import {
 import { byId, byInput } from './request-forms'
 import type { MediaTools } from './services'
 
+const FILM_FILES = { name: { en: 'MP4 Video', zh: 'MP4 视频', ja: 'MP4 動画' }, extensions: ['mp4'] }
+
 export function mediaRequests(blobs: BlobStore, dialogs: FileDialogs, media: MediaTools): Handlers<'localStore'> {
   /** The films that are being made, and how to stop each. */
   const compositions = new Map<string, AbortController>()
@@ -48,7 +50,7 @@ export function mediaRequests(blobs: BlobStore, dialogs: FileDialogs, media: Med
         const stopListening = whenPageGoes(sender.window, () => canceling.abort())
         compositions.set(exportId, canceling)
         try {
-          const filePath = await dialogs.chooseDestination(sender, { defaultPath, filters: [{ name: 'MP4 Video', extensions: ['mp4'] }] })
+          const filePath = await dialogs.chooseDestination(sender, { defaultPath, filters: [FILM_FILES] })
           if (filePath === null || signal.aborted) return null
           const onProgress = (share: number) => sender.send('localStore.onVideoCompositionProgress', { exportId, share })
           return { ...(await media.composeStoredVideo(composition, filePath, { signal, onProgress })), exportPath: filePath }

@@ -14,7 +14,10 @@ async function exportProject() {
   dialogs.answers.push(filePath)
   expect(await localStore.exportProjectPackage(project.id)).toMatchObject({ filePath, includedBlobCount: 1, embeddedWorldId: null })
   expect(dialogs.shown).toEqual([
-    { defaultPath: 'Dawn- one.tovanproject', filters: [{ name: 'Tovan Project', extensions: ['tovanproject'] }] },
+    {
+      defaultPath: 'Dawn- one.tovanproject',
+      filters: [{ name: expect.objectContaining({ en: 'Tovan Project' }), extensions: ['tovanproject'] }],
+    },
   ])
   return { ...requests, project, filePath }
 }

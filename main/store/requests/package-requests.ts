@@ -27,8 +27,8 @@ interface Selection {
   inspection: ProjectPackageInspection
 }
 
-const WORLD_FILES = { name: 'Tovan World', extensions: ['world'] }
-const PROJECT_FILES = { name: 'Tovan Project', extensions: ['tovanproject'] }
+const WORLD_FILES = { name: { en: 'Tovan World', zh: 'Tovan 世界', ja: 'Tovan ワールド' }, extensions: ['world'] }
+const PROJECT_FILES = { name: { en: 'Tovan Project', zh: 'Tovan 项目', ja: 'Tovan プロジェクト' }, extensions: ['tovanproject'] }
 
 export function packageRequests(
   store: LocalStore,

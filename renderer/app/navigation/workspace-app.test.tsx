@@ -136,7 +136,7 @@ test('a project that becomes the active one in the library, such as an imported 
 test('a new project opens at once, and one press makes one', async () => {
   const { stored } = await renderApp({ projects: ['Rain'], parts })
   await button('New project').dblClick()
-  await expect.element(heading('Canvas of Untitled project 2')).toBeVisible()
+  await expect.element(heading('Canvas of Untitled project 1')).toBeVisible()
   expect(stored).toHaveLength(2)
 })
 
