@@ -45,7 +45,7 @@ export function allVideoReferences({ referenceImages = [], referenceMedia = [] }
 /** Seedance gives a speaker a voice of its own choice unless it is told not to. In the language of the prompt, like the bindings. */
 export function voiceBindingInstruction(audioMarker: string, prompt: string): string {
   if (promptLanguage(prompt) === 'zh') {
-    return `执行要求：遵守每一条编号的角色、画面、音色与台词绑定。文字要求的全部对白、朗诵、旁白、歌唱与其他人声，都使用指定的 ${audioMarker} 槽位；不得按外貌推断或换成默认音色。`
+    return `执行要求：遵守每一条编号的角色、画面、音色与台词绑定。每个说话者的对白、朗诵、旁白、歌唱与其他人声，只使用指定给其本人的 ${audioMarker} 槽位，不借用别人的；不得按外貌推断或换成默认音色。`
   }
-  return `Provider execution: obey every numbered character/visual/voice/line binding. Generate all text-requested dialogue, recitation, narration, singing, and vocalization with the assigned ${audioMarker} slot; never infer or substitute a default voice from visual appearance.`
+  return `Provider execution: obey every numbered character/visual/voice/line binding. Generate each speaker's dialogue, recitation, narration, singing, and vocalization with the ${audioMarker} slot assigned to that speaker, and never with another's; never infer or substitute a default voice from visual appearance.`
 }
