@@ -10,7 +10,7 @@ export const assetControlTexts = {
         tabsLabel: { en: 'Kind', zh: '类别', ja: '種類' },
         tabs: {
           all: { en: 'All', zh: '全部', ja: 'すべて' },
-          script: { en: 'Script', zh: '剧本', ja: '脚本' },
+          script: { en: 'Storyboard', zh: '分镜', ja: '絵コンテ' },
           world: { en: 'World', zh: '世界', ja: 'ワールド' },
           image: { en: 'Images', zh: '图片', ja: '画像' },
           video: { en: 'Videos', zh: '视频', ja: '動画' },

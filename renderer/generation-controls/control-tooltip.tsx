@@ -16,8 +16,8 @@ export function ControlTooltip({ content, side = 'bottom', className, children }
       <span
         className={classNames('inline-flex min-w-0 has-disabled:cursor-not-allowed', className)}
         onFocus={(event) => {
-          // A list that was used with the pointer gives the focus back, which is no call for an explanation.
-          if (!event.target.matches(':focus-visible')) event.preventDefault()
+          // A list or panel that closes gives the focus back, which is no call for an explanation. Whoever tabs comes from somewhere.
+          if (!event.relatedTarget || !event.target.matches(':focus-visible')) event.preventDefault()
         }}
       >
         {children}

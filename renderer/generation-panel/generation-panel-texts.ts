@@ -115,18 +115,18 @@ export const generationPanelTexts = {
       },
     },
     scriptControls: {
-      model: { en: 'Script model', zh: '剧本模型', ja: '脚本モデル' },
+      model: { en: 'Storyboard model', zh: '分镜模型', ja: '絵コンテモデル' },
       modelLoading: { en: 'Loading models…', zh: '正在加载模型…', ja: 'モデルを読み込み中…' },
     },
     scriptDialog: {
       footer: {
-        regenerateScript: { en: 'Write again', zh: '重新生成剧本', ja: '脚本を再生成' },
+        regenerateScript: { en: 'Write again', zh: '重新生成分镜', ja: '絵コンテを再生成' },
       },
       mentions: {
         sources: {
           worldAsset: { en: 'World asset', zh: '世界资产', ja: 'ワールドのアセット' },
           worldStyle: { en: 'World style', zh: '世界风格', ja: 'ワールドのスタイル' },
-          scriptAsset: { en: 'Script asset', zh: '剧本资产', ja: '脚本のアセット' },
+          scriptAsset: { en: 'Storyboard asset', zh: '分镜资产', ja: '絵コンテのアセット' },
           styleLibrary: { en: 'Style library', zh: '风格库', ja: 'スタイルライブラリ' },
           imageNode: { en: 'Image', zh: '图片节点', ja: '画像ノード' },
           videoNode: { en: 'Video', zh: '视频节点', ja: '動画ノード' },

@@ -34,10 +34,10 @@ export const nodeBarTexts = {
           ja: 'アイデアを入力するか、物語のテキストをつないでください。',
         },
         allAssetsGenerated: { en: 'All assets have their image.', zh: '所有资产都已有图片。', ja: 'すべてのアセットに画像があります。' },
-        shotGroupingActive: { en: 'The shots are being grouped.', zh: '正在对镜头分组。', ja: 'ショットをグループ化しています。' },
+        shotGroupingActive: { en: 'The shots are being grouped.', zh: '正在编组镜头。', ja: 'ショットをグループ化しています。' },
         shotGroupingFailed: {
           en: 'Grouping the shots failed. Try it again in the storyboard.',
-          zh: '镜头分组失败，请在分镜中重试。',
+          zh: '镜头编组失败，请在分镜中重试。',
           ja: 'ショットのグループ化に失敗しました。絵コンテで再試行してください。',
         },
         allPromptsReady: {
@@ -58,7 +58,7 @@ export const nodeBarTexts = {
       },
     },
     nodeCards: {
-      script: { generate: { en: 'Write script', zh: '生成剧本', ja: '脚本を生成' } },
+      script: { generate: { en: 'Write script', zh: '生成分镜', ja: '絵コンテを生成' } },
       textImport: {
         uploadFileDescription: {
           en: 'Take the text from a TXT, Markdown, Word or PDF file',
@@ -104,9 +104,9 @@ export const nodeBarTexts = {
       },
       purpose: { en: 'Purpose', zh: '用途', ja: '用途' },
       purposeLocked: {
-        en: 'The script has decided what this image is for.',
-        zh: '此图片的用途由剧本决定。',
-        ja: 'この画像の用途は脚本で決まっています。',
+        en: 'The storyboard has decided what this image is for.',
+        zh: '此图片的用途由分镜决定。',
+        ja: 'この画像の用途は絵コンテで決まっています。',
       },
       worldTarget: { en: 'Belongs to', zh: '归属', ja: '対象' },
       selectTarget: { en: 'Choose…', zh: '请选择…', ja: '選択…' },

@@ -10,7 +10,7 @@ export const scriptTexts = {
         ja: 'このプロジェクトのワールドが見つかりません。ワールドを選んでからやり直してください。',
       },
       regeneration: {
-        title: { en: 'Write the script again?', zh: '重新生成剧本？', ja: '脚本を再生成しますか？' },
+        title: { en: 'Write the storyboard again?', zh: '重新生成分镜？', ja: '絵コンテを再生成しますか？' },
         description: {
           en: 'A new storyboard replaces this one and your edits to it. Shots that are recognised keep their prompts and clips. The clips of all others leave the film and stay on the canvas. Undo brings the old one back.',
           zh: '新的分镜将替换当前分镜及你对它的修改。能对应上的镜头会保留提示词和片段，其余片段会移出影片，仍留在画布上。撤销可恢复原来的分镜。',
@@ -21,22 +21,22 @@ export const scriptTexts = {
       prompts: {
         groupShotsFailed: {
           en: "The shots couldn't be grouped into clips. Try again.",
-          zh: '镜头未能合并为视频片段，请重试。',
+          zh: '镜头未能编组为片段，请重试。',
           ja: 'ショットをクリップにまとめられませんでした。もう一度お試しください。',
         },
         groupShotsTooLong: {
           en: 'A shot is longer than one clip can be. Shorten it, then combine the shots.',
-          zh: '有镜头超过了单个视频片段的最长时长，请先缩短该镜头再合并。',
+          zh: '有镜头超过了单个片段的最长时长，请先缩短该镜头再编组。',
           ja: '1本のクリップに収まらない長さのショットがあります。短くしてからまとめてください。',
         },
         groupShotsInterrupted: {
           en: 'Grouping the shots was interrupted. Group them again to go on.',
-          zh: '镜头合并被中断，请重新合并后继续。',
+          zh: '镜头编组被中断，请重新编组后继续。',
           ja: 'ショットのまとめが中断されました。もう一度まとめてください。',
         },
         groupShotsSuccess: {
           en: 'The shots are grouped. Shots: {from}, clips: {to}.',
-          zh: '已将 {from} 个镜头合并为 {to} 个视频片段。',
+          zh: '已将 {from} 个镜头编组为 {to} 个片段。',
           ja: '{from}個のショットを{to}本のクリップにまとめました。',
         },
         groupShotsRetained: {

@@ -6,8 +6,9 @@ import { Button } from '../foundation/controls'
 import { useI18n } from '../foundation/texts/i18n'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import type { MessageKey } from '../foundation/texts/messages'
+import { WithTooltip } from '../foundation/overlays'
 import { scriptAssetActions } from '../script-workflows/assets/script-asset-actions'
-import { useGenerateAllLabel } from '../script-workflows/assets/use-generate-all-label'
+import { useAssetImageOffer } from '../script-workflows/assets/use-asset-image-offer'
 import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
@@ -26,7 +27,7 @@ export interface ScriptBatchButtonProps {
 export function ScriptBatchButton({ windowId, workspace, data, workflow }: ScriptBatchButtonProps) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
-  const generateAllLabel = useGenerateAllLabel(windowId, data)
+  const assetImages = useAssetImageOffer(windowId, data)
   const isAssets = workspace === 'assets'
   // An audit counts as work on the assets, but nothing can stop it.
   const isAuditing = data.spreadsheetAssetAuditStatus === 'processing'
@@ -51,9 +52,14 @@ export function ScriptBatchButton({ windowId, workspace, data, workflow }: Scrip
         </Button>
       )}
       <ScriptBatchActionTooltip disabled={obstacle !== undefined} reason={obstacle && t(obstacle)} side="top">
-        <Button type="button" size="lg" iconLeft={<Sparkles />} disabled={obstacle !== undefined} onClick={start}>
-          {isAssets ? generateAllLabel : t('canvas.scriptDialog.footer.composeAllPrompts')}
-        </Button>
+        <WithTooltip tooltip={isAssets && obstacle === undefined && assetImages.description} side="top">
+          <Button type="button" size="lg" iconLeft={<Sparkles />} disabled={obstacle !== undefined} onClick={start}>
+            {isAssets ? assetImages.label : t('canvas.scriptDialog.footer.composeAllPrompts')}
+            {isAssets && obstacle === undefined && assetImages.pictureCount > 0 && (
+              <span aria-hidden>{interpolateMessage(t('canvas.scriptDialog.footer.batchSize'), { count: assetImages.pictureCount })}</span>
+            )}
+          </Button>
+        </WithTooltip>
       </ScriptBatchActionTooltip>
     </div>
   )

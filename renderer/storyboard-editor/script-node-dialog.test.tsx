@@ -87,7 +87,7 @@ test('a cell commits once, down to segment and row, and only what has changed', 
 test('Escape clears a selection of assets before it closes the storyboard', async () => {
   await openStoryboard([{}])
   await page.getByRole('tab', { name: /Assets/ }).click()
-  await page.getByRole('region', { name: "The script's assets" }).click({ position: { x: 5, y: 5 } })
+  await page.getByRole('region', { name: "The storyboard's assets" }).click({ position: { x: 5, y: 5 } })
   await userEvent.keyboard('{Control>}a{/Control}')
   await expect.element(page.getByText('1 selected')).toBeVisible()
   await userEvent.keyboard('{Escape}')

@@ -14,7 +14,7 @@ test('only the button of the invitation is in the way of the canvas', async () =
     </div>,
     { wrapper: I18nProvider },
   )
-  await userEvent.click(screen.getByRole('button', { name: 'Start with a story and a script' }))
+  await userEvent.click(screen.getByRole('button', { name: 'Start with a story and a storyboard' }))
   expect(start).toHaveBeenCalledOnce()
   expect(pressCanvas).not.toHaveBeenCalled()
   await userEvent.click(screen.getByRole('button', { name: 'Canvas' }), { position: { x: 300, y: 60 } })

@@ -84,12 +84,12 @@ export const profileTexts = {
           refund: { en: 'Refund: video upscaling', zh: '视频高清放大退款', ja: '動画の高解像度化の返還' },
         },
         script_generation: {
-          consume: { en: 'Script generation', zh: '剧本生成', ja: '脚本生成' },
-          refund: { en: 'Refund: script generation', zh: '剧本生成退款', ja: '脚本生成の返還' },
+          consume: { en: 'Storyboard generation', zh: '分镜生成', ja: '絵コンテ生成' },
+          refund: { en: 'Refund: storyboard generation', zh: '分镜生成退款', ja: '絵コンテ生成の返還' },
         },
         script_shot_grouping: {
-          consume: { en: 'Shot grouping', zh: '分镜分组', ja: 'ショットのグループ化' },
-          refund: { en: 'Refund: shot grouping', zh: '分镜分组退款', ja: 'ショットのグループ化の返還' },
+          consume: { en: 'Shot grouping', zh: '镜头编组', ja: 'ショットのグループ化' },
+          refund: { en: 'Refund: shot grouping', zh: '镜头编组退款', ja: 'ショットのグループ化の返還' },
         },
         video_prompt_optimization: {
           consume: { en: 'Video prompt writing', zh: '视频提示词生成', ja: '動画プロンプトの作成' },

@@ -16,7 +16,7 @@ export const assetCardTexts = {
     },
     selection: {
       toggle: { en: 'Select', zh: '选择', ja: '選択' },
-      batchRemoveFromScript: { en: 'Remove from script', zh: '从剧本中移除', ja: '脚本から外す' },
+      batchRemoveFromScript: { en: 'Remove from storyboard', zh: '从分镜中移除', ja: '絵コンテから外す' },
       referenceSelected: { en: 'Add {count} to canvas', zh: '添加 {count} 项到画布', ja: '{count} 件をキャンバスに追加' },
     },
     voices: {
@@ -31,9 +31,9 @@ export const assetCardTexts = {
         ja: '{count} 件のアセットを、すべての画像とともにワールドから削除します。',
       },
       scriptOnlyDescription: {
-        en: 'Assets to be removed from the script: {count}.',
-        zh: '将从剧本中移除 {count} 项资产。',
-        ja: '{count} 件のアセットを脚本から外します。',
+        en: 'Assets to be removed from the storyboard: {count}.',
+        zh: '将从分镜中移除 {count} 项资产。',
+        ja: '{count} 件のアセットを絵コンテから外します。',
       },
       draftDescription: { en: 'Drafts to be discarded: {count}.', zh: '将丢弃 {count} 项草稿。', ja: '{count} 件の下書きを破棄します。' },
       checkingReferences: {
@@ -53,9 +53,9 @@ export const assetCardTexts = {
       },
       noReferences: { en: 'No project uses them.', zh: '没有项目用到它们。', ja: 'どのプロジェクトでも使われていません。' },
       scriptCandidateNotice: {
-        en: 'Not in the World, and only removed from the script: {count}.',
-        zh: '另有 {count} 项尚未加入世界，仅从剧本中移除。',
-        ja: 'ワールドにない {count} 件は、脚本から外すだけです。',
+        en: 'Not in the World, and only removed from the storyboard: {count}.',
+        zh: '另有 {count} 项尚未加入世界，仅从分镜中移除。',
+        ja: 'ワールドにない {count} 件は、絵コンテから外すだけです。',
       },
       undoNotice: { en: 'You can undo this for 10 seconds.', zh: '删除后 10 秒内可以撤销。', ja: '削除後 10 秒間は元に戻せます。' },
       recycleBinNotice: {

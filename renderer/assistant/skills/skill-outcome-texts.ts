@@ -5,9 +5,9 @@ export const skillOutcomeTexts = {
     skills: {
       outcomes: {
         'tovan-studio': {
-          en: 'World, script, shots and takes in the right order.\nWhat exists is reused before anything is paid for.',
-          zh: '按世界、剧本、镜头、成片的顺序推进。\n付费生成前先复用已有内容。',
-          ja: 'ワールド、脚本、ショット、テイクを順に進めます。\n有料の生成より先に、既存のものを生かします。',
+          en: 'World, storyboard, shots and takes in the right order.\nWhat exists is reused before anything is paid for.',
+          zh: '按世界、分镜、镜头、成片的顺序推进。\n付费生成前先复用已有内容。',
+          ja: 'ワールド、絵コンテ、ショット、テイクを順に進めます。\n有料の生成より先に、既存のものを生かします。',
         },
         'world-development': {
           en: 'One clear description of each character, scene and prop, which all shots share.',

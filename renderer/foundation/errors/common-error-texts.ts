@@ -331,9 +331,9 @@ export const commonErrorTexts = {
     ja: '現在SMS認証を利用できません。しばらくしてからお試しください。',
   },
   sourceConsistencyFailed: {
-    en: 'The script strayed from its source or its World. Write it again.',
-    zh: '生成的剧本与原文或世界设定不一致，请重新生成。',
-    ja: '生成された脚本が原作やワールドの設定と食い違っています。もう一度生成してください。',
+    en: 'The storyboard strayed from its source or its World. Write it again.',
+    zh: '生成的分镜与原文或世界设定不一致，请重新生成。',
+    ja: '生成された絵コンテが原作やワールドの設定と食い違っています。もう一度生成してください。',
   },
   storageUnavailable: {
     en: 'This could not be saved. Free some space on the drive of the workspace folder or on the one with this program’s own data.',

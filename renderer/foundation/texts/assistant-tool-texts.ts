@@ -9,7 +9,7 @@ const ACTIVITIES: Readonly<Record<ProductionToolActivity, Text>> = {
   findAssets: { en: 'Finding characters, scenes and props', zh: '提取角色、场景和道具', ja: 'キャラクター、シーン、小道具を抽出' },
   organizeDescription: { en: 'Tidying a description', zh: '整理资产描述', ja: 'アセットの説明を整理' },
   readSpreadsheet: { en: 'Reading the spreadsheet', zh: '分析表格', ja: '表を分析' },
-  writeScript: { en: 'Writing the script', zh: '生成剧本', ja: '脚本を生成' },
+  writeScript: { en: 'Writing the storyboard', zh: '生成分镜', ja: '絵コンテを生成' },
   improvePrompt: { en: 'Improving a video prompt', zh: '优化视频提示词', ja: '動画プロンプトを最適化' },
   generatePictures: { en: 'Generating pictures', zh: '生成图片', ja: '画像を生成' },
   generateVideos: { en: 'Generating videos', zh: '生成视频', ja: '動画を生成' },

@@ -7,7 +7,7 @@ export const modelTexts = {
       loading: { en: 'Loading models…', zh: '正在加载模型…', ja: 'モデルを読み込み中…' },
       unavailable: { en: 'No model available', zh: '暂无可用模型', ja: '利用できるモデルがありません' },
       descriptions: {
-        script: { en: 'Scripts and prompts', zh: '剧本与提示词', ja: '脚本とプロンプト' },
+        script: { en: 'Storyboards and prompts', zh: '分镜与提示词', ja: '絵コンテとプロンプト' },
         image: { en: 'Image generation', zh: '图片生成', ja: '画像生成' },
         video: { en: 'Video generation', zh: '视频生成', ja: '動画生成' },
       },

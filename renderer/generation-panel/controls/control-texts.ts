@@ -60,7 +60,11 @@ export const panelControlTexts = {
     prompt: {
       shotPlanning: {
         title: { en: 'Shot planning', zh: '镜头规划', ja: 'ショット計画' },
-        description: { en: 'How many shots the script is to have.', zh: '决定剧本包含多少个镜头。', ja: '脚本のショット数を決めます。' },
+        description: {
+          en: 'How many shots the storyboard is to have.',
+          zh: '决定分镜包含多少个镜头。',
+          ja: '絵コンテのショット数を決めます。',
+        },
         mode: { en: 'Plan by', zh: '规划方式', ja: '計画方法' },
         modes: {
           auto: { en: 'The source text', zh: '按原文自动决定', ja: '原文から自動' },
@@ -179,17 +183,17 @@ export const panelControlTexts = {
     },
     guideBoardNode: {
       sourceTitle: { en: 'Source', zh: '来源', ja: '元' },
-      sourceScript: { en: 'Script', zh: '剧本', ja: '脚本' },
+      sourceScript: { en: 'Storyboard', zh: '分镜', ja: '絵コンテ' },
       sourceShot: { en: 'Clip', zh: '片段', ja: 'クリップ' },
       sourceShotLabel: {
         en: 'Clip {index} · {seconds} s · {label}',
         zh: '片段 {index} · {seconds} 秒 · {label}',
         ja: 'クリップ {index} · {seconds} 秒 · {label}',
       },
-      selectScript: { en: 'Choose a script', zh: '选择剧本', ja: '脚本を選ぶ' },
+      selectScript: { en: 'Choose a storyboard', zh: '选择分镜', ja: '絵コンテを選ぶ' },
       selectShot: { en: 'Choose a clip', zh: '选择片段', ja: 'クリップを選ぶ' },
-      selectScriptFirst: { en: 'Choose a script first', zh: '请先选择剧本', ja: '先に脚本を選んでください' },
-      noScripts: { en: 'No script on this canvas', zh: '画布上还没有剧本', ja: 'キャンバスに脚本がありません' },
+      selectScriptFirst: { en: 'Choose a storyboard first', zh: '请先选择分镜', ja: '先に絵コンテを選んでください' },
+      noScripts: { en: 'No storyboard on this canvas', zh: '画布上还没有分镜', ja: 'キャンバスに絵コンテがありません' },
       sourceMissing: { en: 'Its source is gone', zh: '来源已不存在', ja: '元がなくなりました' },
       sourceLocked: {
         en: 'This board belongs to its clip. Add another board for another clip.',

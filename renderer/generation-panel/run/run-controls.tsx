@@ -18,11 +18,13 @@ interface RunControlsProps {
   priceNote?: ReactNode
   /** What the user has no key for. */
   missingKey: ByokCapability | undefined
+  /** The way on from the node is elsewhere. */
+  isAside?: boolean
   onRun: () => void
 }
 
 /** The price, and the button that pays it. */
-export function RunControls({ node, action, priceNote, missingKey, onRun }: RunControlsProps) {
+export function RunControls({ node, action, priceNote, missingKey, isAside = false, onRun }: RunControlsProps) {
   const { t } = useI18n()
   const openProviderSettings = useOpenProviderSettings()
   const { kind, label, tooltip, disabled, isRunning, isShortOfCredits, estimate, pricedModel } = action
@@ -49,7 +51,7 @@ export function RunControls({ node, action, priceNote, missingKey, onRun }: RunC
         </Button>
       )}
       <ControlTooltip content={t(tooltip)}>
-        <Button type="button" disabled={disabled} onClick={onRun}>
+        <Button type="button" variant={isAside ? 'secondary' : 'default'} disabled={disabled} onClick={onRun}>
           {isRunning ? <Spinner /> : <Icon size={16} />}
           {t(label)}
         </Button>

@@ -107,6 +107,7 @@ export function ScriptPanel({ node }: { node: CanvasNode<'script'> }) {
           node={node}
           action={resolveRunAction(node, offer, access.account?.balanceCredits)}
           missingKey={mode === 'local_byok' && !isLoading && options.length === 0 ? 'text' : undefined}
+          isAside={data.script !== undefined}
           onRun={() => {
             promptEdits(editor).flush()
             requestGeneration?.(id)

@@ -53,9 +53,9 @@ export const authTexts = {
     badge: { en: 'Not set up', zh: '未设置', ja: '未設定' },
     title: { en: 'No cloud service is set up', zh: '尚未设置云服务', ja: 'クラウドサービスが設定されていません' },
     description: {
-      en: 'This copy of TovanStudio has no account service to sign in to, and no credits. Scripts, images and videos can all be made with your own provider keys.',
-      zh: '当前的 TovanStudio 没有可登录的账号服务，也不使用积分。剧本、图片和视频都可以用你自己的供应商密钥生成。',
-      ja: 'この TovanStudio にはログインできるアカウントサービスもクレジットもありません。脚本、画像、動画はすべて自分のプロバイダーキーで生成できます。',
+      en: 'This copy of TovanStudio has no account service to sign in to, and no credits. Storyboards, images and videos can all be made with your own provider keys.',
+      zh: '当前的 TovanStudio 没有可登录的账号服务，也不使用积分。分镜、图片和视频都可以用你自己的供应商密钥生成。',
+      ja: 'この TovanStudio にはログインできるアカウントサービスもクレジットもありません。絵コンテ、画像、動画はすべて自分のプロバイダーキーで生成できます。',
     },
     useOwnKeys: { en: 'Use my own keys', zh: '使用自有密钥', ja: '自分のキーを使う' },
   },

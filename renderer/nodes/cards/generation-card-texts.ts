@@ -8,7 +8,11 @@ export const generationCardTexts = {
         pass: { en: 'Mark as passed', zh: '标记为通过', ja: '合格にする' },
         reset: { en: 'Reset the review', zh: '重置审核', ja: 'レビューをリセット' },
         status: {
-          pending: { en: 'Not reviewed yet', zh: '待审核', ja: '未レビュー' },
+          pending: {
+            en: 'Not reviewed yet. Note here what is wrong with the clip, or that it passed. The film doesn’t wait for it.',
+            zh: '待审核：可在此记录视频的问题，或标记为通过。不审核也能导出影片。',
+            ja: '未レビュー：問題点や合格をここに記録できます。レビューしなくても動画は書き出せます。',
+          },
           passed: { en: 'Review passed', zh: '审核通过', ja: 'レビュー合格' },
           failed: { en: 'Review failed', zh: '审核未通过', ja: 'レビュー不合格' },
         },

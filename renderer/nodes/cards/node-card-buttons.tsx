@@ -71,16 +71,24 @@ export interface NodeCardActionButtonProps {
   onAction?: (() => void) | undefined
   /** Calls for the user with a ring of light. */
   attention?: boolean
+  /** The work on the node goes on there. */
+  isNextStep?: boolean
   presentationOnly?: boolean
 }
 
 /** The one button of a card. */
-export function NodeCardActionButton({ label, onAction, attention = false, presentationOnly = false }: NodeCardActionButtonProps) {
+export function NodeCardActionButton({
+  label,
+  onAction,
+  attention = false,
+  isNextStep = false,
+  presentationOnly = false,
+}: NodeCardActionButtonProps) {
   return (
     <span className="node-action" data-attention={(attention && !presentationOnly) || undefined}>
       <Button
         type="button"
-        variant="secondary"
+        variant={isNextStep ? 'default' : 'secondary'}
         className="node-action-button"
         {...(presentationOnly ? INERT_CONTROL : cardControl(onAction))}
       >

@@ -99,7 +99,7 @@ function NodeSummary({ windowId, type, data, active, visible, inputConnectionCou
     case 'script':
       return (
         <ScriptCard
-          {...{ data, hasAllShotVideos }}
+          {...{ windowId, data, hasAllShotVideos }}
           hasInputConnection={inputConnectionCount > 0}
           mediaActive={active}
           {...(isRecord(data.script) ? { onOpen: open } : { presentationOnly: true })}

@@ -11,6 +11,11 @@ export const scriptCardTexts = {
           zh: '已连接故事，可以生成分镜',
           ja: 'つないだストーリーから絵コンテを生成できます',
         },
+        storyMissing: {
+          en: 'A story is missing: write or import it in the connected text',
+          zh: '还缺少故事：请在连接的文本中写入或导入',
+          ja: 'つないだテキストにストーリーを書くか、取り込んでください',
+        },
         generating: { en: 'Writing the storyboard', zh: '正在生成分镜', ja: '絵コンテを生成中' },
         regenerating: { en: 'Writing the storyboard again', zh: '正在重新生成分镜', ja: '絵コンテを再生成中' },
         writtenShots: { en: 'Shots written: {count}', zh: '已写好 {count} 镜', ja: '{count} ショットまで作成' },

@@ -1,11 +1,15 @@
 import { Upload } from 'lucide-react'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
 import { TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
-import type { ScriptData } from '#schema/canvas/node-data'
+import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { toRecord } from '#schema/record-reading'
+import { canGenerateScriptNode } from '#interface-rules/canvas/is-canvas-node-workflow-active'
 import { getBusyScriptWorkflowStep, getScriptWorkflowStepStatus } from '#interface-rules/script-state/index'
 import { localizeGenerationError } from '../../foundation/errors'
 import { type Translate, useI18n } from '../../foundation/texts/i18n'
 import { CardNotice } from '../../library/collections/card-notice'
+import { useEditorState } from '../../workbench/editor/editor-context'
 import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
 import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
 import { CanvasNodeStartAction, NodeCardActionButton } from '../cards/node-card-buttons'
@@ -15,6 +19,7 @@ import { ScriptAssetPreviewPanel, ScriptShotPreviewPanel } from './script-previe
 import { ScriptWorkflowProgress } from './script-workflow-progress'
 
 interface ScriptCardProps {
+  windowId: string
   data: ScriptData
   hasInputConnection: boolean
   hasAllShotVideos: boolean | undefined
@@ -34,8 +39,8 @@ export function ScriptCard(props: ScriptCardProps) {
   const isElsewhere = data.error === TEXT_ORDERED_ELSEWHERE
   const notice = failure && <CardNotice tone={isElsewhere ? 'muted' : 'danger'} {...failure} />
   if (!script && props.hasInputConnection) {
-    const hint = failure ? undefined : t('canvas.nodeCards.script.readyFromSource')
-    return <NodeCardScaffold type="script" emptyLabel={hint} emptyAction={notice && <div className="script-card-notice">{notice}</div>} />
+    const hint = notice ? <div className="script-card-notice">{notice}</div> : <SourceHint windowId={props.windowId} />
+    return <NodeCardScaffold type="script" emptyAction={hint} />
   }
   if (!script) {
     const start = (
@@ -73,10 +78,21 @@ export function ScriptCard(props: ScriptCardProps) {
         label={t('canvas.nodeCards.script.open')}
         onAction={onOpen}
         attention={!busyStep && !data.error && !data.scriptOpenedAt}
+        isNextStep={!props.hasAllShotVideos}
         presentationOnly={presentationOnly}
       />
     </CanvasNodeCard>
   )
+}
+
+/** A text is connected before anything is written in it. */
+function SourceHint({ windowId }: { windowId: string }) {
+  const { t } = useI18n()
+  const hasStory = useEditorState(({ document }) => {
+    const node = asNode(indexWindows(document.windows).get(windowId), 'script')
+    return node !== undefined && canGenerateScriptNode(node.data, getScriptSourceRefs(node, document))
+  })
+  return <p className="text-node-sm text-fg-muted">{t(`canvas.nodeCards.script.${hasStory ? 'readyFromSource' : 'storyMissing'}`)}</p>
 }
 
 function StartActions({ onOpen, onPrepareText, presentationOnly = false }: ScriptCardProps) {

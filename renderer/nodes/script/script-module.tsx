@@ -17,6 +17,7 @@ export function ScriptModule({ windowId, data: stored, actions, state }: NodeMod
   }
   return (
     <ScriptCard
+      windowId={windowId}
       data={data}
       hasInputConnection={state.inputConnectionCount > 0}
       hasAllShotVideos={state.hasAllShotVideos}

@@ -24,6 +24,6 @@ export const nodeMenuTexts = {
 export const scriptStepTexts = {
   assets: { en: 'Assets', zh: '资产', ja: 'アセット' },
   prompts: { en: 'Prompts', zh: '提示词', ja: 'プロンプト' },
-  script: { en: 'Script', zh: '剧本', ja: '脚本' },
+  script: { en: 'Storyboard', zh: '分镜', ja: '絵コンテ' },
   video: { en: 'Video', zh: '视频', ja: '動画' },
 } satisfies TextTree

@@ -35,9 +35,9 @@ export const promptWorkflowTexts = {
     nodeTopBar: {
       disabled: {
         scriptAssetsNotReady: {
-          en: 'The script’s assets and shot grouping have to be ready first.',
-          zh: '请先完成剧本的资产整理和镜头分组。',
-          ja: '先に脚本のアセットとショットのグループ化を完了してください。',
+          en: 'The storyboard’s assets and shot grouping have to be ready first.',
+          zh: '请先完成分镜的资产整理和镜头编组。',
+          ja: '先に絵コンテのアセットとショットのグループ化を完了してください。',
         },
       },
     },

@@ -8,9 +8,9 @@ export const spreadsheetImportTexts = {
       ja: 'TovanStudioを再起動してから、もう一度読み込んでください。',
     },
     sourceChanged: {
-      en: 'The script was edited after this import, so it was left as it is.',
-      zh: '导入后剧本已被修改，现有内容保持不变。',
-      ja: '読み込み後に脚本が編集されたため、そのまま残しました。',
+      en: 'The storyboard was edited after this import, so it was left as it is.',
+      zh: '导入后分镜已被修改，现有内容保持不变。',
+      ja: '読み込み後に絵コンテが編集されたため、そのまま残しました。',
     },
     drop: { en: 'End the import', zh: '结束导入', ja: '読み込みを終える' },
   },

@@ -4,7 +4,7 @@ export const assetWorkspaceTexts = {
   canvas: {
     scriptDialog: {
       assets: {
-        label: { en: "The script's assets", zh: '剧本资产', ja: '脚本のアセット' },
+        label: { en: "The storyboard's assets", zh: '分镜资产', ja: '絵コンテのアセット' },
         characters: { en: 'Characters', zh: '角色', ja: 'キャラクター' },
         scenes: { en: 'Scenes', zh: '场景', ja: 'シーン' },
         props: { en: 'Props', zh: '道具', ja: '小道具' },
@@ -21,9 +21,9 @@ export const assetWorkspaceTexts = {
   worlds: {
     selection: {
       batchRemoveDescription: {
-        en: "The script's shots stop referring to the selected assets. The World keeps them.",
-        zh: '剧本中的镜头将不再引用所选资产，世界中的资产不受影响。',
-        ja: '選択したアセットは脚本のショットから参照されなくなります。ワールドには残ります。',
+        en: "The storyboard's shots stop referring to the selected assets. The World keeps them.",
+        zh: '分镜中的镜头将不再引用所选资产，世界中的资产不受影响。',
+        ja: '選択したアセットは絵コンテのショットから参照されなくなります。ワールドには残ります。',
       },
     },
   },

@@ -11,7 +11,7 @@ import type { MessageKey } from '../../foundation/texts/messages'
 import { ControlSeparator, NodeBarButton } from '../../generation-controls'
 import { useScriptAssetPreparationActive } from '../../script-workflows/assets/preparation-registry'
 import { scriptAssetActions } from '../../script-workflows/assets/script-asset-actions'
-import { useGenerateAllLabel } from '../../script-workflows/assets/use-generate-all-label'
+import { useAssetImageOffer } from '../../script-workflows/assets/use-asset-image-offer'
 import { scriptGeneration } from '../../script-workflows/generation/script-generation'
 import { scriptPromptActions } from '../../script-workflows/prompts/prompt-actions'
 import { activeScriptVideoWindowIds } from '../../script-workflows/videos/video-workflow'
@@ -35,7 +35,7 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
   const isCreatingVideos = activeScriptVideoWindowIds.useValue().has(windowId)
   const isPreparingAssets = useScriptAssetPreparationActive(windowId)
   const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
-  const generateAllLabel = useGenerateAllLabel(windowId, data)
+  const assetImages = useAssetImageOffer(windowId, data)
   const generate = () => scriptGeneration(editor).requestScriptGeneration(windowId)
   if (!data?.script) return canGenerate && <GenerateScriptButton onClick={generate} />
 
@@ -56,7 +56,8 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
       ) : (
         <NodeBarButton
           icon={<Images />}
-          label={generateAllLabel}
+          label={assetImages.label}
+          tooltip={assetImages.description}
           {...hinder(findAssetsObstacle(workflow))}
           onClick={() => void scriptAssetActions(editor).requestGenerateAllScriptAssets(windowId)}
         />

@@ -55,9 +55,9 @@ export const qualityTexts = {
         materialize: { en: 'Complete the structure', zh: '补全分镜结构', ja: '構成を補完' },
         issues: {
           directorBibleFallback: {
-            en: "The script has no director's notes of its own.",
-            zh: '剧本还没有自己的导演总纲。',
-            ja: 'この脚本には演出方針がありません。',
+            en: "The storyboard has no director's notes of its own.",
+            zh: '分镜还没有自己的导演总纲。',
+            ja: 'この絵コンテには演出方針がありません。',
           },
           missingGlobalField: {
             en: "“{field}” is empty in the director's notes.",

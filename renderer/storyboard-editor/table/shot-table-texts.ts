@@ -13,8 +13,13 @@ export const shotTableTexts = {
       shots: {
         index: { en: 'Shot', zh: '镜号', ja: 'ショット' },
         duration: { en: 'Length', zh: '时长', ja: '長さ' },
-        durationHint: { en: 'Length, in the cut', zh: '生成 / 成片时长', ja: '生成 / 編集の長さ' },
-        editorialDuration: { en: 'In the cut', zh: '成片', ja: '編集' },
+        durationHint: { en: 'Length, in the film', zh: '时长 / 成片', ja: '長さ / 本編' },
+        editorialDuration: { en: 'Film', zh: '成片', ja: '本編' },
+        durationsHelp: {
+          en: 'The clip is {seconds} s long, and the film shows {cutTo} s of it.',
+          zh: '视频时长 {seconds} 秒，成片使用其中 {cutTo} 秒。',
+          ja: 'クリップの長さは {seconds} 秒で、本編ではそのうち {cutTo} 秒を使います。',
+        },
         directorPlan: { en: "Director's plan", zh: '导演计划', ja: '演出プラン' },
         acceptanceCriteria: { en: 'Must achieve', zh: '验收标准', ja: '合格基準' },
         visualDescription: { en: 'Picture', zh: '画面', ja: '画面' },
@@ -205,9 +210,9 @@ export const shotTableTexts = {
           ja: 'このクリップの動画ノードはキャンバスにあります',
         },
         tryShotBusy: {
-          en: 'Wait until the script is written and its shots are grouped',
-          zh: '请等待剧本生成和镜头编组完成',
-          ja: '脚本の生成とショットのまとめが終わるまでお待ちください',
+          en: 'Wait until the storyboard is written and its shots are grouped',
+          zh: '请等待分镜生成和镜头编组完成',
+          ja: '絵コンテの生成とショットのまとめが終わるまでお待ちください',
         },
         tryShotNotReady: {
           en: 'The clip needs a finished prompt, and a picture of each asset in it',

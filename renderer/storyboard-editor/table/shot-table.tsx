@@ -45,7 +45,7 @@ const CONTENT_COLUMNS: Column[] = [
   { title: 'prompts.tryShot', fixed: 'video' },
   { title: 'shots.actions', fixed: 'actions' },
 ]
-const COMPACT_COLUMNS: Column[] = [{ title: 'shots.index', width: 64 }, { title: 'shots.duration', width: 68 }, ...CONTENT_COLUMNS]
+const COMPACT_COLUMNS: Column[] = [{ title: 'shots.index', width: 64 }, { title: 'shots.duration', width: 96 }, ...CONTENT_COLUMNS]
 const DETAILED_COLUMNS: Column[] = [
   { title: 'shots.index', width: 64 },
   { title: 'shots.durationHint', width: 124 },

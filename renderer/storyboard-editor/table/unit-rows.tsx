@@ -15,7 +15,9 @@ import {
   createTextPatch,
   type ShotTextEdit,
 } from '#schema/scripts/shots/shot-patches'
+import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
 import { toGeneratedScriptMentionRefs } from '#schema/scripts/mentions/stored-mention-refs'
+import { WithTooltip } from '../../foundation/overlays'
 import { EditableDurationCell } from '../cells/editable-duration-cell'
 import { EditableTextCell } from '../cells/editable-text-cell'
 import { FinalPromptPreviewButton } from '../cells/final-prompt-preview-button'
@@ -150,23 +152,17 @@ function UnitDurations({ unit, composing, detailed, operations }: UnitRowsProps)
       onCommit={(seconds) => operations.updateShot(unit.id, (stored) => createEditorialDurationPatch(stored, seconds))}
     />
   )
-  if (!detailed) {
-    if (cutSeconds === unit.durationSeconds) return clip
-    return (
-      <div className="grid justify-items-start gap-1">
-        {clip}
-        <span className="text-2xs whitespace-nowrap text-fg-muted">{text('shots.editorialDuration')}</span>
-        {cut}
-      </div>
-    )
-  }
+  if (!detailed && cutSeconds === unit.durationSeconds) return clip
+  const [seconds, cutTo] = [unit.durationSeconds, cutSeconds].map(formatScriptDurationSeconds) as [string, string]
   return (
-    <div className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-3.5">
-      <span className="pt-0.5 text-2xs text-fg-muted">{text('shots.duration')}</span>
-      <div>{clip}</div>
-      <span className="pt-0.5 text-2xs text-fg-muted">{text('shots.editorialDuration')}</span>
-      <div>{cut}</div>
-    </div>
+    <WithTooltip tooltip={cutTo === seconds ? undefined : text('shots.durationsHelp', { seconds, cutTo })} side="right">
+      <div className="grid grid-cols-[auto_1fr] gap-x-2 gap-y-3.5 whitespace-nowrap">
+        <span className="pt-0.5 text-2xs text-fg-muted">{text('shots.duration')}</span>
+        <div>{clip}</div>
+        <span className="pt-0.5 text-2xs text-fg-muted">{text('shots.editorialDuration')}</span>
+        <div>{cut}</div>
+      </div>
+    </WithTooltip>
   )
 }
 

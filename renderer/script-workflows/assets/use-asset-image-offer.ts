@@ -10,16 +10,28 @@ import { useCloudGenerationAccountQuery } from '../../generation-controls'
 import { useWorldAssetGenerations } from '../../nodes/frame/use-node-display'
 import { useEditorState } from '../../workbench/editor/editor-context'
 
-/** What the button for all pictures of a script's assets is called, with what they take of the user's credits. */
-export function useGenerateAllLabel(windowId: string, data: ScriptData | undefined): string {
-  const { t } = useI18n()
-  const credits = useBatchPrice(windowId, data)
-  const price = credits ? interpolateMessage(t('worlds.assetDialog.refine.credits'), { credits }) : ''
-  return t('canvas.scriptDialog.footer.generateAllAssets') + price
+/** What the button for all pictures of a script's assets says before they are ordered. */
+export interface AssetImageOffer {
+  /** Its name, with what the pictures take of the user's credits. */
+  label: string
+  pictureCount: number
+  /** Tells the number in words. */
+  description: string | undefined
 }
 
-/** Nothing while it isn't known, or isn't paid with credits. */
-function useBatchPrice(scriptWindowId: string, data: ScriptData | undefined): number | undefined {
+export function useAssetImageOffer(windowId: string, data: ScriptData | undefined): AssetImageOffer {
+  const { t } = useI18n()
+  const { pictureCount = 0, credits } = useDueImages(windowId, data) ?? {}
+  const price = credits ? interpolateMessage(t('worlds.assetDialog.refine.credits'), { credits }) : ''
+  return {
+    label: t('canvas.scriptDialog.footer.generateAllAssets') + price,
+    pictureCount,
+    description: pictureCount > 0 ? interpolateMessage(t('canvas.scriptDialog.footer.pictureCount'), { count: pictureCount }) : undefined,
+  }
+}
+
+/** Nothing while the World isn't known. The credits are missing where they aren't known, or aren't what pays. */
+function useDueImages(scriptWindowId: string, data: ScriptData | undefined) {
   const isCloud = useEditorState(
     ({ generationModeDefault }) => resolveScriptGenerationSelection(data, generationModeDefault).generationMode === 'cloud',
   )
@@ -30,8 +42,9 @@ function useBatchPrice(scriptWindowId: string, data: ScriptData | undefined): nu
   const generations = useWorldAssetGenerations()
   const script = data?.script
   return useMemo(() => {
-    if (!isCloud || !isWorldKnown || !script) return undefined
+    if (!isWorldKnown || !script) return undefined
     const due = listDueAssetImages(getUngeneratedScriptAssets(script), { scriptWindowId, windows, bundle, generations })
-    return priceDueAssetImages(due, models)
+    const pictureCount = due.filter(({ paidWindowId }) => !paidWindowId).length
+    return { pictureCount, credits: isCloud ? priceDueAssetImages(due, models) : undefined }
   }, [isCloud, isWorldKnown, script, scriptWindowId, windows, bundle, generations, models])
 }
