@@ -31,9 +31,10 @@ test('an automatic voice follows its character, and only a change of the charact
   const changed = store.worlds.updateCharacter(lin.id, { gender: 'male' })
   expect(changed).toMatchObject({ gender: 'male', voiceProfile: { gender: 'male', bindingSource: 'automatic' } })
 
-  const dna = { subjectForm: 'animal' }
-  const unresolved = { bindingSource: 'automatic', matchRuleVersion: 'builtin-voice-v8', status: 'unresolved' }
-  expect(store.worlds.updateCharacter(lin.id, { gender: null, dna }).voiceProfile).toEqual(unresolved)
+  // Whoever speaks needs a voice, also when nobody knows what they are.
+  const fox = store.worlds.updateCharacter(lin.id, { gender: null, dna: { subjectForm: 'animal' } })
+  expect(fox).toMatchObject({ gender: null, voiceProfile: changed.voiceProfile })
+  expect(store.characters.repairAutomaticVoiceProfiles()).toBe(0)
 })
 
 test('an automatic voice stays when the same person is described in other words', () => {
@@ -53,6 +54,27 @@ test('who first gets a voice when they are changed speaks like their other form'
   store.worlds.createCharacter(worldId, { name: 'Lin', gender: 'female', dna, voiceProfile })
   const silent = addStoredCharacter(store, worldId, 'Lin·red coat', 'female', {})
   expect(store.worlds.updateCharacter(silent.id, { dna }).voiceProfile).toEqual(voiceProfile)
+})
+
+test.each([
+  ['人类，少年男性，十三四岁', '人类，青年男性，二十五六岁', false],
+  ['人類、少女、十五歳', '人間、若い女性、二十代', false],
+  ['A teenage boy, thin', 'A young man in an oilskin coat', false],
+  ['A girl of 8', 'A young woman of 20', false],
+  ['A young man in a blue jersey', 'A young man in a black jacket', true],
+  ['A man of 45', 'A man of 70', true],
+  ['A boy of 15 in a blue jersey', 'In a black jacket', true],
+])('"%s" and "%s" are one person, and have one voice: %s', (before, after, isOne) => {
+  const { store, worldId } = openWorld()
+  const gender = /女|girl/u.test(before) ? 'female' : 'male'
+  const [first, second] = [before, after].map((visualDescription, position) =>
+    store.worlds.createCharacter(worldId, {
+      name: `Lin${position ? '·later' : ''}`,
+      gender,
+      dna: { persona: 'Lin', subjectForm: 'human', visualDescription },
+    }),
+  )
+  expect(first?.voiceProfile.id === second?.voiceProfile.id).toBe(isOne)
 })
 
 test('a voice that the user chose is never replaced', () => {

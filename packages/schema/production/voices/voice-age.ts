@@ -53,11 +53,11 @@ const NAME_OLD = /老年|年迈|高龄|老妇|老父|老母|elderly|aged|old/
 const NAME_YOUNG = /年轻|青年|少壮|young|teen/
 
 const GROWN_UP =
-  /\b(?:wom[ae]n|m[ae]n|lady|gentleman|mrs|mr|madame?|mother|father|wife|husband|widow|aunt|uncle)\b|[女男](?:子|人|士)|妇|太太|夫人|先生|[妻母父妈姨婶嫂叔伯]|お[ばじ]さん|若い[男女]性/iu
+  /\b(?:wom[ae]n|m[ae]n|lady|gentleman|mrs|mr|madame?|mother|father|wife|husband|widow|aunt|uncle)\b|[女男](?:子|人|士)|青年|妇|太太|夫人|先生|[妻母父妈姨婶嫂叔伯]|お[ばじ]さん|若い[男女]性/iu
 const UNDERAGE = /\b(?:girl|boy|teen|teenage|child|kid)\b|少[女年]|[女男](?:[孩童児]|の子)|学生/iu
 
-/** "Young" voices are those of teenagers as well as of people under thirty. */
-export function isGrownUp({ name, dna }: { name: string; dna?: JsonRecord | null }): boolean {
+/** "Young" voices are those of teenagers as well as of people under thirty. Nothing when no text tells which somebody is. */
+export function tellGrownUp({ name, dna }: { name: string; dna?: JsonRecord | null }): boolean | undefined {
   const { age, visualDescription, profile } = toRecord(dna)
   const texts = [name, visualDescription, profile].map(wordsOf)
   const told = texts.map((text) => readExplicitCharacterAge(writeAgesInDigits(text)))
@@ -66,6 +66,7 @@ export function isGrownUp({ name, dna }: { name: string; dna?: JsonRecord | null
   const text = texts.join('\n')
   const grownUp = text.search(GROWN_UP)
   const underage = text.search(UNDERAGE)
+  if (grownUp < 0 && underage < 0) return undefined
   return grownUp >= 0 && (underage < 0 || grownUp < underage)
 }
 

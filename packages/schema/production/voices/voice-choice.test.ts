@@ -1,11 +1,6 @@
 import { expect, test } from 'vitest'
 import { inferVoiceAgeTag } from './voice-age'
-import {
-  type CharacterVoiceMatchInput,
-  createAutomaticCharacterVoiceProfile,
-  resolveCharacterGender,
-  selectDefaultVoice,
-} from './voice-choice'
+import { type CharacterVoiceMatchInput, resolveCharacterGender, selectDefaultVoice } from './voice-choice'
 import { inferExplicitVoiceGender } from './voice-gender'
 
 const direction = (fields: object) => ({ voiceDirection: { ageGroup: 'unknown', language: 'unknown', traits: [], ...fields } })
@@ -42,7 +37,13 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
   ['a female demon, for whom there is no monster voice', { name: '恶魔', gender: 'female' }, 'female-003'],
   ['a Japanese grandfather', { name: 'おじいさん', dna: direction({ ageGroup: 'elderly', language: 'other' }) }, 'male-006'],
   ['a Japanese girl', { name: '小さな女の子', dna: direction({ language: 'other' }) }, 'female-001'],
-  ['no animal of unknown gender', { name: '阿黄', dna: { subjectForm: 'animal', profile: '他很忠诚' } }, undefined],
+  ['an animal of unknown gender', { name: '阿黄', dna: { subjectForm: 'animal', profile: '他很忠诚' } }, 'male-028'],
+  ['boys and girls who call out together', { name: '孩子们', dna: direction({ ageGroup: 'child' }) }, 'male-007'],
+  [
+    'the same when a boy has that voice',
+    { name: '孩子们', dna: direction({ ageGroup: 'child' }), excludedVoiceIds: ['builtin-voice-male-007'] },
+    'female-001',
+  ],
   ['a woman with a dog', { name: 'Ada', dna: { subjectForm: 'human', profile: 'A young English woman and her dog' } }, 'female-005'],
 ]
 for (const [who, input, id] of choices) {
@@ -116,11 +117,6 @@ test('cruel and furious voices are left to villains', () => {
     )
   for (const language of ['en', 'zh']) expect(voicesOf(language, ['calm'])).not.toContainEqual(expect.stringMatching('残酷|冷酷|激烈|愤怒'))
   expect(voicesOf('en', ['villain', 'authoritative'])).not.toContain('undefined')
-})
-
-test('notes that no voice was found, and by which rules', () => {
-  const profile = createAutomaticCharacterVoiceProfile({ name: '阿黄' })
-  expect(JSON.stringify(profile)).toBe('{"bindingSource":"automatic","matchRuleVersion":"builtin-voice-v8","status":"unresolved"}')
 })
 
 const ages: [string, string | undefined][] = [

@@ -1,6 +1,6 @@
 import { fnv1a32 } from '../../fingerprint'
 import { toRecord, type JsonRecord } from '../../record-reading'
-import { inferVoiceAgeTagFromCharacter, isGrownUp, type VoiceAgeTag } from './voice-age'
+import { inferVoiceAgeTagFromCharacter, tellGrownUp, type VoiceAgeTag } from './voice-age'
 import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, isTeenageVoice, type VoiceGender, type VoiceTag } from './voice-catalogue'
 import { readCharacterVoiceDirection, type VoiceDirection } from './voice-direction'
 import { inferCharacterVoiceGender } from './voice-gender'
@@ -60,11 +60,17 @@ export function resolveCharacterGender(input: CharacterVoiceMatchInput): VoiceGe
 }
 
 export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVoice | undefined {
-  const characterText = `${input.name} ${JSON.stringify(input.dna ?? {})}`.toLowerCase()
   const gender = resolveCharacterGender(input)
-  const direction = readCharacterVoiceDirection(toRecord(input.dna).voiceDirection)
-  if (!gender) return undefined
+  if (gender) return selectVoiceOfGender(input, gender)
+  // "The children" are of both, and nobody tells it of a fox, but no clip is made in which a speaker has no voice.
+  const voices = (['male', 'female'] as const).flatMap((either) => selectVoiceOfGender(input, either) ?? [])
+  const current = voices.find(({ id }) => id === input.currentVoiceId)
+  return current ?? voices.find(({ id }) => !input.excludedVoiceIds?.includes(id)) ?? voices[0]
+}
 
+function selectVoiceOfGender(input: CharacterVoiceMatchInput, gender: VoiceGender): CatalogueVoice | undefined {
+  const characterText = `${input.name} ${JSON.stringify(input.dna ?? {})}`.toLowerCase()
+  const direction = readCharacterVoiceDirection(toRecord(input.dna).voiceDirection)
   const ageTag = inferVoiceAgeTagFromCharacter(input, characterText)
   const preferred = inferPreferredTags(characterText, ageTag, direction)
   const isWicked = preferred.has('monster')
@@ -76,13 +82,15 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   if (shared) return shared
   // Prompts tell how a voice sounds, and a kind old man would speak "cruel, threatening, condemning".
   const isInCharacter = (voice: CatalogueVoice) => isWicked || !isHarsh(voice)
-  const isAdult = isGrownUp(input)
-  const isPassing = (voice: CatalogueVoice) => isInCharacter(voice) && !(isAdult && isTeenageVoice(voice))
+  const grownUp = tellGrownUp(input)
+  const isPassing = (voice: CatalogueVoice) => isInCharacter(voice) && !(grownUp && isTeenageVoice(voice))
   const beside = listVoicesBeside(gender, ageTag, preferred).map((voices) => voices.filter((voice) => isFree(voice) && isPassing(voice)))
-  const equals = highestScoring(firstFilled([ranked.filter(isFree), ...beside]) ?? ranked, preferred)
+  const best = highestScoring(firstFilled([ranked.filter(isFree), ...beside]) ?? ranked, preferred)
+  // A boy of fourteen isn't a young man.
+  const equals = grownUp === false && best.some(isTeenageVoice) ? best.filter(isTeenageVoice) : best
   const adults = [...new Set([...equals.filter(isPassing), ...(beside[0] ?? [])])]
-  const finalists = isAdult && equals.some(isTeenageVoice) ? (firstFilled([adults, ...beside]) ?? equals) : equals
-  const current = [...equals, ...finalists].find(({ id }) => id === input.currentVoiceId)
+  const finalists = grownUp && equals.some(isTeenageVoice) ? (firstFilled([adults, ...beside]) ?? equals) : equals
+  const current = [...best, ...finalists].find(({ id }) => id === input.currentVoiceId)
   if (current) return current
   const hash = fnv1a32(`${input.worldId ?? 'world'}:${input.name}:${characterText}`)
   const draw = (from: readonly CatalogueVoice[] = []) => from[hash % from.length]
