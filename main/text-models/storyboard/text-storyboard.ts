@@ -85,7 +85,7 @@ export async function generateTextParallelPipeline(
 
 function toGeneratedScriptAssetCandidate(candidate: NovelAssetCandidate): GeneratedScriptAsset {
   const { name, aliases, persona, subjectForm, species, gender, voiceDirection, visualDescription, clothing, imagePrompt } = candidate
-  const { existingWorldMatch: match, confidence } = candidate
+  const { existingWorldMatch: match } = candidate
   const kind = ENTITY_KINDS[candidate.kind]
   return {
     id: `script_${kind}_${slugAssetName(name)}_${candidate.id}`,
@@ -104,6 +104,7 @@ function toGeneratedScriptAssetCandidate(candidate: NovelAssetCandidate): Genera
     imagePrompt,
     sourceEvidence: candidate.evidence ? [candidate.evidence] : [],
     independentIdentity: kind === 'character',
-    worldMatch: match && { entityId: match.entityId, confidence, reason: match.reason },
+    // The model names an entry only when the story shows that it is the one. Its confidence tells how much the story needs the asset.
+    worldMatch: match && { entityId: match.entityId, name: match.name, confidence: 1, reason: match.reason },
   }
 }

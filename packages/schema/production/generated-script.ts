@@ -100,8 +100,8 @@ export interface GeneratedScriptAsset {
   imagePrompt: string
   sourceEvidence: string[]
   independentIdentity: boolean
-  /** An entity of the world that the asset may be; `confidence` runs from 0 to 1. */
-  worldMatch?: { entityId: string; confidence: number; reason?: string }
+  /** An entity of the world that the asset may be, by the name that the model has read; `confidence` runs from 0 to 1. */
+  worldMatch?: { entityId: string; name?: string; confidence: number; reason?: string }
   /** The world, its entity and the attachment that the asset became. */
   promotedWorldId?: string
   promotedEntityId?: string
