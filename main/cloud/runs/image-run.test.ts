@@ -42,7 +42,7 @@ test.for<[string, Fault, number, string, number]>([
   ['submit-image', refused(502), 1, 'CLOUD_REQUEST_TIMEOUT', 0],
   ['submit-image', { kind: 'cut', when: 'after' }, 1, 'CLOUD_NETWORK_ERROR', 1],
   ['poll', refused(503), 99, 'CLOUD_REQUEST_TIMEOUT', 1],
-  ['download', refused(404), 3, 'CLOUD_ASSET_DOWNLOAD_NOT_FOUND', 1],
+  ['download', refused(404), 99, 'CLOUD_ASSET_RECOVERY_EXHAUSTED', 1],
   ['download', refused(403), 99, 'CLOUD_ASSET_RECOVERY_EXHAUSTED', 1],
   ['signed-url', { kind: 'cut', when: 'before' }, 99, 'CLOUD_NETWORK_ERROR', 1],
 ])('%s meets %j %i times: %s', async ([step, fault, times, code, charges]) => {
@@ -57,7 +57,7 @@ test('an image gets through faults that pass', async () => {
   const { ask, cloud, events, sent } = await openTestCloud()
   cloud.faults.at('prepare', { kind: 'cut', when: 'after' })
   cloud.faults.at('poll', refused(503), { times: 5 })
-  cloud.faults.at('download', refused(404), { times: 2 })
+  cloud.faults.at('download', refused(404), { times: 5 })
   cloud.faults.at('download', { kind: 'cut', when: 'midway' })
   cloud.faults.at('acknowledge', refused(500), { times: 4 })
   expect(await ask('generateImage', REQUEST)).toHaveProperty('blobHash', sent('acknowledge')[0]!.json.blob_hash)

@@ -1,6 +1,5 @@
-/** How long, and how often, the result of a finished cloud task is asked for before it counts as lost. */
+/** How long the result of a finished cloud task is asked for before it counts as lost. */
 const CLOUD_ASSET_DELIVERY_RECOVERY_MAX_WAIT_MS = 600_000
-export const CLOUD_ASSET_NOT_FOUND_MAX_ATTEMPTS = 3
 
 interface CloudFailure {
   code?: string
