@@ -7,6 +7,40 @@ const PLAIN = /^\d+(?:[.,]\d+)?$/u
 const CLOCK = /^(?:(\d{1,2}):)?(\d{1,2}):([0-5]\d(?:[.,]\d+)?)$/u
 const FRAMES = [/^(\d*)\s*\+\s*(\d{1,2})$/u, /^(?:(\d+)\s*秒)?\s*(\d{1,2})\s*(?:コマ|フレーム)$/u]
 
+/** Of film, and of television in most countries and in others. */
+const FRAME_RATES = [FRAMES_PER_SECOND, 25, 30]
+const THREE_PARTS = /^(\d{1,2}):([0-5]?\d):(\d{2})$/u
+
+/**
+ * Shots are seldom as long as "0:02:12" says as hours, minutes and seconds. Where all lengths of a column can be those of shots only
+ * as minutes, seconds and frames, they are that. Answers how many frames a second has then.
+ */
+export function findFrameRate(cells: readonly string[], canBeShot: (seconds: number) => boolean): number | undefined {
+  const lengths = cells.flatMap((cell) => readThreeParts(cell) ?? [])
+  if (lengths.every(({ first, second, third }) => canBeShot(first * 3600 + second * 60 + third))) return undefined
+  const rate = FRAME_RATES.find((frames) => lengths.every(({ third }) => third < frames))
+  return rate && lengths.every((length) => canBeShot(addFrames(length, rate))) ? rate : undefined
+}
+
+/** The length that a cell tells in a column with that frame rate. */
+export function readFrameSeconds(cell: string, rate: number): number | undefined {
+  const length = readThreeParts(cell)
+  return length && addFrames(length, rate)
+}
+
+interface ThreeParts {
+  first: number
+  second: number
+  third: number
+}
+
+function readThreeParts(cell: string): ThreeParts | undefined {
+  const [, first, second, third] = THREE_PARTS.exec(cell.normalize('NFKC').trim()) ?? []
+  return third === undefined ? undefined : { first: Number(first), second: Number(second), third: Number(third) }
+}
+
+const addFrames = ({ first, second, third }: ThreeParts, rate: number) => first * 60 + second + third / rate
+
 /** The length that a cell tells, or NaN where it tells none, or could mean several. */
 export function readCellSeconds(cell: string): number {
   const text = cell.normalize('NFKC').trim()

@@ -108,10 +108,18 @@ describe('between the shots stand', () => {
 
 test.each([
   { header: '秒', cells: ['2+12', '3', '0+18', '２秒６コマ'], lengths: [2.5, 3, 0.75, 2.25] },
+  { header: '尺', cells: ['0:01:00', '0:02:12', '0:00:18', '3秒'], lengths: [1, 2.5, 0.75, 3] },
+  { header: '时长', cells: ['0:04:00', '0:02:24'], lengths: [4, 2.96] },
+  { header: 'Duration', cells: ['0:00:20', '0:00:12'], lengths: [20, 12] },
   { header: 'SEC', cells: ['00:04', '0:00:05', '5 sec', '2"', '1.5″', '2,5 Seconds'], lengths: [4, 5, 5, 2, 1.5, 2.5] },
 ])('lengths are read as people write them under "$header"', ({ header, cells, lengths }) => {
   const { shots } = importRows([['画面', header], ...cells.map((cell) => ['雨夜', cell])])
   expect(shots.map(({ editorialDurationSeconds }) => editorialDurationSeconds)).toEqual(lengths)
+})
+
+test('a minute among lengths in hours, minutes and seconds is too long for a shot', () => {
+  const lengths = ['0:00:04', '0:01:00'].map((cell) => [cell, '雨夜'])
+  expect(() => importRows([['时长', '画面'], ...lengths])).toThrow(expect.objectContaining({ code: 'invalid_duration', detail: '0:01:00' }))
 })
 
 test('a length typed as "00:04" is stored as a time of day, and read as it is shown', () => {

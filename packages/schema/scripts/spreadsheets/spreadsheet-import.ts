@@ -10,7 +10,7 @@ import { resolveVisibleBoundaryFrames } from '../shots/boundary-frames'
 import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES, type ScriptShotGroupingCapabilities } from '../grouping/shot-grouping-capabilities'
 import { MIN_GENERATION_SECONDS } from '../shots/shot-merging'
 import { DEFAULT_KIE_VIDEO_DURATION_SECONDS } from '../craft/script-duration'
-import { readCellSeconds } from './cell-seconds'
+import { findFrameRate, readCellSeconds, readFrameSeconds } from './cell-seconds'
 import { isSumRow, readSheetHeading } from './sheet-divisions'
 import { cleanCell, type ScriptSpreadsheetColumnMapping } from './spreadsheet-headers'
 import { ScriptSpreadsheetImportError, type SpreadsheetRowProblem } from './spreadsheet-import-error'
@@ -135,13 +135,18 @@ function importRows(
   const problems: SpreadsheetRowProblem[] = []
   // A filter in a storyboard's own workbook deletes none of its shots.
   const sheetRows = rows.slice(headerIndex + 1).map((row) => (acceptsUnfinished ? { ...row, isHidden: undefined } : row))
-  for (const { row: sheetRow, index, scene } of listShotRows(sheetRows, headers, mapping, problems)) {
+  const shown = sheetRows.map((row) => readFields(row, mapping)).filter(({ visualDescription }) => visualDescription !== '')
+  const frameRate = findFrameRate(
+    shown.map(({ duration }) => duration),
+    isImportableDuration,
+  )
+  for (const { row: sheetRow, index, scene } of listShotRows(sheetRows, headers, mapping, problems, frameRate)) {
     const row = { ...sheetRow, cells: continueCells(sheetRow, lastingColumns) }
     if (scene && !cleanCell(row.cells[sceneColumn])) {
       row.cells = row.cells.slice()
       row.cells[sceneColumn] = scene
     }
-    const texts = readFields(row, mapping)
+    const texts = readFields(row, mapping, frameRate)
     const cells = listCells(row).map(({ column, text }): SpreadsheetSourceCell => {
       const mappedField = fieldsByColumn.get(column)
       return { columnIndex: column, header: headers[column] || `Column ${column + 1}`, value: text, ...(mappedField && { mappedField }) }
@@ -164,6 +169,7 @@ function* listShotRows(
   headers: readonly string[],
   mapping: ScriptSpreadsheetColumnMapping,
   problems: SpreadsheetRowProblem[],
+  frameRate: number | undefined,
 ) {
   let index = 0
   /** Sheets number and add up their hidden rows, or only those that are seen. */
@@ -176,7 +182,7 @@ function* listShotRows(
       for (const count of counts) count.beginScene()
       scene = heading.scene
     }
-    const { shotNumber, ...texts } = readFields(row, mapping)
+    const { shotNumber, ...texts } = readFields(row, mapping, frameRate)
     if (heading || (shotNumber === '' && Object.values(texts).every((text) => text === ''))) continue
     const number = parsePositiveInteger(shotNumber)
     const isNumbered = counts.some((count) => count.isNext(number))
@@ -210,8 +216,11 @@ function createCount(withHidden: boolean) {
   }
 }
 
-function readFields({ cells }: ScriptSpreadsheetRow, mapping: ScriptSpreadsheetColumnMapping): FieldTexts {
-  return Object.fromEntries(SCRIPT_SPREADSHEET_FIELDS.map((field) => [field, cleanCell(cells[mapping[field] ?? -1])])) as FieldTexts
+/** Lengths with frames are told in seconds. */
+function readFields({ cells }: ScriptSpreadsheetRow, mapping: ScriptSpreadsheetColumnMapping, frameRate?: number): FieldTexts {
+  const texts = Object.fromEntries(SCRIPT_SPREADSHEET_FIELDS.map((field) => [field, cleanCell(cells[mapping[field] ?? -1])])) as FieldTexts
+  const seconds = frameRate && readFrameSeconds(texts.duration, frameRate)
+  return seconds ? { ...texts, duration: `${Number(seconds.toFixed(6))}` } : texts
 }
 
 /** An unfinished shot may have no picture and any length, but no length that can't be read. */

@@ -1,15 +1,20 @@
+import { isOneOf } from '../../record-reading'
 import { createXmlAttributeReader, readXmlTags } from '../xml-tags'
 
 /** Whoever types "00:04" into a spreadsheet program gets a part of a day that is shown as a time. */
 
 const SECONDS_PER_DAY = 86_400
-/** With hours a cell shows "0:01" for a minute, and without them "01:00". */
-export type TimeStyle = 'hours' | 'minutes'
+const TIME_STYLES = ['h:mm', 'h:mm:ss', 'mm:ss'] as const
+/** What a cell shows for a minute: "0:01", "0:01:00" or "01:00". */
+export type TimeStyle = (typeof TIME_STYLES)[number]
 
-/** From "h:mm AM/PM" to "h:mm:ss", and "[h]:mm:ss"; then "mm:ss" and "mmss.0". */
+export const isTimeStyle = (type: string | undefined): type is TimeStyle => isOneOf(TIME_STYLES, type)
+
+/** With and without "AM/PM"; then also "[h]:mm:ss", and "mmss.0". */
 const BUILT_IN: readonly (readonly [number, TimeStyle])[] = [
-  ...[18, 19, 20, 21, 46].map((format) => [format, 'hours'] as const),
-  ...[45, 47].map((format) => [format, 'minutes'] as const),
+  ...[18, 20].map((format) => [format, 'h:mm'] as const),
+  ...[19, 21, 46].map((format) => [format, 'h:mm:ss'] as const),
+  ...[45, 47].map((format) => [format, 'mm:ss'] as const),
 ]
 /** Such as "[h]:mm:ss;@". One with a day or a year is a date. */
 const TIME_FORMAT = /^(?:\[\$[^\]]*\])?[hms[\]:.0\\ ]*[hs][hms[\]:.0\\ ]*(?:am\/pm)?(?:;.*)?$/iu
@@ -29,7 +34,7 @@ export function readTimeStyles(stylesXml: string): Map<number, TimeStyle> {
     else if (kind === 'close') continue
     else if (name === 'numfmt') {
       const code = (readCode(attributes) ?? '').slice(0, MAX_CODE_LENGTH)
-      if (TIME_FORMAT.test(code)) formats.set(Number(readNumber(attributes)), /h/iu.test(code.replace(LOCALE, '')) ? 'hours' : 'minutes')
+      if (TIME_FORMAT.test(code)) formats.set(Number(readNumber(attributes)), styleOf(code.replace(LOCALE, '')))
     } else if (name === 'xf' && position >= 0) {
       const style = formats.get(Number(readNumber(attributes)))
       if (style) styles.set(position, style)
@@ -39,11 +44,17 @@ export function readTimeStyles(stylesXml: string): Map<number, TimeStyle> {
   return styles
 }
 
-/** "0:04" as hours and minutes, "0:00:04" with seconds. A text that is no number stays as it is. */
+function styleOf(code: string): TimeStyle {
+  if (!/h/iu.test(code)) return 'mm:ss'
+  return /s/iu.test(code) ? 'h:mm:ss' : 'h:mm'
+}
+
+/** As its cell shows it, but never without seconds that it has. A text that is no number stays as it is. */
 export function showTime(value: string, style: TimeStyle): string {
   const seconds = Math.round(Number(value) * SECONDS_PER_DAY)
   if (value.trim() === '' || !Number.isFinite(seconds) || seconds < 0) return value
-  const [minutes, rest] = [Math.floor(seconds / 60), seconds % 60]
-  const shown = `${Math.floor(minutes / 60)}:${`${minutes % 60}`.padStart(2, '0')}`
-  return rest === 0 && style === 'hours' ? shown : `${shown}:${`${rest}`.padStart(2, '0')}`
+  const twoDigits = (number: number) => `${number}`.padStart(2, '0')
+  const [hours, minutes, rest] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
+  if (style === 'mm:ss' && hours === 0) return `${twoDigits(minutes)}:${twoDigits(rest)}`
+  return `${hours}:${twoDigits(minutes)}${style === 'h:mm' && rest === 0 ? '' : `:${twoDigits(rest)}`}`
 }

@@ -3,7 +3,7 @@ import { decodeUtf8 } from '../decode-text'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
 import { MAX_CELL_LENGTH, MAX_COLUMNS, MAX_ROWS, SpreadsheetBudget } from './spreadsheet-limits'
 import type { ScriptSpreadsheetRow } from './storyboard-spreadsheet'
-import { readTimeStyles, showTime, type TimeStyle } from './time-cells'
+import { isTimeStyle, readTimeStyles, showTime, type TimeStyle } from './time-cells'
 import { createXmlAttributeReader, decodeXml, findXmlAttribute, readXmlTags } from '../xml-tags'
 
 /** For the first worksheet and what it needs; other worksheets and images are never unpacked. */
@@ -156,7 +156,7 @@ function sliceCell(xml: string, start: number, end: number): string {
 function readCellValue(type: string | undefined, value: string | undefined, inlineText: string, sharedStrings: readonly string[]): string {
   if (type === 'inlineStr') return inlineText
   if (value === undefined || type === 'picture' || PICTURE.test(value)) return ''
-  if (type === 'hours' || type === 'minutes') return showTime(decodeXml(value), type)
+  if (isTimeStyle(type)) return showTime(decodeXml(value), type)
   if (type === 's') return sharedStrings[Number.parseInt(value, 10)] ?? ''
   if (type === 'str') return unescapeCharacters(decodeXml(value))
   // Spreadsheet programs show 15 digits: 2.4000000000000004 is 2.4.
