@@ -1,7 +1,8 @@
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 
-// A person who changes has a sheet for each look: "Della" and "Della·cropped curls". A shot shows one of them.
+// Who or what changes for good has a picture for each look: "Della" and "Della·cropped curls", "the sword" and "the sword·broken".
+// A shot shows one of them.
 
 type NamedCharacter = Pick<GeneratedScriptAsset, 'id' | 'name'> & Partial<Pick<GeneratedScriptAsset, 'proposedName' | 'persona'>>
 
@@ -22,6 +23,16 @@ export function identifyPersons(characters: readonly NamedCharacter[]): Map<stri
       const isForm = character.persona ? person !== '' : names.has(person)
       return [character.id, isForm ? person : normalizeMentionText(nameInScript(character))]
     }),
+  )
+}
+
+/** The same for places and things too, which belong to a person or to nobody: only their names tell what they are a form of. */
+export function identifySubjects({ characters, scenes, props }: Pick<GeneratedScript, 'characters' | 'scenes' | 'props'>) {
+  const things = [scenes, props].map((assets) => assets.map(({ id, name, proposedName }) => ({ id, name, proposedName })))
+  return new Map(
+    [characters, ...things].flatMap((assets, kind) =>
+      [...identifyPersons(assets)].map(([id, subject]) => [id, `${kind}:${subject}`] as const),
+    ),
   )
 }
 

@@ -135,6 +135,24 @@ test('of several forms the one counts that the story has come to', () => {
   expect(listUnknownAssetNames(script)).toEqual([])
 })
 
+test.each([
+  ['prop', '那只鱼碗', '那只鱼碗·锔好', '鱼碗·补好', '小满捧起鱼碗。', '@那只鱼碗·锔好'],
+  ['prop', 'old sword', 'old sword·snapped', 'old sword·broken', 'Corin lifts the old sword.', '@old sword·snapped'],
+  ['scene', '山の家', '山の家·焼け跡', '山の家·火事の後', 'ハルは山の家の前に立つ。', '@山の家·焼け跡'],
+] as const)('a %s that has changed for good is shown as it is since then: %s', (kind, name, changed, written, text, mention) => {
+  const things = [asset(kind, name, 'It was whole', { aliases: ['鱼碗'] }), asset(kind, changed, 'It was not')]
+  const shots = [shotOf(text, 'It was whole', 'yard', name), shotOf(text, 'It was not', 'yard', written)]
+  const { names, script } = bind('It was whole. It was not.', things, shots)
+  expect(names).toEqual([[name], [changed]])
+  expect(script.shots[1]?.finalPrompt).toContain(mention)
+})
+
+test('a room is no other look of its building', () => {
+  const places = [asset('scene', '济和堂', '济和堂开着门'), asset('scene', '济和堂后院', '后院晒着药')]
+  const shots = [shotOf('门开着。', '济和堂开着门', '济和堂'), shotOf('药晒着。', '后院晒着药', '济和堂·后院')]
+  expect(bind('济和堂开着门。后院晒着药。', places, shots).names).toEqual([['济和堂'], ['济和堂后院']])
+})
+
 test('a name that means nothing known stays, for the user to see', () => {
   const assets = [asset('character', '安娜·卡列尼娜'), asset('prop', '黑漆粉板')]
   const { names, script } = bind('', assets, [shotOf('她拿起粉板。', '', '月台', '安娜·帕甫洛夫娜', '粉板')])

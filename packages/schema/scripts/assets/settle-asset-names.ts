@@ -56,7 +56,9 @@ function settleUnknownNames(script: GeneratedScript, storyText: string): Generat
     if (asset) names.set(asset.id, [...(names.get(asset.id) ?? []), name])
     return asset !== undefined
   }
-  const left = unknown.filter((entry) => !settle(entry, findForm(script.characters, entry, story) ?? findByEnding(assets, entry.name)))
+  const findLook = (entry: UnknownName) =>
+    findForm(script.characters, entry, story) ?? (splitFormName(entry.name) && findChangedThing(script, entry, story))
+  const left = unknown.filter((entry) => !settle(entry, findLook(entry) ?? findByEnding(assets, entry.name)))
   const unnamed = listUnusedScenes(script).filter(({ id }) => !names.has(id))
   const isAlike = (entry: UnknownName) => (scene: GeneratedScriptAsset) => readRoom(scene.name) === readRoom(entry.name)
   const unlike = left.filter(isPlace).filter((entry) => !settle(entry, findPlace(unnamed.filter(isAlike(entry)), entry, story)))
@@ -171,6 +173,12 @@ function findForm(
     .filter(({ since }) => since <= now)
     .sort((first, second) => second.since - first.since)
   return told[0]?.form ?? closest[0]
+}
+
+/** "鱼碗·补好" here is "那只鱼碗·锔好" there. "济和堂·后院" is a place of its own, and no other look of the 济和堂. */
+function findChangedThing({ scenes, props }: GeneratedScript, entry: UnknownName, story: Story): GeneratedScriptAsset | undefined {
+  const place = findForm(scenes, entry, story)
+  return place && splitFormName(nameInScript(place)) ? place : findForm(props, entry, story)
 }
 
 /** "粉板" is the "黑漆粉板", and "the old furnished flat" the "furnished flat", unless there are several. */

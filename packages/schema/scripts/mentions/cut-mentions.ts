@@ -16,7 +16,7 @@ import {
 } from '../../prompts/mentions/asset-name-search'
 import { promptLanguage } from '../../prompts/prompt-text'
 import { blockMarkerPattern, readVideoPromptTimelineFields, type VideoTimelineFieldKey } from '../../prompts/timeline/timed-video-prompt'
-import { identifyPersons, nameInScript } from '../assets/character-forms'
+import { identifySubjects, nameInScript } from '../assets/character-forms'
 import {
   buildMentionCandidates,
   findScriptNarratorCharacter,
@@ -34,7 +34,7 @@ interface Mentioned {
 const PICTURE_FIELDS: readonly VideoTimelineFieldKey[] = ['scene', 'framing', 'camera', 'motion', 'action', 'lighting']
 
 /**
- * What each cut of a timed prompt shows, said in that cut. A person who changes within the clip is mentioned in the look of
+ * What each cut of a timed prompt shows, said in that cut. Who or what changes within the clip is mentioned in the look of
  * the moment, since the bare name would bring back the first one. What a cut needs and its prompt leaves out is told as the
  * storyboard has it: a picture that no text places would turn up anywhere.
  */
@@ -60,13 +60,13 @@ export function mentionWhatCutsShow(
     return mentioned.filter((one) => ids.has(one.asset.id) && isSeen(one, segment))
   })
 
-  const personOf = identifyPersons(script.characters)
-  const changing = mentioned.filter(({ asset }) => mentioned.some((other) => isOtherForm(asset, other.asset, personOf)))
+  const subjectOf = identifySubjects(script)
+  const changing = mentioned.filter(({ asset }) => mentioned.some((other) => isOtherForm(asset, other.asset, subjectOf)))
   const looks = blocks.map((block, position) => {
     const forms = changing.filter((one) => shownIn[position]?.includes(one))
     // With both forms in one cut, only the writer's words tell them apart.
-    const certain = forms.filter(({ asset }) => !forms.some((other) => isOtherForm(asset, other.asset, personOf)))
-    return certain.reduce((text, form) => mentionForm(text, form, script, personOf), block)
+    const certain = forms.filter(({ asset }) => !forms.some((other) => isOtherForm(asset, other.asset, subjectOf)))
+    return certain.reduce((text, form) => mentionForm(text, form, script, subjectOf), block)
   })
   const pictures = looks.map(listPictureTexts).join('\n')
   const untold = mentioned.filter((one) => one.asset.kind !== 'scene' && !isNamed(pictures, one, script))
@@ -84,13 +84,13 @@ function splitBlocks(prompt: string): string[] {
   return starts.map((start, position) => prompt.slice(position === 0 ? 0 : start, starts[position + 1]))
 }
 
-function isOtherForm(first: GeneratedScriptAsset, second: GeneratedScriptAsset, personOf: ReadonlyMap<string, string>): boolean {
-  return first.id !== second.id && personOf.has(first.id) && personOf.get(first.id) === personOf.get(second.id)
+function isOtherForm(first: GeneratedScriptAsset, second: GeneratedScriptAsset, subjectOf: ReadonlyMap<string, string>): boolean {
+  return first.id !== second.id && subjectOf.has(first.id) && subjectOf.get(first.id) === subjectOf.get(second.id)
 }
 
-/** Mentions the form wherever the cut's picture calls the person by the bare name or by that of another form. */
-function mentionForm(block: string, form: Mentioned, script: GeneratedScript, personOf: ReadonlyMap<string, string>): string {
-  const forms = script.characters.filter(({ id }) => personOf.get(id) === personOf.get(form.asset.id))
+/** Mentions the form wherever the cut's picture has the bare name or that of another form. */
+function mentionForm(block: string, form: Mentioned, script: GeneratedScript, subjectOf: ReadonlyMap<string, string>): string {
+  const forms = getScriptAssetCandidates(script).filter(({ id }) => subjectOf.get(id) === subjectOf.get(form.asset.id))
   const names = new Set(forms.flatMap((asset) => [asset.name, nameInScript(asset), asset.persona ?? '']).map(normalizeMentionText))
   const known = [...getScriptAssetCandidates(script).flatMap(listMentionableNames), ...names]
   return listPictureTexts(block).reduce((text, picture) => {

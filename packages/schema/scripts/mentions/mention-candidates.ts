@@ -100,6 +100,10 @@ function findMentionCandidate(text: string, candidates: readonly MentionCandidat
   return ambiguous ? undefined : mentioned
 }
 
+/** "A cup of tea" is in any cup, also in a story about the Cup. */
+const SERVING =
+  /\b(?:an?|another|one)\s+(?:\w+\s+)?(?:bowl|cup|glass|mug|pot|jug|bottle|plate) of (?:\w+ ){0,2}?(?:tea|coffee|cocoa|water|milk|wine|beer|ale|rum|brandy|soup|broth|stew|rice|porridge|food)\b/giu
+
 /**
  * The assets that the text names without at signs. Single characters are too common to mean an asset. When what the text shows
  * is settled already, only certain names add to it: "a child" isn't the girl whom the story calls a child elsewhere.
@@ -109,7 +113,8 @@ export function extractPlainNamedAssetIds(text: string, candidates: readonly Men
   // In their letter case, since "dawn" isn't Dawn.
   const names = candidates.map(({ name }) => name.normalize('NFKC'))
   const certain = new Set(candidates.filter(isCertainName).map(({ normalizedName }) => normalizedName))
-  const ids = findNonOverlappingAssetNames(text.normalize('NFKC'), names).flatMap(({ label }) => {
+  const things = text.normalize('NFKC').replace(SERVING, '')
+  const ids = findNonOverlappingAssetNames(things, names).flatMap(({ label }) => {
     const name = normalizeMentionText(label)
     return isSingleCharacter(label) || (isSettled && !certain.has(name)) ? [] : onlyOne(findAssetIds(name, candidates))
   })

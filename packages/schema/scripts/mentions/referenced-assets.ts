@@ -3,7 +3,7 @@ import { isEqual } from '../../is-equal'
 import { setFields } from '../../production/set-fields'
 import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../../prompts/writing/final-prompt'
 import type { FilmedReferences, GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
-import { identifyPersons, keepShownForms } from '../assets/character-forms'
+import { identifySubjects, keepShownForms } from '../assets/character-forms'
 import {
   buildMentionCandidates,
   extractMentionedAssetIds,
@@ -24,7 +24,7 @@ export interface SyncedScript {
 /** What follows from a script's assets. An edit leaves those and most shots as they are, so what is known of a shot is kept. */
 interface ScriptMentions extends Pick<GeneratedScript, 'scenes' | 'props'> {
   candidates: MentionCandidate[]
-  personOf: ReadonlyMap<string, string>
+  subjectOf: ReadonlyMap<string, string>
   narratorId: string | undefined
   assetIdsByShot: WeakMap<GeneratedScriptShot, readonly string[]>
   shotsWithSyncedPrompt: WeakSet<GeneratedScriptShot>
@@ -69,7 +69,7 @@ export function readScriptMentions(script: GeneratedScript): ScriptMentions {
     scenes,
     props,
     candidates: buildMentionCandidates(script),
-    personOf: identifyPersons(characters),
+    subjectOf: identifySubjects(script),
     narratorId: findScriptNarratorCharacter(characters)?.id,
     assetIdsByShot: new WeakMap(),
     shotsWithSyncedPrompt: new WeakSet(),
@@ -132,7 +132,7 @@ function withoutOtherPlaces(ids: readonly string[], settledIds: readonly string[
   return settledIds.some((id) => sceneIds.has(id)) ? ids.filter((id) => !sceneIds.has(id)) : [...ids]
 }
 
-function findReferencedAssetIds({ candidates, personOf, narratorId, scenes }: ScriptMentions, shot: GeneratedScriptShot): string[] {
+function findReferencedAssetIds({ candidates, subjectOf, narratorId, scenes }: ScriptMentions, shot: GeneratedScriptShot): string[] {
   const refs = getGeneratedScriptShotMentionRefs(shot)
   const structuredIds = extractStructuredMentionedAssetIds(refs, new Set(candidates.map(({ id }) => id)))
   if (hasExplicitUserFinalPromptReferenceSelection(shot)) return structuredIds
@@ -149,7 +149,7 @@ function findReferencedAssetIds({ candidates, personOf, narratorId, scenes }: Sc
     const named = extractPlainNamedAssetIds(text, candidates, settledIds.length > 0)
     ids.push(...withoutOtherPlaces(named, settledIds, scenes))
   }
-  return keepShownForms([...new Set(ids)], settledIds, personOf)
+  return keepShownForms([...new Set(ids)], settledIds, subjectOf)
 }
 
 export function replaceShots(script: GeneratedScript, shots: GeneratedScriptShot[]): SyncedScript {

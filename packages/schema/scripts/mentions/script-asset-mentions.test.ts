@@ -40,6 +40,17 @@ describe('a shot references the assets that it names', () => {
     })
   }
 
+  test.each([
+    ['Mara drinks a cup of hot tea.', []],
+    ['Mara lifts the cup of tea.', ['cup']],
+    ['Mara carries a cup.', ['cup']],
+    ['Mara carries a cup of gold.', ['cup']],
+  ])('a serving is in any cup: %s', (visualDescription, ids) => {
+    const cup = createSampleAsset({ id: 'cup', kind: 'prop', name: 'Cup' })
+    const shot = createSampleShot({ index: 1, visualDescription })
+    expect(deriveScriptShotReferencedAssetIds({ ...script, props: [cup] }, shot)).toEqual(['mara', ...ids])
+  })
+
   test('a name that two assets share means neither, nor a shorter name inside it', () => {
     const twins = { ...script, props: [createSampleAsset({ id: 'sign', kind: 'prop', name: 'LI STREET' })] }
     for (const visualDescription of ['Li Street at night.', '@Li Street at night.']) {
