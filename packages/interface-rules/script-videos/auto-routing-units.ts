@@ -2,6 +2,7 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import {
   buildVideoGenerationReferences,
+  findUnavailableConnectedWorldAsset,
   findVideoSourceShot,
   listMissingWorldReferences,
   type MissingReference,
@@ -39,6 +40,8 @@ export interface VideoRoutingUnit extends VideoAutoRouteInput {
   missingReferences?: { withVoices: MissingReference[]; withoutVoices: MissingReference[] }
   /** The names of those who speak and have no voice or no picture. With the characters' own voices, the clip is refused. */
   unreadySpeakers?: string[]
+  /** The name of what it is connected to and the world no longer has. Without it, the clip is refused. */
+  lostAsset?: string | undefined
 }
 
 export interface RoutingStore extends WorldReferenceStore {
@@ -99,6 +102,7 @@ async function readScriptVideoAutoRoutingUnit(
     pricedAspectRatio: billed.sourceAspectRatio,
     requiresVideoOperation: Boolean(data.videoOperation),
     missingReferences,
+    lostAsset: findUnavailableConnectedWorldAsset(id, document)?.title,
     unreadySpeakers: speakingCharacters
       .map(({ name }) => name)
       .filter((name) => missingReferences.withVoices.some((missing) => missing.name === name)),

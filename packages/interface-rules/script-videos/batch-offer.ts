@@ -82,12 +82,18 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
         )
       : { unavailable: true }
   const sendsVoices = parameters.generateAudio && parameters.voiceMode === 'voice_reference'
-  const refused = shots.flatMap(({ id, index }) => {
-    const names = sendsVoices ? (units?.get(id)?.unreadySpeakers ?? []) : []
-    return names.length > 0 ? { id, index, names } : []
-  })
+  const refusedFor = (listNames: (unit: VideoRoutingUnit) => string[] | undefined) =>
+    shots.flatMap(({ id, index }) => {
+      const unit = units?.get(id)
+      const names = (unit && listNames(unit)) ?? []
+      return names.length > 0 ? { id, index, names } : []
+    })
+  const refused = {
+    withoutAsset: refusedFor(({ lostAsset }) => (lostAsset ? [lostAsset] : [])),
+    withoutVoice: refusedFor(({ lostAsset, unreadySpeakers }) => (sendsVoices && !lostAsset ? unreadySpeakers : [])),
+  }
   const missingReferences = shots
-    .filter(({ id }) => !refused.some((shot) => shot.id === id))
+    .filter(({ id }) => ![...refused.withoutAsset, ...refused.withoutVoice].some((shot) => shot.id === id))
     .flatMap(({ id }) => units?.get(id)?.missingReferences?.[sendsVoices ? 'withVoices' : 'withoutVoices'] ?? [])
   const options: ScriptVideoOptions = {
     autoGenerate,
@@ -111,7 +117,7 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
     chosenShotIds,
     /** What the chosen shots would be made without. */
     missingReferences,
-    /** Those of the chosen that can't be made until the named characters have a voice and a picture. */
+    /** Those of the chosen that can't be made until the world has the named asset again, or the characters a voice and a picture. */
     refused,
     canConfirm: shots.length > 0 && !hasInsufficientCredits && !(autoGenerate && credits.pricingUnavailable),
   }

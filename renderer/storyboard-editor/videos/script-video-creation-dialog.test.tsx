@@ -154,3 +154,12 @@ test('what the chosen clips would be made without is told before they are ordere
   await checkbox('Deselect clip 2').click()
   await expect.element(refusal).not.toBeInTheDocument()
 })
+
+test('a clip of something that was deleted from the World is told as one that can’t be made', async () => {
+  const missing = [{ kind: 'asset' as const, name: '' }]
+  const missingReferences = { withVoices: missing, withoutVoices: missing }
+  const lost = { voiceReferenceCount: 0, inputVideoSeconds: 0, missingReferences, lostAsset: 'Salt Street' }
+  await openDialog({ generationMode: 'local_byok', voiceMode: 'model_native' }, { units: new Map([['shot-2', lost]]) })
+  await expect.element(page.getByText(/^Clips that can’t be made: 2\. .*: Salt Street$/)).toBeVisible()
+  await expect.element(page.getByText(/^Missing, and not sent/)).not.toBeInTheDocument()
+})

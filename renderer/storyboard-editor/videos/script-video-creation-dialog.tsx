@@ -101,7 +101,8 @@ function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
         onChange={(selectedShotIds) => change({ selectedShotIds, hasChosenShots: true })}
       />
       <CreationNotices offer={offer} onSwitchChange={(switchOverCapToSeedance25) => change({ switchOverCapToSeedance25 })} />
-      {generates && <RefusedClips refused={offer.refused} />}
+      {generates && <RefusedClips refused={offer.refused.withoutAsset} text={t(`${TEXTS}.clipsWithoutAsset`)} />}
+      {generates && <RefusedClips refused={offer.refused.withoutVoice} text={t(`${TEXTS}.clipsWithoutVoice`)} />}
       {generates && <MissingReferences missing={offer.missingReferences} />}
       {lacksKey && <MissingKeyNotice />}
       <DialogFooter className="flex-wrap items-center justify-between">
@@ -125,7 +126,7 @@ function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
   )
 }
 
-function RefusedClips({ refused }: Pick<ScriptVideoOffer, 'refused'>) {
+function RefusedClips({ refused, text }: { refused: ScriptVideoOffer['refused']['withoutVoice']; text: string }) {
   const { t } = useI18n()
   if (refused.length === 0) return null
   const join = (values: readonly (string | number)[]) => [...new Set(values)].join(t('common.listSeparator'))
@@ -133,7 +134,7 @@ function RefusedClips({ refused }: Pick<ScriptVideoOffer, 'refused'>) {
   const names = join(refused.flatMap((clip) => clip.names))
   return (
     <p role="status" className="flex-none text-xs text-fg-warn">
-      {interpolateMessage(t(`${TEXTS}.refusedClips`), { clips, names })}
+      {interpolateMessage(text, { clips, names })}
     </p>
   )
 }

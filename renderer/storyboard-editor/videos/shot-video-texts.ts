@@ -40,7 +40,12 @@ export const shotVideoTexts = {
           ja: 'クリップ {index} · {count} ショット',
         },
         groupSources: { en: 'Shots {indexes}', zh: '镜头 {indexes}', ja: 'ショット {indexes}' },
-        refusedClips: {
+        clipsWithoutAsset: {
+          en: 'Clips that can’t be made: {clips}. The World no longer has what they show: {names}',
+          zh: '无法生成的片段：{clips}。世界中已没有其中的内容：{names}',
+          ja: '生成できないクリップ：{clips}。映るものがワールドに残っていません：{names}',
+        },
+        clipsWithoutVoice: {
           en: 'Clips that can’t be made yet: {clips}. Who speaks in them needs a voice and a picture: {names}',
           zh: '暂时无法生成的片段：{clips}。其中说话的角色需要先有音色和图片：{names}',
           ja: 'まだ生成できないクリップ：{clips}。セリフのあるキャラクターに声と画像が必要です：{names}',
