@@ -1,6 +1,6 @@
 import type { CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getScriptAssetGroupId, getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
-import { indexWindows } from '#schema/canvas/canvas-index'
+import { indexWindows, once } from '#schema/canvas/canvas-index'
 import { isScriptNodeGenerationActive } from '../canvas/is-canvas-node-workflow-active'
 import { upsertAutomaticScriptAssetGroups } from '../layout/automatic-groups'
 import { arrangeNewScriptAssetWindowsByKind, getScriptAssetWindowIdsByKind, type WindowIdsByAssetKind } from '../layout/script-batches'
@@ -60,16 +60,19 @@ function syncGroups(document: CanvasDocument, id: string, script: GeneratedScrip
   const olderGroup = findGroup(getScriptBatchGroupId(id, 'assets'))
   const groupOf = (kind: WorldAssetKind) => findGroup(getScriptAssetGroupId(id, kind))
   const ownGroups = [olderGroup, ...WORLD_ASSET_KINDS.map(groupOf)]
-  const groupedElsewhere = new Set(groups.flatMap((group) => (ownGroups.includes(group) ? [] : group.windowIds)))
+  const isGroupedElsewhere = (windowId: string) =>
+    indexMemberships(groups)
+      .get(windowId)
+      ?.some((group) => !ownGroups.includes(group))
   const idsByKind = getScriptAssetWindowIdsByKind(script)
   const managed: WindowIdsByAssetKind = { character: [], scene: [], prop: [] }
   let isOutdated = olderGroup !== undefined
   for (const kind of WORLD_ASSET_KINDS) {
     const group = groupOf(kind)
     const ids = idsByKind[kind].filter((windowId) => windowsById.has(windowId))
-    if (!group && (!olderGroup || ids.some((member) => groupedElsewhere.has(member)))) continue
+    if (!group && (!olderGroup || ids.some(isGroupedElsewhere))) continue
     // With those in other groups, this one would look incomplete, and be written again, for ever.
-    managed[kind] = ids.filter((member) => !groupedElsewhere.has(member))
+    managed[kind] = ids.filter((member) => !isGroupedElsewhere(member))
     isOutdated ||= !holdsExactly(group, managed[kind]) || group?.title !== formatGroupTitle(kind, managed[kind].length)
   }
   if (!isOutdated) return document
@@ -78,6 +81,13 @@ function syncGroups(document: CanvasDocument, id: string, script: GeneratedScrip
   )
   return groupScriptAssetNodes(document, { scriptWindowId: id, windowIdsByKind: managed, unplaced, formatGroupTitle })
 }
+
+/** The groups of each node. */
+const indexMemberships = once((groups: readonly CanvasGroup[]) => {
+  const memberships = new Map<string, CanvasGroup[]>()
+  for (const group of groups) for (const id of group.windowIds) memberships.set(id, [...(memberships.get(id) ?? []), group])
+  return memberships
+})
 
 const holdsExactly = (group: CanvasGroup | undefined, ids: readonly string[]) =>
   group?.windowIds.length === ids.length && ids.every((id) => group.windowIds.includes(id))

@@ -1,4 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
 import { createId } from '#schema/canvas/create-id'
 import { asNode, type WorldAssetData } from '#schema/canvas/node-data'
 import { worldAssetNodeSize } from '#schema/canvas/node-sizes'
@@ -37,7 +38,7 @@ export function replaceDeletedEntities(
 ): CanvasWindow[] {
   let next = windows
   for (const asset of getAllScriptAssets(script)) {
-    const node = next.find(({ id }) => id === asset.worldAssetWindowId)
+    const node = indexWindows(next).get(asset.worldAssetWindowId ?? '')
     if (asNode(node, 'world-asset')?.data.availability !== 'unavailable') continue
     const data = createScriptWorldAssetData(asset, bundle)
     if (data && data.entityId !== node?.data.entityId)

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi, useStore } from 'zustand'
-import { useShallow } from 'zustand/react/shallow'
 import { type AssistantSkillSelection, DEFAULT_ASSISTANT_SKILLS } from '#schema/records/assistant-skills'
+import { useLastingSelection } from '../../foundation/use-lasting'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { perEditor } from '../../workbench/features/per-editor'
 import { DEFAULT_PRODUCTION_DRAFT, type ProductionDraft } from '../budget/production-draft'
@@ -69,7 +69,7 @@ export const useDock = (): DockStore => dockOf(useCanvasEditor())
 
 /** Renders again only when what is selected changes, so that a key in the prompt draws no message. */
 export function useAssistantDockState<Value>(select: (state: AssistantDockState) => Value): Value {
-  return useStore(useDock(), useShallow(select))
+  return useStore(useDock(), useLastingSelection(select))
 }
 
 export const CLOSED = { open: false, expanded: false }

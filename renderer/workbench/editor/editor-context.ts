@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react'
 import { useStore } from 'zustand'
-import { useShallow } from 'zustand/react/shallow'
+import { useLastingSelection } from '../../foundation/use-lasting'
 import type { CanvasEditor } from './canvas-editor'
 import type { EditorState } from './editor-state'
 
@@ -14,5 +14,5 @@ export function useCanvasEditor(): CanvasEditor {
 
 /** Renders again only when what is selected changes. Objects and lists are compared by what they hold. */
 export function useEditorState<T>(select: (state: EditorState) => T): T {
-  return useStore(useCanvasEditor().store, useShallow(select))
+  return useStore(useCanvasEditor().store, useLastingSelection(select))
 }
