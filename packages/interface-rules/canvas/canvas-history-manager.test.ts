@@ -99,6 +99,20 @@ test('leaves alone what somebody has changed since', () => {
   expect(undone?.windows[0]).toMatchObject({ x: 70, data: { prompt: 'a', imageBlobHash: 'made' } })
 })
 
+test('takes back what was typed, and leaves what another device has written in the same text since', () => {
+  const withText = (text: string) => withNode({ type: 'text-editor', data: { text } })
+  const readText = (document: CanvasDocument | undefined) => document?.windows[0]?.data.text
+  const history = new CanvasHistoryManager()
+  const states = ['', 'Fog.', 'Fog. Gulls.', 'Fog. Gulls.\n\nRain.'].map(withText)
+  for (const [at, state] of states.slice(1).entries()) history.record(states[at]!, state, recordedCanvasHistoryCommit('node.data'))
+  const united = withText('Night.\n\nFog. Gulls. Waves.\n\nRain.\n\nEnd.')
+  const first = history.undo(united)!
+  const second = history.undo(first)!
+  expect([first, second].map(readText)).toEqual(['Night.\n\nFog. Gulls. Waves.\n\nEnd.', 'Night.\n\nFog. Waves.\n\nEnd.'])
+  const again = history.redo(second)!
+  expect([again, history.redo(again)].map(readText)).toEqual([readText(first), readText(united)])
+})
+
 test('takes back what an agent has changed in a storyboard without the prompts that were composed for other shots since', () => {
   const storyboard = (...prompts: string[]) =>
     withNode({ data: { script: { shots: prompts.map((finalPrompt, at) => createSampleShot({ index: at + 1, finalPrompt })) } } })

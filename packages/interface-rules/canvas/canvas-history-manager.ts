@@ -13,6 +13,7 @@ import {
 } from './canvas-history-patch'
 import { rebaseFilmPatch } from './composition-history'
 import { rebaseStoryboardPatch } from './storyboard-history'
+import { rebaseTextPatch } from './text-history'
 
 export interface CanvasHistoryState {
   canUndo: boolean
@@ -158,7 +159,7 @@ function step(
 /** To what has happened since to what it changes. */
 function fitPatch({ patch, source }: HistoryEntry, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
   if (source === 'system') return exchangeProperties(rebaseStoryboardPatch(patch, document, direction, true), document, direction)
-  return rebaseFilmPatch(rebaseStoryboardPatch(patch, document, direction), document, direction)
+  return rebaseTextPatch(rebaseFilmPatch(rebaseStoryboardPatch(patch, document, direction), document, direction), document, direction)
 }
 
 const listScreens = (entries: readonly HistoryEntry[]) => [...new Set(entries.flatMap(({ screen }) => screen ?? []))]

@@ -9,6 +9,7 @@ import {
   type LexicalNode,
   type PointType,
 } from 'lexical'
+import { unchangedEnds } from '#schema/carry-change'
 
 /** What was typed while another writer changed the same text: both stay. */
 export function carryTyping(before: string, typed: string, changed: string): string {
@@ -35,16 +36,6 @@ function carryPlace(place: number, before: string, after: string): number {
   const [start, end] = unchangedEnds(before, after)
   if (place <= start) return place
   return place >= before.length - end ? place + after.length - before.length : Math.min(place, after.length - end)
-}
-
-/** How many characters at the beginning and at the end two texts have in common. */
-function unchangedEnds(before: string, after: string): [number, number] {
-  const shorter = Math.min(before.length, after.length)
-  let start = 0
-  while (start < shorter && before[start] === after[start]) start++
-  let end = 0
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
-  return [start, end]
 }
 
 function readPlace(point: PointType): number {
