@@ -51,7 +51,7 @@ export function isInsideWord(text: string, offset: number): boolean {
   return INSIDE_WORD.test(text.slice(offset - 1, offset + 1))
 }
 
-/** Longer names claim their text first: "Li Street" is no "Li". */
+/** Longer names claim their text first: "Li Street" is no "Li". Of those that differ in letter case, the one that is written so. */
 export function findNonOverlappingAssetNames(text: string, names: readonly string[]): AssetNameRange[] {
   const ranges: AssetNameRange[] = []
   const folded = text.toLowerCase()
@@ -60,7 +60,8 @@ export function findNonOverlappingAssetNames(text: string, names: readonly strin
   for (const label of labels.sort((first, second) => second.length - first.length)) {
     for (const { start, end } of findName(text, label)) {
       if (ranges.some((range) => start < range.end && range.start < end)) continue
-      ranges.push({ start, end, label, explicit: followsAtSign(text, start) })
+      const written = text.slice(start, end)
+      ranges.push({ start, end, label: labels.includes(written) ? written : label, explicit: followsAtSign(text, start) })
     }
   }
   return ranges
@@ -104,6 +105,12 @@ const CAPITALISED_WORD = /^\p{Lu}[^\s.'’-]+$/u
 /** Such a name may be an ordinary word as well: Dawn isn't there when Tom rows out at dawn, but the lantern is the Lantern. */
 export function isCapitalisedWord(name: string): boolean {
   return CAPITALISED_WORD.test(name)
+}
+
+/** What tells the names of a text apart: the hat isn't who is called Hat. */
+export function keyOfName(name: string): string {
+  const written = name.normalize('NFKC').trim()
+  return isCapitalisedWord(written) ? written.charAt(0) + written.slice(1).toLowerCase() : written.toLowerCase()
 }
 
 /** Latin names are whole words, and so are those in katakana: "レン" is in no "レンガ". Chinese text has no blanks between them. */

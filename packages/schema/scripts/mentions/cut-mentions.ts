@@ -12,6 +12,7 @@ import {
   findShownNames,
   holdsAssetName,
   isInsideQuotedText,
+  keyOfName,
   normalizeMentionText,
 } from '../../prompts/mentions/asset-name-search'
 import { promptLanguage } from '../../prompts/prompt-text'
@@ -91,11 +92,16 @@ function isOtherForm(first: GeneratedScriptAsset, second: GeneratedScriptAsset, 
 /** Mentions the form wherever the cut's picture has the bare name or that of another form. */
 function mentionForm(block: string, form: Mentioned, script: GeneratedScript, subjectOf: ReadonlyMap<string, string>): string {
   const forms = getScriptAssetCandidates(script).filter(({ id }) => subjectOf.get(id) === subjectOf.get(form.asset.id))
-  const names = new Set(forms.flatMap((asset) => [asset.name, nameInScript(asset), asset.persona ?? '']).map(normalizeMentionText))
+  const names = new Set(
+    forms
+      .flatMap((asset) => [asset.name, nameInScript(asset), asset.persona ?? ''])
+      .filter(Boolean)
+      .map(keyOfName),
+  )
   const known = [...getScriptAssetCandidates(script).flatMap(listMentionableNames), ...names]
   return listPictureTexts(block).reduce((text, picture) => {
     const marked = findNonOverlappingAssetNames(picture, known)
-      .filter(({ start, label }) => names.has(normalizeMentionText(label)) && !isInsideQuotedText(picture, start))
+      .filter(({ start, label }) => names.has(keyOfName(label)) && !isInsideQuotedText(picture, start))
       .sort((first, second) => second.start - first.start)
       .reduce((result, { start, end, explicit }) => {
         return `${result.slice(0, explicit ? start - 1 : start)}@${form.label}${result.slice(end)}`
@@ -111,9 +117,9 @@ function listPictureTexts(block: string): string[] {
 
 /** By one of its names that isn't a part of another's: who wears "Lin·red coat" doesn't tell of the red coat. */
 function isNamed(text: string, { asset, label }: Mentioned, script: GeneratedScript): boolean {
-  const own = new Set([label, ...listMentionableNames(asset)].map(normalizeMentionText))
+  const own = new Set([label, ...listMentionableNames(asset)].map(keyOfName))
   const known = getScriptAssetCandidates(script).flatMap(listMentionableNames)
-  return findNonOverlappingAssetNames(text, [label, ...known]).some((range) => own.has(normalizeMentionText(range.label)))
+  return findNonOverlappingAssetNames(text, [label, ...known]).some((range) => own.has(keyOfName(range.label)))
 }
 
 /** A cut needs also those who are only heard in it, on the telephone or telling the story. */

@@ -112,11 +112,10 @@ export function extractPlainNamedAssetIds(text: string, candidates: readonly Men
   if (text.trim() === '') return []
   // In their letter case, since "dawn" isn't Dawn.
   const names = candidates.map(({ name }) => name.normalize('NFKC'))
-  const certain = new Set(candidates.filter(isCertainName).map(({ normalizedName }) => normalizedName))
   const things = text.normalize('NFKC').replace(SERVING, '')
-  const ids = findNonOverlappingAssetNames(things, names).flatMap(({ label }) => {
-    const name = normalizeMentionText(label)
-    return isSingleCharacter(label) || (isSettled && !certain.has(name)) ? [] : onlyOne(findAssetIds(name, candidates))
+  const ids = findNonOverlappingAssetNames(things, names).flatMap(({ start, end, label }) => {
+    const meant = findMeant(things.slice(start, end), candidates)
+    return isSingleCharacter(label) || (isSettled && !meant.some(isCertainName)) ? [] : onlyOne(meant)
   })
   return [...new Set(ids)]
 }
@@ -158,27 +157,40 @@ export function resolveRequiredAssetIds(
   candidates: readonly MentionCandidate[],
   narratorId: string | undefined,
 ): string[] {
-  const ids = (requiredAssetNames ?? []).map(normalizeMentionText).flatMap((name) => {
-    const named = findAssetIds(name, candidates)
-    return named.size === 0 && narratorId && narratorLabelKeys.has(name) ? [narratorId] : onlyOne(named)
+  const ids = (requiredAssetNames ?? []).flatMap((name) => {
+    const named = findMeant(name, candidates)
+    if (named.length === 0 && narratorId && narratorLabelKeys.has(normalizeMentionText(name))) return [narratorId]
+    // Nobody's nickname takes the name of a thing.
+    const own = named.filter(({ asset, normalizedName }) => listOwnNames(asset).map(normalizeMentionText).includes(normalizedName))
+    return onlyOne(own.length > 0 ? own : named)
   })
   return [...new Set(ids)]
 }
 
 /** Whether the name means an asset, or several that share it. */
 export function isKnownAssetName(name: string, candidates: readonly MentionCandidate[], narratorId: string | undefined): boolean {
-  const key = normalizeMentionText(name)
-  return findAssetIds(key, candidates).size > 0 || (narratorId !== undefined && narratorLabelKeys.has(key))
+  return findMeant(name, candidates).length > 0 || (narratorId !== undefined && narratorLabelKeys.has(normalizeMentionText(name)))
 }
 
-/** An alias of a single character, such as "信", counts where it stands alone, unless it is what another asset is called. */
-function findAssetIds(name: string, candidates: readonly MentionCandidate[]): Set<string> {
+/**
+ * The names that the written one can be. An alias of a single character, such as "信", counts where it stands alone, unless it is
+ * what another asset is called. Who is called Hat isn't meant by the hat.
+ */
+function findMeant(written: string, candidates: readonly MentionCandidate[]): MentionCandidate[] {
+  const name = normalizeMentionText(written)
   const named = candidates.filter(({ normalizedName }) => normalizedName === name)
-  const isAlias = ({ asset }: MentionCandidate) => listAssetNames(asset).some((alias) => normalizeMentionText(alias) === name)
-  const found = named.length === 0 && isSingleCharacter(name) ? candidates.filter(isAlias) : named
-  return new Set(found.map(({ id }) => id))
+  if (named.length === 0 && isSingleCharacter(name)) {
+    return candidates.filter(({ asset }) => listAssetNames(asset).some((alias) => normalizeMentionText(alias) === name))
+  }
+  const alike = named.filter((candidate) => isWrittenSmall(candidate.name) === isWrittenSmall(written))
+  return alike.length > 0 ? alike : named
 }
 
-function onlyOne(ids: ReadonlySet<string>): string[] {
+function isWrittenSmall(name: string): boolean {
+  return /^\s*\p{Ll}/u.test(name)
+}
+
+function onlyOne(candidates: readonly MentionCandidate[]): string[] {
+  const ids = new Set(candidates.map(({ id }) => id))
   return ids.size === 1 ? [...ids] : []
 }

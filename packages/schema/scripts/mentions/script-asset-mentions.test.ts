@@ -120,6 +120,31 @@ describe('a shot references the assets that it names', () => {
     expect(mention('At dawn the fisherman lights the lantern. Dawn waits.')).toBe('At dawn @Fisherman lights the @Lantern. @Dawn waits.')
   })
 
+  test('a thing keeps its picture when somebody is called like it', () => {
+    const hattie = createSampleAsset({ id: 'hattie', name: 'Hattie', aliases: ['Hat'] })
+    const rose = createSampleAsset({ id: 'rose', name: 'Rose' })
+    const william = createSampleAsset({ id: 'william', name: 'William', aliases: ['Bill'] })
+    const hana = createSampleAsset({ id: 'hana', name: 'はな' })
+    const prop = (id: string, name: string, ...aliases: string[]) => createSampleAsset({ id, kind: 'prop', name, aliases })
+    const props = [
+      prop('felt', "Mayor Pruitt's hat", 'hat'),
+      prop('flower', 'rose'),
+      prop('paper', "grocer's bill", 'bill'),
+      prop('花', '一輪の花', 'はな'),
+    ]
+    const cast = createSampleScript([], { characters: [hattie, rose, william, hana], props })
+    const shows = (visualDescription: string, ...requiredAssetNames: string[]) =>
+      deriveScriptShotReferencedAssetIds(cast, createSampleShot({ index: 1, visualDescription, requiredAssetNames })).toSorted()
+    expect(shows('A coin drops into the hat.', 'hat')).toEqual(['felt'])
+    expect(shows('Hat laughs.')).toEqual(['hattie'])
+    expect(shows('Rose picks a rose.')).toEqual(['flower', 'rose'])
+    expect(shows('He waves.', 'Bill', 'bill')).toEqual(['paper', 'william'])
+    expect(shows('振り返る。', 'はな')).toEqual(['hana'])
+    const prompt = 'Hat laughs. A coin drops into the hat, and the hat moves on.'
+    const mention = (...assets: GeneratedScriptAsset[]) => ensureVideoPromptAssetMentions(prompt, assets.map(refTo), cast)
+    expect(mention(hattie, props[0]!)).toBe("@Hattie laughs. A coin drops into the @Mayor Pruitt's hat, and the hat moves on.")
+  })
+
   test('what a user chose for a prompt is all that counts', () => {
     const chosen = { finalPrompt: 'A storm.', finalPromptSource: 'user' as const, finalPromptMentionRefs: [refTo(lamp)] }
     const shot = createSampleShot({ index: 1, visualDescription: 'Mara waits.', requiredAssetNames: ['Li'], ...chosen })
