@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import type { GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { resolveScriptShotSpeakers } from '../mentions/dialogue-speakers'
 import { createSampleAsset } from './sample-assets'
@@ -153,12 +153,71 @@ test('a room is no other look of its building', () => {
   expect(bind('济和堂开着门。后院晒着药。', places, shots).names).toEqual([['济和堂'], ['济和堂后院']])
 })
 
+describe('a look that storyboard and assets call otherwise is the one that the story tells of there', () => {
+  const story = (...sentences: string[]) => ({ text: sentences.join(''), sentences })
+  const japanese = story(
+    '頬かむりをした男が入ってきた。',
+    '父が川で布をすすいでいた。',
+    '父は笑って手拭いを結んでくれた。',
+    '男は頬かむりを取った。',
+  )
+  const chinese = story('蒙面人翻进院墙。', '那年他还在放牛。', '他把竹笛别在腰间。', '他扯下了面巾。')
+  const english = story(
+    'A masked man climbed the wall. ',
+    'That summer he had herded cows. ',
+    'He stuck the whistle in his belt. ',
+    'He pulled off the mask. ',
+  )
+  // The rows show the masked man, two moments of long ago, and the bare face.
+  const cases = [
+    { told: japanese, names: ['修一', '頬かむり', '若い頃', '十年前'] },
+    { told: chinese, names: ['林沉', '蒙面', '少年时', '十年前'] },
+    { told: english, names: ['Tom', 'masked', 'as a boy', 'ten years earlier'] },
+    { told: english, names: ['Tom', 'masked', 'in uniform', 'blue tunic'] },
+    { told: chinese, names: ['林沉', '蒙面', '受伤后', '左臂缠布'] },
+  ]
+  for (const { told, names } of cases) {
+    const [person = '', mask = '', wanted = '', drawn = ''] = names
+    const [first = '', second = '', third = '', last = ''] = told.sentences
+    const look = (form: string, evidence: string) => asset('character', `${person}·${form}`, evidence, { persona: person })
+    const rows = [
+      shotOf('', first, 'x', `${person}·${mask}`),
+      shotOf('', second, 'x', `${person}·${wanted}`),
+      shotOf('', third, 'x', `${person}·${wanted}`),
+      shotOf('', last, 'x', person),
+    ]
+    const show = (...looks: GeneratedScriptAsset[]) => bind(told.text, [asset('character', person, second), ...looks], rows).names.flat()
+
+    test(`${person}·${wanted}`, () => {
+      const changed = `${person}·${drawn}`
+      expect(show(look(mask, first), look(drawn, third))).toEqual([`${person}·${mask}`, changed, changed, person])
+    })
+    test(`${person}·${wanted}, whom no asset shows so`, () => {
+      expect(show(look(mask, first))).toEqual([`${person}·${mask}`, person, person, person])
+      expect(show(look(drawn, first)).slice(1)).toEqual([person, person, person])
+    })
+  }
+})
+
 test('a name that means nothing known stays, for the user to see', () => {
   const assets = [asset('character', '安娜·卡列尼娜'), asset('prop', '黑漆粉板')]
   const { names, script } = bind('', assets, [shotOf('她拿起粉板。', '', '月台', '安娜·帕甫洛夫娜', '粉板')])
   expect(names).toEqual([['黑漆粉板']])
   expect(listUnknownAssetNames(script).map(({ name }) => name)).toEqual(['月台', '安娜·帕甫洛夫娜'])
   expect(script.shots[0]?.finalPrompt).toContain('拿起@黑漆粉板')
+})
+
+test('a name that two share means who has no other in the storyboard', () => {
+  const assets = [asset('character', '李小刀', '', { aliases: ['小刀'] }), asset('prop', '折叠水果刀', '', { aliases: ['小刀'] })]
+  const show = (...names: string[]) =>
+    bind(
+      '',
+      assets,
+      names.map((name) => shotOf('', '', '', name)),
+    ).names.flat()
+  expect(show('李小刀', '小刀')).toEqual(['李小刀', '折叠水果刀'])
+  expect(show('折叠水果刀', '小刀')).toEqual(['折叠水果刀', '李小刀'])
+  expect(show('小刀')).toEqual([])
 })
 
 test('ordinary words call no character, and names in their written form do', () => {
