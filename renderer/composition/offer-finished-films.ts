@@ -1,5 +1,7 @@
 import { getCompositionExportBlocker } from '#schema/canvas/composition/composition-export'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { storedPosters } from '../foundation/media'
 import { appToast } from '../foundation/toasts'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { getSelectedWindowIds } from '../workbench/editor/editor-selectors'
@@ -21,7 +23,7 @@ export function offerFinishedFilms(editor: CanvasEditor): () => void {
       const earlier = before.document.windows.find(({ id }) => id === window.id)
       return earlier !== undefined && earlier !== window && isReady(window) && waitsForClips(earlier)
     })
-    if (finished && finished.id !== compositionDialog.get(editor)?.windowId) offer(editor, finished.id)
+    if (finished) void offer(editor, finished.id)
   })
   return () => {
     stopWithdrawing()
@@ -29,7 +31,11 @@ export function offerFinishedFilms(editor: CanvasEditor): () => void {
   }
 }
 
-function offer(editor: CanvasEditor, windowId: string) {
+async function offer(editor: CanvasEditor, windowId: string) {
+  // While the last clips are still blank, nobody would believe it.
+  await storedPosters.settle()
+  const film = indexWindows(editor.documentRef.current.windows).get(windowId)
+  if (!editor.isOpen() || !film || !isReady(film) || windowId === compositionDialog.get(editor)?.windowId) return
   const { t } = editor.get()
   if (getSelectedWindowIds(editor.get()).length === 0) editor.set(selectOnlyWindow(windowId))
   appToast.success(t('canvas.compositionDialog.clipsReady'), {

@@ -3,6 +3,7 @@ import { createId } from '#schema/canvas/create-id'
 import { createGenerationRunId, createNewRunPatch } from '#schema/canvas/generation-state/index'
 import { signGuideBoardVideo } from '../canvas/guide-board-sources'
 import { findFreePosition } from '../layout/free-position'
+import { rowGap } from '../layout/layout-gaps'
 import { getScriptBatchLayoutOrigin } from '../layout/script-batches'
 import type { CanvasNode, ImageGenerationData } from '#schema/canvas/node-data'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
@@ -40,7 +41,6 @@ export interface GuideBoardSurroundings {
   defaultMode: GenerationMode
 }
 
-const GAP_ABOVE_VIDEO = 48
 const GAP_BETWEEN_BOARDS = 32
 
 /** The document with the board and its connections, and apart from it the patch that queues the board: undo takes back only the first. */
@@ -148,7 +148,7 @@ function describeFromVideo(
 function findBoardPlace(windows: readonly CanvasWindow[], { scriptNode, board, video }: GuideBoardPlan) {
   const size = getDefaultMediaNodeSize()
   if (video) {
-    const above = { x: video.x + (video.width - size.width) / 2, y: video.y - size.height - GAP_ABOVE_VIDEO }
+    const above = { x: video.x + (video.width - size.width) / 2, y: video.y - size.height - rowGap }
     const others = windows.filter(({ id }) => id !== board?.id)
     return findFreePosition(above, size, others)
   }

@@ -1,10 +1,11 @@
 import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasPosition } from './arrange-boxes'
 import { rectsIntersect } from './canvas-selection'
+import { rowGap } from './layout-gaps'
 
-// World units around a node. The gap is the larger one, so that a node that moved beyond another never touches it again.
+// World units around a node. The gaps are larger, so that a node that moved beyond another never touches it again.
 const TITLE_ROOM = 28
-const FREE_GAP = 48
+const SIDE_GAP = 48
 
 /** The wanted place, or the next one straight to a side of it where the node covers no other. Rows grow to the right first, as one reads. */
 export function findFreePosition(wanted: CanvasPosition, { width, height }: CanvasSize, taken: readonly CanvasBox[]): CanvasPosition {
@@ -13,10 +14,10 @@ export function findFreePosition(wanted: CanvasPosition, { width, height }: Canv
     return taken.find((box) => rectsIntersect(box, room))
   }
   const sides: { farness: number; moveBeyond: (covered: CanvasBox) => Partial<CanvasPosition> }[] = [
-    { farness: 1, moveBeyond: (covered) => ({ x: covered.x + covered.width + FREE_GAP }) },
-    { farness: 2, moveBeyond: (covered) => ({ y: covered.y + covered.height + FREE_GAP }) },
-    { farness: 2, moveBeyond: (covered) => ({ x: covered.x - width - FREE_GAP }) },
-    { farness: 3, moveBeyond: (covered) => ({ y: covered.y - height - FREE_GAP }) },
+    { farness: 1, moveBeyond: (covered) => ({ x: covered.x + covered.width + SIDE_GAP }) },
+    { farness: 2, moveBeyond: (covered) => ({ y: covered.y + covered.height + rowGap }) },
+    { farness: 2, moveBeyond: (covered) => ({ x: covered.x - width - SIDE_GAP }) },
+    { farness: 3, moveBeyond: (covered) => ({ y: covered.y - height - rowGap }) },
   ]
   const places = sides.map(({ farness, moveBeyond }) => {
     let place = wanted

@@ -8,7 +8,7 @@ export const DEFAULT_GROUP_LAYOUT_GAP = 64
 /** Between a node and what is made from it beside it. */
 export const derivedModuleGap = 96
 
-/** Between the shot videos of a script. */
+/** Between the shot videos of a script. Seen from far away, a title is twice as high, and still has room between two rows. */
 export const columnGap = 96
 export const rowGap = 72
 

@@ -2,6 +2,10 @@ import type { StoredAsset } from '#schema/records/stored-asset'
 import type { PosterFrame } from './capture-poster'
 import { JobLane } from './job-lane'
 
+/** The longest that a request waits for a page that is never idle. */
+const REQUEST_MS = 1200
+const DRAWING_MS = 100
+
 /** Stills of stored videos, which the main process keeps as images of their own. */
 class StoredPosters {
   #assets = new Map<string, StoredAsset>()
@@ -25,13 +29,21 @@ class StoredPosters {
   want(videoBlobHash: string, frame: PosterFrame): () => void {
     const key = posterCacheKey(videoBlobHash, frame)
     this.#wanted.set(key, (this.#wanted.get(key) ?? 0) + 1)
-    const scheduled = requestIdleCallback(() => void this.#request(videoBlobHash, frame), { timeout: 1200 })
+    const scheduled = requestIdleCallback(() => void this.#request(videoBlobHash, frame), { timeout: REQUEST_MS })
     return () => {
       cancelIdleCallback(scheduled)
       const left = (this.#wanted.get(key) ?? 0) - 1
       if (left > 0) this.#wanted.set(key, left)
       else this.#wanted.delete(key)
     }
+  }
+
+  /** Resolves once all that is wanted now has been made, or has failed. */
+  async settle(): Promise<void> {
+    // Those that show a new video ask after it has been drawn.
+    await new Promise((next) => setTimeout(next, DRAWING_MS))
+    await new Promise((next) => requestIdleCallback(next, { timeout: REQUEST_MS }))
+    await this.#making.run(async () => {})
   }
 
   /** The posters belong to the account that was active when they were made. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { rowGap } from '#interface-rules/layout/layout-gaps'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { isStoryboardGuideBoard } from '#schema/canvas/script-shots'
 import { createLighthouseScript } from '#schema/scripts/sample-scripts'
@@ -30,7 +31,7 @@ function openWithBoard() {
 
 test("a video's board stands above it, follows its prompt, and is up to date", () => {
   const { editor, board } = openWithBoard()
-  expect(board.y + board.height).toBe(1000 - 48)
+  expect(board.y + board.height).toBe(1000 - rowGap)
   expect(board.data).toMatchObject({
     status: 'queued',
     generationOwner: 'desktop_ui',
