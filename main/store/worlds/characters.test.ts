@@ -59,6 +59,8 @@ test('who first gets a voice when they are changed speaks like their other form'
 test.each([
   ['人类，少年男性，十三四岁', '人类，青年男性，二十五六岁', false],
   ['人類、少女、十五歳', '人間、若い女性、二十代', false],
+  ['人类，少年男性，瘦高', '人类，中年男性，两鬓斑白', false],
+  ['人間、若い男性、豊かな黒髪', '人間、中年男性、こけた頬', true],
   ['A teenage boy, thin', 'A young man in an oilskin coat', false],
   ['A girl of 8', 'A young woman of 20', false],
   ['A young man in a blue jersey', 'A young man in a black jacket', true],

@@ -53,7 +53,7 @@ const NAME_OLD = /老年|年迈|高龄|老妇|老父|老母|elderly|aged|old/
 const NAME_YOUNG = /年轻|青年|少壮|young|teen/
 
 const GROWN_UP =
-  /\b(?:wom[ae]n|m[ae]n|lady|gentleman|mrs|mr|madame?|mother|father|wife|husband|widow|aunt|uncle)\b|[女男](?:子|人|士)|青年|妇|太太|夫人|先生|[妻母父妈姨婶嫂叔伯]|お[ばじ]さん|若い[男女]性/iu
+  /\b(?:wom[ae]n|m[ae]n|lady|gentleman|mrs|mr|madame?|mother|father|wife|husband|widow|aunt|uncle)\b|[女男](?:子|人|士)|[青中老]年|妇|太太|夫人|先生|[妻母父妈姨婶嫂叔伯]|お[ばじ]さん|若い[男女]性/iu
 const UNDERAGE = /\b(?:girl|boy|teen|teenage|child|kid)\b|少[女年]|[女男](?:[孩童児]|の子)|学生/iu
 
 /** "Young" voices are those of teenagers as well as of people under thirty. Nothing when no text tells which somebody is. */
