@@ -430,27 +430,52 @@ test('stopping the assets of a script buys none of those that were waiting', asy
   expect(ids.filter((id) => isStoppedImageComing(editor, id))).toEqual([])
 })
 
-test.for(['taken up', 'left'])("an asset's picture that was stopped and then %s reaches its World, and is bought once", async (then) => {
-  const { call, calls, localStore } = installTestBridge()
+test.for(['taken up', 'ordered again', 'left'])(
+  "an asset's picture that was stopped and then %s reaches its World, and is bought once",
+  async (then) => {
+    const { call, calls, localStore } = installTestBridge()
+    const saved = vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'ann' }))
+    Object.assign(localStore, {
+      assembleShotReferences: async () => ({ references: [], warnings: [] }),
+      getWorld: async () => null,
+      materializeGeneratedWorldAsset: saved,
+    })
+    const worldAssetBinding = { sourceTextWindowId: 'text', candidateId: 'ann', worldId: 'world', entityId: 'ann', entityType: 'character' }
+    const { editor, queue, dataOf } = openTestQueue([mediaNode('image', 'a', queuedRun({ worldId: 'world', worldAssetBinding }))])
+    const { finish } = await call(0)
+    const task = { kind: 'image', windowId: 'a' } as const
+    await generationTaskActions(editor).stopQueuedGenerationTask(task)
+    expect([dataOf('a')?.status, isStoppedImageComing(editor, 'a')]).toEqual(['idle', true])
+    if (then === 'taken up') {
+      generationTaskActions(editor).retryGenerationTask(task)
+      expect(dataOf('a')?.status).toBe('generating')
+    } else if (then === 'ordered again') {
+      queue('a')
+      await expect.poll(() => dataOf('a')?.status).toBe('generating')
+    }
+    finish('result')
+    await expect.poll(() => saved.mock.calls[0]?.[0]).toMatchObject({ entityId: 'ann', blobHash: 'result' })
+    expect(calls).toHaveLength(1)
+    if (then !== 'left') await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', imageBlobHash: 'result' })
+  },
+)
+
+test("a retake of an asset's picture that was stopped and arrives joins the asset's history", async () => {
+  const { call, localStore } = installTestBridge()
   const saved = vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'ann' }))
   Object.assign(localStore, {
     assembleShotReferences: async () => ({ references: [], warnings: [] }),
     getWorld: async () => null,
     materializeGeneratedWorldAsset: saved,
   })
-  const worldAssetBinding = { sourceTextWindowId: 'text', candidateId: 'ann', worldId: 'world', entityId: 'ann', entityType: 'character' }
-  const { editor, dataOf } = openTestQueue([mediaNode('image', 'a', queuedRun({ worldId: 'world', worldAssetBinding }))])
+  const asset = { worldId: 'world', entityType: 'character', entityId: 'ann', entityName: 'Ann' }
+  const imageGeneration = queuedRun({ prompt: 'Ann', imageBlobHash: 'old', worldId: 'world', scriptAssetBinding: { assetId: 'ann' } })
+  const { editor, dataOf } = openTestQueue([{ ...mediaNode('image', 'a'), type: 'world-asset', data: { ...asset, imageGeneration } }])
   const { finish } = await call(0)
-  const task = { kind: 'image', windowId: 'a' } as const
-  await generationTaskActions(editor).stopQueuedGenerationTask(task)
-  expect([dataOf('a')?.status, isStoppedImageComing(editor, 'a')]).toEqual(['idle', true])
-  if (then === 'taken up') {
-    generationTaskActions(editor).retryGenerationTask(task)
-    expect(dataOf('a')?.status).toBe('generating')
-  }
-  finish('result')
-  await expect.poll(() => saved.mock.calls[0]?.[0]).toMatchObject({ entityId: 'ann', blobHash: 'result' })
-  expect(calls).toHaveLength(1)
+  await generationTaskActions(editor).stopQueuedGenerationTask({ kind: 'image', windowId: 'a' })
+  finish('late')
+  await expect.poll(() => saved.mock.calls[0]?.[0]).toMatchObject({ entityId: 'ann', blobHash: 'late', imageVersion: { isCurrent: false } })
+  expect(dataOf('a')?.imageGeneration).toMatchObject({ status: 'complete', imageBlobHash: 'old' })
 })
 
 test('a script is stopped only once its cloud task is cancelled', async () => {

@@ -21,7 +21,7 @@ import { perEditor } from '../workbench/features/per-editor'
 import { createGenerationRecovery } from './generation-recovery'
 import { runQueuedImageGeneration } from './image/image-run'
 import { storeTaskAfterLeaving } from './left-run-task'
-import { executedRuns, getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
+import { executedRuns, findRunOfSamePicture, getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
 import { failRun, findCurrentRun, patchRun } from './run-writes'
 import { completeVideoRun, runQueuedVideoGeneration } from './video/video-run'
 
@@ -99,7 +99,11 @@ function createGenerationRunner(editor: CanvasEditor) {
     const queued = runs.filter(({ key, state }) => state.status === 'queued' && !claimed.has(key) && !leftKeys?.has(key))
     needsCloudAccount.set(editor, queued.some(takesCloudAccount))
     for (const run of queued) {
-      if (isPurchase(run) && purchasedRunKeys.has(run.key)) patchRun(editor, run, { status: 'generating' })
+      const underWay = findRunOfSamePicture(editor, run)
+      if (underWay) {
+        const { queuedAt } = underWay.state
+        patchRun(editor, run, { status: 'generating', generationStage: 'submitted', generationRunId: underWay.runId, queuedAt })
+      } else if (isPurchase(run) && purchasedRunKeys.has(run.key)) patchRun(editor, run, { status: 'generating' })
       else if (free[run.kind] > 0 && canStart(run)) {
         free[run.kind]--
         execute(run, () => start(run))
@@ -124,7 +128,7 @@ function createGenerationRunner(editor: CanvasEditor) {
 
   /** The one place that claims a run, so that every way out releases it. */
   function execute(run: MediaRun, work: () => Promise<void>) {
-    claimed.add(run.key)
+    claimed.set(run.key, run)
     const stopListening = storeTaskAfterLeaving(editor, run)
     void work()
       .catch((error) => {

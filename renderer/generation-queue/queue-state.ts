@@ -1,6 +1,9 @@
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { resolveMediaGenerationMode } from '#schema/generation/generation-mode'
-import { findMediaRun, type MediaRun } from '#schema/canvas/generation-run/index'
+import { findMediaRun, isPurchase, isWorldBound, type MediaRun } from '#schema/canvas/generation-run/index'
+import { captureMediaGenerationSettings } from '#schema/canvas/media-generation-settings'
+import { readOrderedImageEdit } from '#schema/generation/image-edits'
+import { isEqual } from '#schema/is-equal'
 import type { GenerationSettings } from '#schema/records/generation-settings'
 import type { TextLanguage } from '#schema/text-language'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
@@ -16,13 +19,24 @@ export interface QueueSurroundings {
 
 export const queueSurroundings = createFeatureState<QueueSurroundings>({ canRun: false })
 
-/** The keys of the runs that are being executed here. */
-export const executedRuns = perEditor(() => new Set<string>())
+/** The runs that are being executed here, by their keys and as they were queued. */
+export const executedRuns = perEditor(() => new Map<string, MediaRun>())
 
 /** Whether the user has stopped waiting for the node's picture while it goes on being made, and paid for. */
 export function isStoppedImageComing(editor: CanvasEditor, windowId: string): boolean {
   const run = findMediaRun(editor.documentRef.current, windowId)
   return run?.kind === 'image' && run.state.status === 'idle' && executedRuns(editor).has(run.key)
+}
+
+/** The run that makes the very picture that is queued for an asset: whoever stopped waiting for it has paid for it all the same. */
+export function findRunOfSamePicture(editor: CanvasEditor, queued: MediaRun): MediaRun | undefined {
+  function describeOrder(run: MediaRun) {
+    const { kind, node, state } = run
+    if (kind !== 'image' || !isWorldBound(state) || readOrderedImageEdit(state) || !isPurchase(run)) return undefined
+    return { ...captureMediaGenerationSettings(state), windowId: node.id, generationMode: getRunMode(editor, run) }
+  }
+  const order = describeOrder(queued)
+  return order && [...executedRuns(editor).values()].find((run) => isEqual(describeOrder(run), order))
 }
 
 /** A queued video waits for the cloud's list of models. */

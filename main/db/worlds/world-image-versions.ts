@@ -29,6 +29,8 @@ export interface NewImageVersion {
   generationPrompt?: string | null
   generationSource?: JsonRecord | null
   createdAt?: string | null
+  /** False: the entity goes on showing the image that it has. */
+  isCurrent?: boolean | undefined
 }
 
 type VersionRow = Omit<WorldAssetImageVersion, 'previewUrl' | 'generationSource' | 'isCurrent'> & {
@@ -58,7 +60,7 @@ export function requireAssetImageVersion(connection: WorldConnection, key: Image
   return toImageVersion(row)
 }
 
-/** The recorded image becomes the entity's current one; the same image made in the same way is recorded once. */
+/** The recorded image becomes the entity's current one unless told otherwise; the same image made in the same way is recorded once. */
 export function recordAssetImageVersion(connection: WorldConnection, input: NewImageVersion): WorldAssetImageVersion {
   requireWorld(connection, input.worldId)
   const { worldId, entityKind, entityId } = input
@@ -73,10 +75,11 @@ export function recordAssetImageVersion(connection: WorldConnection, input: NewI
     generationPrompt: input.generationPrompt ?? null,
     generationSource: input.generationSource ?? {},
   }
+  const isCurrent = input.isCurrent !== false
   return connection.transaction(() => {
-    clearCurrentAssetImageVersion(connection, worldId, entityKind, entityId)
+    if (isCurrent) clearCurrentAssetImageVersion(connection, worldId, entityKind, entityId)
     const known = findRecordedImage(connection, version)
-    if (known) {
+    if (known && isCurrent) {
       connection
         .prepare(
           `UPDATE world_asset_image_versions
@@ -88,7 +91,7 @@ export function recordAssetImageVersion(connection: WorldConnection, input: NewI
     }
     const versionId = known?.id ?? newEntityId('asset_version')
     if (!known) {
-      insertAssetImageVersion(connection, { ...version, id: versionId, isCurrent: true, createdAt: input.createdAt ?? timestamp() })
+      insertAssetImageVersion(connection, { ...version, id: versionId, isCurrent, createdAt: input.createdAt ?? timestamp() })
     }
     forgetRepeatedTexts(connection, version)
     return requireAssetImageVersion(connection, { worldId, entityKind, entityId, versionId })

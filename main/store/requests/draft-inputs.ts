@@ -130,6 +130,7 @@ function imageVersionInput(value: unknown): MaterializationInput['imageVersion']
     description: optionalString(version.description, 'World asset description') ?? null,
     basePrompt: optionalString(version.basePrompt, 'World asset base prompt') ?? null,
     generationPrompt: optionalString(version.generationPrompt, 'World asset generation prompt') ?? null,
+    isCurrent: optionalBoolean(version.isCurrent, 'Current World asset image'),
   }
 }
 

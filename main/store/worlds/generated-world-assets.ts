@@ -49,7 +49,8 @@ export class GeneratedWorldAssets {
       const entity = found ? this.#updateEntity(found, input) : this.#createEntity(input)
       if (found && blobHash && !isEqual(readAssetTexts(found), readAssetTexts(entity)))
         this.#core.repositories.worlds.keepAssetInHistory(kind, found, blobHash)
-      const image = blobHash ? this.#attachImage(entity, blobHash, input) : { assetId: null, imageVersionId: null }
+      const isShown = !found || imageVersion?.isCurrent !== false
+      const image = blobHash ? this.#takeImage(entity, blobHash, input, isShown) : { assetId: null, imageVersionId: null }
       announceWorldChange(this.#core, worldId, entity.id)
       const world = this.#worlds.getWorld(worldId)
       if (!world) throw new Error(`World ${worldId} was not found after materializing its asset.`)
@@ -100,15 +101,10 @@ export class GeneratedWorldAssets {
     return createUniqueNumberedEntityName(name, [...assets, ...drafts])
   }
 
-  #attachImage(entity: Entity, blobHash: string, input: MaterializationInput): Pick<MaterializationResult, 'assetId' | 'imageVersionId'> {
-    const { worldId, kind, label, mimeType, sizeBytes, width, height, generationSource, imageVersion } = input
-    const { repositories, blobReferences } = this.#core
-    blobReferences.requireAccessibleBlob(blobHash)
-    const image = { blobHash, kind: 'image', mimeType, sizeBytes, width, height, generationSource }
-    const use = { role: canonicalImageRole(kind), label: label || entity.name }
-    const { id: assetId } = operationsOf(repositories.worlds, kind).attach(entity.id, { ...image, ...use })
-    blobReferences.bindWorldBlob(worldId, blobHash, 'world_asset', assetId)
-
+  /** One that isn't shown only joins the asset's history. */
+  #takeImage(entity: Entity, blobHash: string, input: MaterializationInput, isShown: boolean) {
+    const { generationSource, imageVersion } = input
+    const assetId = isShown ? this.#attachImage(entity, blobHash, input) : null
     const others = listOtherResults(blobHash, generationSource).map((other) => ({
       blobHash: other.blobHash,
       description: imageVersion?.description ?? input.description,
@@ -123,14 +119,25 @@ export class GeneratedWorldAssets {
     }
     // The version that is recorded last is the current one.
     const versions = imageVersion || others.length > 0 ? [...others, chosen] : []
-    const recorded = versions.map((version) => this.#recordImageVersion(entity, input, version))
+    const recorded = versions.map((version) => this.#recordImageVersion(entity, input, { ...version, isCurrent: isShown }))
     return { assetId, imageVersionId: recorded.at(-1) ?? null }
+  }
+
+  #attachImage(entity: Entity, blobHash: string, input: MaterializationInput): string {
+    const { worldId, kind, label, mimeType, sizeBytes, width, height, generationSource } = input
+    const { repositories, blobReferences } = this.#core
+    blobReferences.requireAccessibleBlob(blobHash)
+    const image = { blobHash, kind: 'image', mimeType, sizeBytes, width, height, generationSource }
+    const use = { role: canonicalImageRole(kind), label: label || entity.name }
+    const { id } = operationsOf(repositories.worlds, kind).attach(entity.id, { ...image, ...use })
+    blobReferences.bindWorldBlob(worldId, blobHash, 'world_asset', id)
+    return id
   }
 
   #recordImageVersion(
     entity: Entity,
     { worldId, kind, imageVersion, imagePrompt }: MaterializationInput,
-    version: Pick<NewImageVersion, 'blobHash' | 'description' | 'generationPrompt' | 'generationSource'>,
+    version: Pick<NewImageVersion, 'blobHash' | 'description' | 'generationPrompt' | 'generationSource' | 'isCurrent'>,
   ): string {
     const { repositories, blobReferences } = this.#core
     const { id: entityId, name: entityName } = entity

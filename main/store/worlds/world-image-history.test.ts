@@ -43,6 +43,16 @@ test.each(KINDS)('each image of a %s brings back what was written beside it, eac
   expect(() => activate('asset_version_0')).toThrow('World asset image version asset_version_0 was not found.')
 })
 
+test.each(KINDS)('an image that nobody waits for joins the history of a %s, which goes on showing its own', (kind) => {
+  const { store, worldId, entityId, first, materialize, read, activate } = openAsset(kind)
+  const late = { source: 'generated', generationPrompt: 'late', isCurrent: false } as const
+  const { imageVersionId } = materialize('late', { entityId, imageVersion: late })
+  expect(read()).toEqual({ current: [first], texts: ['A fisher', 'Red coat', 'Red coat, painted'] })
+  expect(store.worlds.getWorld(worldId)?.assetImageVersions).toHaveLength(2)
+  activate(imageVersionId)
+  expect(read().current).toEqual([imageVersionId])
+})
+
 test.each(KINDS)("a new image with other texts leaves the %s's own with the image that it replaces", (kind) => {
   const { store, worldId, first, materialize, read, write, activate } = openAsset(kind)
   write('A smuggler', 'Grey coat')

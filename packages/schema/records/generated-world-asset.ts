@@ -44,6 +44,8 @@ export interface MaterializationInput extends MaterializedTexts {
     description?: string | null
     basePrompt?: string | null
     generationPrompt?: string | null
+    /** False: an asset that is there goes on showing the image that it has. */
+    isCurrent?: boolean | undefined
   }
 }
 

@@ -1,5 +1,6 @@
 import { bindGuideBoardToVideo } from '#schema/canvas/activate-media-version'
 import { findSameRun, type ImageRun, isWorldBound, showResult, withImageResult } from '#schema/canvas/generation-run/index'
+import { asNode } from '#schema/canvas/node-data'
 import { mapGeneratedScripts, readGuideBoardBinding } from '#schema/canvas/script-shots'
 import { readOrderedImageEdit } from '#schema/generation/image-edits'
 import type { GeneratedImageAsset } from '#schema/generation/results'
@@ -13,7 +14,7 @@ import { bindGuideBoardToShot } from '../../workbench/editing/media-version-acti
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { imageEditResultSlot } from '../../workbench/features/image-edit-slot'
 import { findRecipient, patchRun, recordMediaVersion } from '../run-writes'
-import { saveImageToWorld, tellWorldOfEnd } from './world-save'
+import { keepImageInWorld, saveImageToWorld, tellWorldOfEnd } from './world-save'
 
 const MAX_DRAFT_LABEL_LENGTH = 80
 
@@ -34,7 +35,8 @@ export async function completeImageRun(editor: CanvasEditor, started: ImageRun, 
   const isShown = run !== undefined || node === undefined
   const record = () =>
     recordMediaVersion(editor, { ...started, state: { ...done, generationTaskId: run?.state.generationTaskId } }, isShown)
-  if (!isShown && node.type === 'world-asset') return
+  const shownAsset = isShown ? undefined : asNode(node, 'world-asset')
+  if (shownAsset) return keepImageInWorld(shownAsset, started, image)
   const isEdit = readOrderedImageEdit(started.state) !== null
   const isForWorld = isWorldBound(started.state) && !isEdit
   if (!run || !editor.isOpen()) {

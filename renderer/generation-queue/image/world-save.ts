@@ -1,9 +1,9 @@
 import { type ImageRun, showResult, withImageResult } from '#schema/canvas/generation-run/index'
 import { NO_FAILURE, restoreGeneratedImageAsset, retryAssetMaterialization } from '#schema/canvas/generation-state/index'
-import type { ImageGenerationData } from '#schema/canvas/node-data'
+import type { CanvasNode, ImageGenerationData } from '#schema/canvas/node-data'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { resolveWorldAssetCanonicalData } from '#schema/canvas/world-assets/canonical-data'
-import { scriptAssetMaterialization, textAssetMaterialization } from '../../asset-editor/materialization'
+import { scriptAssetMaterialization, storeWorldAsset, textAssetMaterialization } from '../../asset-editor/materialization'
 import { readTechnicalErrorMessage } from '../../foundation/errors'
 import { upsertStoredWorldAssetGenerationState } from '../../library/worlds/stored-worlds'
 import {
@@ -25,6 +25,22 @@ export async function saveImageToWorld(editor: CanvasEditor, run: ImageRun, imag
   if (!editor.isOpen() || isNodeGone(editor, run)) return tellWorldOfEnd(editor, run, finish(run))
   const current = findRecipient(editor, run)
   if (current) editor.updateWindowWithoutHistory(run.node.id, (node) => showResult(node, finish(current)))
+}
+
+/** Of an asset that shows another picture, one that nobody waits for any more joins the history. It is paid for. */
+export async function keepImageInWorld(
+  { data }: CanvasNode<'world-asset'>,
+  { state }: ImageRun,
+  image: GeneratedImageAsset,
+): Promise<void> {
+  const { worldId, entityType: kind, entityId, entityName: name } = data
+  if (!worldId || !kind || !entityId || !name) return
+  const { blobHash, mimeType, sizeBytes, generationSource } = image
+  const imageVersion = { source: 'generated', generationPrompt: state.prompt, isCurrent: false } as const
+  await storeWorldAsset({
+    ...{ worldId, kind, entityId, name, reuseByName: false },
+    ...{ blobHash, mimeType, sizeBytes, generationSource, imageVersion },
+  })
 }
 
 /** `assetStoreError` stays until the save has succeeded, so that a restart in between finds it still pending. */

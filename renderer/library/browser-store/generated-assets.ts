@@ -1,3 +1,4 @@
+import { createTovanAssetUrl } from '#schema/blob-hash'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { findDuplicateName } from '#schema/entity-names'
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
@@ -34,7 +35,8 @@ export const generatedAssets = {
       const found = findMeantAsset(bundle, input)
       const isChanged = !found || isDescribed(found, input)
       const asset = found ? updateAsset(bundle, found, input) : createAsset(bundle, state, input)
-      const image = blobHash ? attachMadeImage(bundle, asset, blobHash, input) : { assetId: null, imageVersionId: null }
+      const isShown = !found || input.imageVersion?.isCurrent !== false
+      const image = blobHash ? takeMadeImage(bundle, asset, blobHash, input, isShown) : { assetId: null, imageVersionId: null }
       if (isChanged || blobHash) bundle.world.updatedAt = now()
       return { kind, entityId: asset.id, ...image, created: !found, world: visibleBrowserBundle(bundle) }
     })
@@ -88,21 +90,30 @@ function findFreeName(bundle: WorldBundle, { draftAssets }: BrowserWorldState, n
   return createUniqueNumberedEntityName(name, [...allAssetsOf(bundle), ...labels])
 }
 
-function attachMadeImage(bundle: WorldBundle, asset: CharacterRecord | SceneRecord, blobHash: string, input: MaterializationInput) {
+/** One that isn't shown only joins the asset's history. */
+function takeMadeImage(
+  bundle: WorldBundle,
+  asset: CharacterRecord | SceneRecord,
+  blobHash: string,
+  input: MaterializationInput,
+  isShown: boolean,
+) {
   const { kind, label, generationSource, imageVersion, description } = input
   const use = { role: canonicalImageRole(kind), label: label || asset.name }
-  const attachment = attachImage(bundle, kind, asset, { ...use, blobHash, generationSource })
-  asset.updatedAt = attachment.updatedAt
-  if (!imageVersion) return { assetId: attachment.id, imageVersionId: null }
+  const attachment = isShown ? attachImage(bundle, kind, asset, { ...use, blobHash, generationSource }) : undefined
+  if (attachment) asset.updatedAt = attachment.updatedAt
+  const assetId = attachment?.id ?? null
+  if (!imageVersion) return { assetId, imageVersionId: null }
   const { source, basePrompt = null, generationPrompt = null } = imageVersion
   const { id: imageVersionId } = recordImageVersion(bundle, kind, asset, {
     blobHash,
-    previewUrl: attachment.previewUrl,
+    previewUrl: attachment?.previewUrl ?? createTovanAssetUrl(blobHash),
     source,
     description: (imageVersion.description === undefined ? description : imageVersion.description) ?? null,
     basePrompt,
     generationPrompt,
     generationSource: generationSource ?? {},
+    isCurrent: isShown,
   })
-  return { assetId: attachment.id, imageVersionId }
+  return { assetId, imageVersionId }
 }

@@ -7,7 +7,7 @@ import { attachImage } from './attachments'
 import { now } from './timestamps'
 import { changeWorld, findAsset, visibleBrowserBundle, type WorldAsset } from './world-state'
 
-type ImageFacts = Omit<WorldAssetImageVersion, 'id' | 'worldId' | 'entityKind' | 'entityId' | 'isCurrent' | 'createdAt'>
+type ImageFacts = Omit<WorldAssetImageVersion, 'id' | 'worldId' | 'entityKind' | 'entityId' | 'createdAt'>
 
 export const imageVersions = {
   async activateWorldAssetImageVersion({ worldId, entityKind, entityId, versionId }) {
@@ -32,7 +32,7 @@ export const imageVersions = {
   },
 } satisfies Partial<ContentStore>
 
-/** The image that was attached last becomes the current one. The same image made in the same way is recorded once. */
+/** The image that was attached last is the current one. The same image made in the same way is recorded once. */
 export function recordImageVersion(
   bundle: WorldBundle,
   entityKind: WorldAssetKind,
@@ -46,11 +46,11 @@ export function recordImageVersion(
     version.entityId === entityId &&
     (['blobHash', 'source', 'description', 'basePrompt', 'generationPrompt'] as const).every((key) => version[key] === facts[key])
   const version = bundle.assetImageVersions.find(isSame) ?? {
-    ...{ id: createId('asset_version'), worldId, entityKind, entityId, ...facts, isCurrent: true, createdAt: now() },
+    ...{ id: createId('asset_version'), worldId, entityKind, entityId, ...facts, createdAt: now() },
     generationSource: { ...facts.generationSource, worldId, entityId, entityType: entityKind, entityName },
   }
   version.generationSource = withAssetTexts(version.generationSource, asset)
-  version.isCurrent = true
+  version.isCurrent ||= facts.isCurrent
   bundle.assetImageVersions = [...bundle.assetImageVersions.filter((other) => other !== version), version]
   return version
 }
