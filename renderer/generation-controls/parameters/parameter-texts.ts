@@ -33,7 +33,7 @@ export const parameterTexts = {
         zh: '开启声音后可选择音色。',
         ja: '音声をオンにするとボイスを選べます。',
       },
-      autoModel: { en: 'Auto', zh: '自动', ja: '自動' },
+      autoModel: { en: 'Auto model', zh: '自动选模型', ja: 'モデル自動選択' },
       autoModelHint: {
         en: 'Lets the prompt, references and duration choose the model.',
         zh: '根据提示词、参考素材和时长自动选择模型。',
