@@ -9,7 +9,7 @@ import { ExpandableBottomPanel } from '../../foundation/overlays/expandable-bott
 import { getNodeScreenRect } from '../../workbench/node-actions/node-activation'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
 import { TextNodeEditor } from './text-node-editor'
-import { createTextPatch } from './text-node-patches'
+import { createTextPatch, stepInText } from './text-node-patches'
 
 /** As long as the panel takes to shrink. */
 const CLOSE_MS = 300
@@ -73,6 +73,7 @@ function ExpandedText({ window: node, isOpen, onClosed }: { window: CanvasWindow
         placeholder={t('canvas.nodeCards.textImport.placeholder')}
         className="node-text-large"
         onChange={(next) => next !== text && editor.updateWindowData(id, createTextPatch(next))}
+        onStep={(direction) => stepInText(editor, id, direction)}
       />
     </ExpandableBottomPanel>
   )

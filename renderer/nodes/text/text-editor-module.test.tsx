@@ -106,6 +106,19 @@ test('what another writer changes leaves the caret at its words', async () => {
   await expect.poll(() => dataOf('note')?.text).toBe('Snow!')
 })
 
+test('undo takes back what was typed also after another writer has added to the text', async () => {
+  const { editor, screen, dataOf } = await renderNodes([note({ text: 'The lamp is out.' })], { editingTextWindowId: 'note' })
+  await expect.element(screen.getByRole('textbox')).toHaveFocus()
+  await userEvent.keyboard(' Gulls sleep.')
+  await expect.poll(() => dataOf('note')?.text).toBe('The lamp is out. Gulls sleep.')
+  editor.updateWindowDataWithoutHistory('note', { text: 'Night.\n\nThe lamp is out. Gulls sleep.\n\nWaves.' })
+  await expect.element(screen.getByRole('textbox')).toHaveTextContent('Waves.')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(() => dataOf('note')?.text).toBe('Night.\n\nThe lamp is out.\n\nWaves.')
+  await userEvent.keyboard('{Control>}{Shift>}z{/Shift}{/Control}')
+  await expect.poll(() => dataOf('note')?.text).toBe('Night.\n\nThe lamp is out. Gulls sleep.\n\nWaves.')
+})
+
 test('a double click opens the text large, and Escape brings it back', async () => {
   const { editor, screen, dataOf } = await renderNodes([note({ text: 'Rain' })], {}, <ExpandedTextEditor />)
   await screen.getByText('Rain').dblClick()

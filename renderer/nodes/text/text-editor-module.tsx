@@ -8,7 +8,7 @@ import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
 import { CanvasNodeStartAction } from '../cards/node-card-buttons'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
 import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
-import { createTextPatch, putDocument } from './text-node-patches'
+import { createTextPatch, putDocument, stepInText } from './text-node-patches'
 import { startsWithTitle, TextNodeEditor } from './text-node-editor'
 import { toLines } from '../../foundation/text-lines'
 import './text-node.css'
@@ -78,6 +78,7 @@ export function TextEditorModule({ windowId, data, updateData, actions, state }:
           value={text}
           placeholder={placeholder}
           onChange={(next) => next !== text && updateData(createTextPatch(next))}
+          onStep={(direction) => stepInText(editor, windowId, direction)}
           onBlur={() => setWriting(false)}
           onEscape={() => {
             setWriting(false)

@@ -4,7 +4,15 @@ import { ContentEditable } from '@lexical/react/LexicalContentEditable'
 import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary'
 import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
 import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin'
-import { CLEAR_HISTORY_COMMAND, COMPOSITION_END_TAG, type LexicalEditor, mergeRegister } from 'lexical'
+import {
+  CLEAR_HISTORY_COMMAND,
+  COMMAND_PRIORITY_LOW,
+  COMPOSITION_END_TAG,
+  type LexicalEditor,
+  mergeRegister,
+  REDO_COMMAND,
+  UNDO_COMMAND,
+} from 'lexical'
 import { type FocusEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
 import { keepUndoFromComposing } from '../../foundation/composing'
 import { classNames } from '../../foundation/controls'
@@ -21,13 +29,15 @@ export interface TextNodeEditorProps {
   className?: string
   /** Gets the whole text after every change, but no half-typed characters of an input method. */
   onChange: (text: string) => void
+  /** Goes back in what was typed before another writer changed the text, or forth. */
+  onStep: (direction: 'undo' | 'redo') => void
   onBlur?: (() => void) | undefined
   /** The user is done, and wants the keyboard back for what is around the text. */
   onEscape?: (() => void) | undefined
 }
 
 /** Writes plain text. It has the keyboard as soon as it is there. */
-export function TextNodeEditor({ namespace, value, placeholder, className, onChange, onBlur, onEscape }: TextNodeEditorProps) {
+export function TextNodeEditor({ namespace, value, placeholder, className, onChange, onStep, onBlur, onEscape }: TextNodeEditorProps) {
   const leave = ({ key, nativeEvent }: KeyboardEvent) => key === 'Escape' && !nativeEvent.isComposing && onEscape?.()
   return (
     <LexicalComposer
@@ -53,7 +63,7 @@ export function TextNodeEditor({ namespace, value, placeholder, className, onCha
         />
       </div>
       <HistoryPlugin />
-      <ExternalTextValuePlugin value={value} onChange={onChange} />
+      <ExternalTextValuePlugin value={value} onChange={onChange} onStep={onStep} />
       <TextEditorAutoFocusPlugin />
     </LexicalComposer>
   )
@@ -71,16 +81,19 @@ export function startsWithTitle(text: string): boolean {
 }
 
 /** Hands the text over in both directions. What an input method is still composing is left alone. */
-function ExternalTextValuePlugin({ value: stored, onChange }: Pick<TextNodeEditorProps, 'value' | 'onChange'>) {
+function ExternalTextValuePlugin({ value: stored, onChange, onStep }: Pick<TextNodeEditorProps, 'value' | 'onChange' | 'onStep'>) {
   // With the editor's line ends, or merely showing a text from Windows would count as an edit.
   const value = toLines(stored).join('\n')
   const [editor] = useLexicalComposerContext()
   const agreed = useRef(value)
   /** Another writer changed the text while a word was being composed. */
   const isChanged = useRef(false)
+  /** Nothing was typed since another writer changed the text: the editor has no undo of its own. */
+  const hasNoHistory = useRef(false)
 
   function show(from: string, to: string) {
     agreed.current = to
+    hasNoHistory.current = true
     // The editor's own undo must not take back what others wrote.
     editor.update(() => keepCaret(from, to, () => replaceEditorText(to)), {
       onUpdate: () => editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined),
@@ -92,8 +105,10 @@ function ExternalTextValuePlugin({ value: stored, onChange }: Pick<TextNodeEdito
     if (editor.isComposing() || typed === agreed.current) return false
     const text = isChanged.current ? carryTyping(agreed.current, typed, value) : typed
     isChanged.current = false
-    if (text === typed) agreed.current = text
-    else show(typed, text)
+    if (text === typed) {
+      agreed.current = text
+      hasNoHistory.current = false
+    } else show(typed, text)
     if (text !== value) onChange(text)
     return true
   })
@@ -103,11 +118,22 @@ function ExternalTextValuePlugin({ value: stored, onChange }: Pick<TextNodeEdito
     if (!editor.isComposing() && text !== value) show(text, value)
   })
 
+  const step = useEffectEvent((direction: 'undo' | 'redo') => {
+    if (hasNoHistory.current) onStep(direction)
+    return hasNoHistory.current
+  })
+
   useEffect(() => {
     const stopListening = editor.registerUpdateListener(({ dirtyElements, dirtyLeaves, tags }) => {
       if (dirtyElements.size + dirtyLeaves.size > 0 && !send() && tags.has(COMPOSITION_END_TAG)) receive()
     })
-    return mergeRegister(stopListening, keepLinesApart(editor), keepUndoFromComposing(editor))
+    return mergeRegister(
+      stopListening,
+      keepLinesApart(editor),
+      keepUndoFromComposing(editor),
+      editor.registerCommand(UNDO_COMMAND, () => step('undo'), COMMAND_PRIORITY_LOW),
+      editor.registerCommand(REDO_COMMAND, () => step('redo'), COMMAND_PRIORITY_LOW),
+    )
   }, [editor])
   // Undo on the canvas, or another writer.
   useEffect(() => receive(), [value])

@@ -14,6 +14,9 @@ export const createTextPatch = (text: string): JsonRecord => ({
   worldDraft: undefined,
 })
 
+export const stepInText = (editor: CanvasEditor, windowId: string, direction: 'undo' | 'redo') =>
+  direction === 'undo' ? editor.undoOnScreen(windowId) : editor.redoOnScreen(windowId)
+
 /** Its name becomes the node's, unless the user has named that. */
 export function putDocument(editor: CanvasEditor, windowId: string, { text, ...sourceDocument }: ImportedNovelDocument): void {
   editor.updateWindow(windowId, (window) => ({

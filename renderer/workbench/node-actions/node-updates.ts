@@ -91,7 +91,9 @@ export function createNodeUpdates(editor: CanvasEditor): NodeUpdates {
 const GENERATION_STATE = ignoredCanvasHistoryCommit('generation.image-state')
 
 function createDataCommit(windowId: string, patch: JsonRecord): CanvasHistoryCommit {
-  return recordedCanvasHistoryCommit('node.data', { mergeKey: `node:${windowId}:data:${Object.keys(patch).toSorted().join(',')}` })
+  const mergeKey = `node:${windowId}:data:${Object.keys(patch).toSorted().join(',')}`
+  // Who writes a text can go back in it without leaving it.
+  return recordedCanvasHistoryCommit('node.data', { mergeKey, ...('text' in patch && { screen: windowId }) })
 }
 
 function patchData(window: CanvasWindow, patch: JsonRecord): CanvasWindow {
