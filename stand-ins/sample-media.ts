@@ -3,6 +3,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
+import { cutText } from '#schema/record-reading'
 import { runFfmpeg } from '../main/media/run-ffmpeg'
 
 export interface SamplePicture {
@@ -24,16 +25,29 @@ export interface SampleClip extends Omit<SamplePicture, 'format' | 'isCutOut'> {
   isHevc?: boolean
 }
 
+/**
+ * What a result is labelled with. A clip shows the first words of its prompt's action, by which a film's order can be seen: orders arrive
+ * in any. The number in the caption makes every result another one.
+ */
+export function wordResult(prompt: string, serial: number, noun: string): Pick<SamplePicture, 'label'> & { caption: string } {
+  const names = new Map(Array.from(prompt.matchAll(/^(@Image\d+)=\S+? ?["“](.+?)["”]/gmu), ([, mark, name]) => [mark, name]))
+  const action = /^(?:画面|Frame)[:：] *(.+)$/mu.exec(prompt)?.[1]?.replace(/@Image\d+/gu, (mark) => names.get(mark) ?? '')
+  const shot = /(?:shot|scene|镜头|分镜|ショット)\s*#?(\d+)/iu.exec(prompt)?.[1]
+  const opening = action && cutText(action.split(/[，、。,.;；]/u)[0] ?? '', /\p{Script=Latin}/u.test(action) ? 28 : 14)
+  return { label: opening || (shot ? `Shot ${shot}` : `${noun} ${serial}`), caption: `${serial} · ${(action ?? prompt).slice(0, 36)}` }
+}
+
 export function makeSamplePicture({ width, height, label, caption = '', format = 'png', isCutOut }: SamplePicture): Promise<Buffer> {
   const hue = shade(label + caption, 360)
   const unit = Math.min(width, height) / 100
+  const fitting = width / unit / (label.replace(/[^\p{ASCII}]/gu, '..').length * 0.62)
   const text = (words: string, y: number, size: number) =>
     `<text x="50%" y="${y}%" font-size="${size * unit}" font-family="sans-serif" text-anchor="middle" fill="#fff">${escapeXml(words)}</text>`
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">
     <linearGradient id="sky" x2="0" y2="1"><stop stop-color="hsl(${hue},55%,22%)"/><stop offset="1" stop-color="hsl(${hue + 50},60%,52%)"/></linearGradient>
     ${isCutOut ? '' : '<rect width="100%" height="100%" fill="url(#sky)"/>'}
     <circle cx="50%" cy="45%" r="${34 * unit}" fill="hsl(${hue},45%,32%)"/>
-    ${text(label, 50, 15)}${text(caption, 88, 4)}
+    ${text(label, 50, Math.min(15, fitting))}${text(caption, 88, 4)}
   </svg>`
   return sharp(Buffer.from(svg)).toFormat(format).toBuffer()
 }

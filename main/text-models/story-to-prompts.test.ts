@@ -61,12 +61,12 @@ for (const { provider, locale, cast, line } of journeys) {
   })
 }
 
-test('who reads Japanese gets a storyboard in Japanese, but for the camera', async () => {
+test('who reads Japanese gets a storyboard in Japanese', async () => {
   const { client } = await testTextModel()
   const order = { prompt: '', sourceText: '男は灯台の扉を開けた。', locale: 'en', readerLanguage: 'ja' } as const
   const { script } = await client.generateScript(order)
   expect(script.shots).toMatchObject([
-    { lightingMood: expect.stringMatching(/\p{Script=Hiragana}/u), cameraMotion: expect.stringContaining('push-in') },
+    { lightingMood: expect.stringMatching(/\p{Script=Hiragana}/u), cameraMotion: expect.stringMatching(/\p{Script=Hiragana}/u) },
   ])
   expect(validateStoryboardCraft(script).filter(({ severity }) => severity === 'error')).toEqual([])
 })

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { Refusal, type Route } from '../loopback-service'
-import { makeSampleClip, makeSamplePicture, type SampleClip, type SamplePicture } from '../sample-media'
+import { makeSampleClip, makeSamplePicture, type SampleClip, type SamplePicture, wordResult } from '../sample-media'
 
 export interface MediaTask {
   id: string
@@ -99,11 +99,9 @@ export class MediaDesk {
     return task
   }
 
-  /** The number of the shot that the prompt names. The caption makes every result another one. */
   #wording(prompt: string, noun: string) {
     this.#serial += 1
-    const shot = /(?:shot|scene|镜头|分镜|ショット)\s*#?(\d+)/i.exec(prompt)?.[1]
-    return { label: shot ? `Shot ${shot}` : `${noun} ${this.#serial}`, caption: `${this.#serial} · ${prompt.slice(0, 36)}` }
+    return wordResult(prompt, this.#serial, noun)
   }
 }
 

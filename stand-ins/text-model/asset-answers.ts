@@ -1,18 +1,22 @@
-import type { TextLanguage } from '#schema/text-language'
+import type { WrittenLanguage } from '#schema/text-language'
 import { ASSET_WORDING } from './asset-wording'
 import type { Story, StoryPerson, StoryThing } from './story-reading'
 
 /** Asked for all that the story calls somebody, models also list words for anybody. */
 const FORMS_OF_ADDRESS = {
   zh: { male: { child: '男孩', young: '年轻人', elderly: '老人' }, female: { child: '女孩', young: '姑娘', elderly: '老人家' } },
+  ja: {
+    male: { child: '男の子', young: '青年', elderly: '老人' },
+    female: { child: '女の子', young: '娘', elderly: '老婦人' },
+  },
   en: {
     male: { child: 'the boy', young: 'the man', elderly: 'the old man' },
     female: { child: 'the girl', young: 'the woman', elderly: 'the old woman' },
   },
 }
-const SHORT_HAIR = { zh: '·齐耳短发', en: '·short hair' }
+const SHORT_HAIR = { zh: '·齐耳短发', ja: '・短髪', en: '·short hair' }
 
-export function answerAssetExtraction(story: Story, limit: number, described: TextLanguage) {
+export function answerAssetExtraction(story: Story, limit: number, described: WrittenLanguage) {
   const { people, places, props } = describeAssets(story, described)
   const kinds = [
     ['character_sheet', people],
@@ -32,7 +36,7 @@ export function answerAssetExtraction(story: Story, limit: number, described: Te
   return { candidates: candidates.sort((first, second) => second.priority - first.priority).slice(0, limit) }
 }
 
-export function answerScriptAssets(story: Story, described: TextLanguage) {
+export function answerScriptAssets(story: Story, described: WrittenLanguage) {
   const { people, places, props } = describeAssets(story, described)
   const inScript = <Asset extends StoryThing>({ evidence, ...asset }: Asset) => ({
     ...asset,
@@ -46,7 +50,7 @@ export function answerScriptAssets(story: Story, described: TextLanguage) {
   }
 }
 
-function describeAssets(story: Story, described: TextLanguage) {
+function describeAssets(story: Story, described: WrittenLanguage) {
   const { summary, place, prop } = ASSET_WORDING[described]
   return {
     people: describePeople(story, described),
@@ -56,7 +60,7 @@ function describeAssets(story: Story, described: TextLanguage) {
 }
 
 /** Whoever changes has a sheet for each look. */
-function describePeople({ people, language }: Story, described: TextLanguage) {
+function describePeople({ people, language }: Story, described: WrittenLanguage) {
   const addresses = people.map(({ gender, ageGroup }) => FORMS_OF_ADDRESS[language][gender][ageGroup])
   return people.flatMap((person, position) => {
     const address = addresses[position] ?? ''
@@ -77,8 +81,8 @@ function describePeople({ people, language }: Story, described: TextLanguage) {
 function describePerson(
   { name, evidence, gender, ageGroup }: StoryPerson,
   position: number,
-  language: TextLanguage,
-  described: TextLanguage,
+  language: WrittenLanguage,
+  described: WrittenLanguage,
 ) {
   const { stages, faces, builds, clothes, comma, person, summary } = ASSET_WORDING[described]
   const [face, build, clothing] = [faces, builds, clothes].map((options) => options[position % options.length])
@@ -88,7 +92,7 @@ function describePerson(
     subjectForm: 'human',
     species: 'human',
     gender,
-    voiceDirection: { ageGroup, language, traits: position === 0 ? ['lead'] : ['calm'] },
+    voiceDirection: { ageGroup, language: language === 'ja' ? 'other' : language, traits: position === 0 ? ['lead'] : ['calm'] },
     clothing,
     imagePrompt: visualDescription + comma + clothing,
   }

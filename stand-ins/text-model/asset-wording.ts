@@ -1,4 +1,4 @@
-import type { TextLanguage } from '#schema/text-language'
+import type { WrittenLanguage } from '#schema/text-language'
 
 /** How assets are described, in the language that the studio asks for. */
 interface AssetWording {
@@ -14,7 +14,7 @@ interface AssetWording {
   prop: (name: string) => string
 }
 
-export const ASSET_WORDING: Record<TextLanguage, AssetWording> = {
+export const ASSET_WORDING: Record<WrittenLanguage, AssetWording> = {
   zh: {
     stages: {
       male: { child: '男童', young: '青年男性', elderly: '老年男性' },
@@ -82,5 +82,33 @@ export const ASSET_WORDING: Record<TextLanguage, AssetWording> = {
       `${name}, an old place in long use, about six metres wide and ten deep. The entrance is on the south side, and a path follows the main axis to the far end; on the left runs a wooden railing, on the right a low wall of grey brick. The foreground is a floor of worn flagstones, in the midground stand two dark brown timber posts, in the background a low tiled roof. The timber has fine cracks, moss grows between the bricks, and an old lamp casts warm light over quiet blue-greys and browns.`,
     prop: (name) =>
       `${name}, an old object that fits in one hand, of plain outline and solid make, dark in colour, its edges worn by long use.`,
+  },
+  ja: {
+    stages: {
+      male: { child: '男の子、子ども', young: '若い男性', elderly: '老年の男性' },
+      female: { child: '女の子、子ども', young: '若い女性', elderly: '老年の女性' },
+    },
+    faces: ['卵形の顔、切れ長の目', '四角い顔、濃い眉', '丸い顔、大きな目', '面長、高い頬骨', '細い顎、一重まぶた'],
+    builds: ['ほっそりした体つき、短い黒髪', '広い肩、刈り上げた髪', '小柄、額にかかる前髪', '背が高く、後ろへなでつけた髪'],
+    clothes: [
+      '藍色の木綿の上着、黒い布靴',
+      '濃い灰色のウールのコート、茶色の革靴',
+      '煉瓦色の綿入れ、厚底の靴',
+      '深緑のトレンチコート、編み上げ靴',
+      '生成りのセーター、ズック靴',
+      '黄土色のベスト、ゴム底の靴',
+      '紺色の制服、黒い革靴',
+    ],
+    shortHair: '耳までの短い髪',
+    comma: '、',
+    person: (stage) => `人間、${stage}`,
+    summary: {
+      person: (name) => `物語の登場人物、${name}`,
+      place: (name) => `物語の舞台となる${name}`,
+      prop: (name) => `物語に出てくる${name}`,
+    },
+    place: (name) =>
+      `${name}。長く使われてきた古い場所で、幅はおよそ六メートル、奥行きは十メートル。入口は南側にあり、一本の通路が中央を奥まで伸びている。左側には木の手すり、右側には灰色の煉瓦の低い壁が続く。手前は磨り減った石畳の床、中ほどには焦げ茶の木の柱が二本立ち、奥には低い瓦屋根が見える。木には細かなひびが入り、煉瓦の間には苔が生え、古い灯りが落ち着いた青灰色と茶色の空間に暖かい光を落としている。`,
+    prop: (name) => `${name}。片手で持てる古い品で、輪郭は簡素、作りは丈夫、色は暗く、角は長年使われて磨り減っている。`,
   },
 }

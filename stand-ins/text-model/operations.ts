@@ -1,3 +1,4 @@
+import type { WrittenLanguage } from '#schema/text-language'
 import { answerAssetExtraction } from './asset-answers'
 import { answerColumnMapping, answerDurationPlanning, answerShotGrouping } from './plan-answers'
 import { answerPromptOptimization, answerPromptPolish } from './prompt-answers'
@@ -19,11 +20,13 @@ interface Operation {
   answer(conversation: Conversation): unknown
 }
 
+const LANGUAGES: Partial<Record<string, WrittenLanguage>> = { English: 'en', Japanese: 'ja' }
+
 const extractAssets = ({ user }: Conversation) =>
   answerAssetExtraction(
     readStory(readBetween(user, 'Story text:\n', '\n\nExtraction requirements:')),
     readNumberAfter(user, /^Candidate limit: /mu) ?? 12,
-    user.includes('Every other text is in English') ? 'en' : 'zh',
+    LANGUAGES[/Every other text is in (English|Japanese)/u.exec(user)?.[1] ?? ''] ?? 'zh',
   )
 
 /** The first that fits counts. */

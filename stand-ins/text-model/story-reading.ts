@@ -1,13 +1,16 @@
-import { promptLanguage } from '#schema/prompts/prompt-text'
 import { findQuotedPassages } from '#schema/prompts/quoted-passages'
-import type { TextLanguage } from '#schema/text-language'
+import { readWrittenLanguage, type WrittenLanguage } from '#schema/text-language'
 import {
   AFTER_CHINESE_NAME,
   AGES,
   CHANGES,
   CHINESE_NAME,
+  JAPANESE_SPEAKER,
+  JAPANESE_SUBJECT,
+  NAMES_TELL,
   NOT_CHINESE_NAMES,
   NOT_ENGLISH_NAMES,
+  NOT_JAPANESE_NAMES,
   PLACES,
   PRONOUNS,
   PROPS,
@@ -41,24 +44,28 @@ export interface StoryBeat {
 }
 
 export interface Story {
-  language: TextLanguage
+  language: WrittenLanguage
   people: StoryPerson[]
   places: StoryThing[]
   props: StoryThing[]
   beats: StoryBeat[]
 }
 
-const UNNAMED = { zh: { person: '主人公', place: '故事发生地' }, en: { person: 'Protagonist', place: 'Story location' } }
+const UNNAMED = {
+  zh: { person: '主人公', place: '故事发生地' },
+  ja: { person: '主人公', place: '物語の舞台' },
+  en: { person: 'Protagonist', place: 'Story location' },
+}
 /** A text of fewer paragraphs is told sentence by sentence. */
 const MIN_PARAGRAPHS = 6
-const SENTENCE = /(?:“[^”]*”|"[^"]*"|[^。！？.!?\n])+[。！？.!?]*/gu
+const SENTENCE = /(?:“[^”]*”|"[^"]*"|「[^」]*」|[^。！？.!?\n])+[。！？.!?]*/gu
 
 export function readStory(text: string): Story {
-  const language = promptLanguage(text)
+  const language = readWrittenLanguage(text)
   const sentences = splitSentences(text)
   const introduce = (name: string) => ({ name, evidence: sentences.find((sentence) => sentence.includes(name)) ?? sentences[0] ?? '' })
   const orElse = (names: string[], fallback: string) => (names.length > 0 ? names : [fallback])
-  const names = orElse(language === 'zh' ? findChineseNames(text) : findEnglishNames(text), UNNAMED[language].person)
+  const names = orElse(FIND_NAMES[language](text), UNNAMED[language].person)
   const places = orElse(findWords(text, PLACES[language]), UNNAMED[language].place)
   const props = findWords(text, PROPS[language])
   const changes = new Map(
@@ -75,13 +82,15 @@ export function readStory(text: string): Story {
   let place = places[0] ?? ''
   let present = names.slice(0, 1)
   const beats = (paragraphs.length < MIN_PARAGRAPHS ? sentences : paragraphs).map((passage): StoryBeat => {
-    const quotes = findQuotedPassages(passage, 'double')
+    // A Japanese story also puts names and titles in such marks.
+    const isSpoken = ({ start, end }: { start: number; end: number }) => language !== 'ja' || start === 0 || passage[end] === 'と'
+    const quotes = findQuotedPassages(passage, 'double').filter(isSpoken)
     const told = quotes.reduceRight((rest, { start, end }) => `${rest.slice(0, start)}\n${rest.slice(end)}`, passage)
     const named = names.filter((name) => told.includes(name)).sort((first, second) => told.indexOf(first) - told.indexOf(second))
     place = findWords(told, PLACES[language])[0] ?? place
     present = named.length > 0 ? named.slice(0, 3) : present
     const words = splitSentences(quotes[0]?.text ?? '')[0]
-    const actions = splitSentences(told).filter((sentence) => !(words && SPEECH_VERBS.test(sentence)))
+    const actions = splitSentences(told).filter((sentence) => !(words && SPEECH_VERBS[language].test(sentence)))
     const action = actions.find((sentence) => named.some((name) => sentence.includes(name))) ?? actions[0] ?? ''
     const line = words ? { speaker: present[0] ?? '', words } : undefined
     const looks = present.filter((name) => changed.has(name))
@@ -101,7 +110,7 @@ export function readStory(text: string): Story {
 }
 
 function splitSentences(text: string): string[] {
-  return Array.from(text.matchAll(SENTENCE), ([sentence]) => sentence.trim().replace(/[，,]$/u, '')).filter((sentence) =>
+  return Array.from(text.matchAll(SENTENCE), ([sentence]) => sentence.trim().replace(/[，、,]$/u, '')).filter((sentence) =>
     /\p{L}/u.test(sentence),
   )
 }
@@ -133,7 +142,22 @@ function findEnglishNames(text: string): string[] {
   return [...new Set(subjects)].filter((word) => isName(word) && recurs(subjects.filter((other) => other === word).length, text))
 }
 
-/** By what is said of somebody where they first appear. */
+/** Who speaks, or is spoken of with respect, is no thing. */
+function findJapaneseNames(text: string): string[] {
+  const subjects = Array.from(text.matchAll(JAPANESE_SUBJECT), ([, name = '', title]) => ({ name, title }))
+  const speakers = new Set(Array.from(text.matchAll(JAPANESE_SPEAKER), ([, name]) => name))
+  const isPerson = ({ name, title }: (typeof subjects)[number]) =>
+    Boolean(title) || speakers.has(name) || Object.values(NAMES_TELL).some((ending) => ending.test(name))
+  const people = new Set(subjects.filter(isPerson).map(({ name }) => name))
+  return [...people].filter(
+    (name) =>
+      !NOT_JAPANESE_NAMES.test(name) && name.search(PLACES.ja) < 0 && recurs(subjects.filter((other) => other.name === name).length, text),
+  )
+}
+
+const FIND_NAMES = { zh: findChineseNames, ja: findJapaneseNames, en: findEnglishNames }
+
+/** By the name, and what is said of somebody where they first appear. */
 function guessLooks(name: string, sentences: readonly string[]): Pick<StoryPerson, 'gender' | 'ageGroup'> {
   const first = Math.max(
     0,
@@ -143,8 +167,9 @@ function guessLooks(name: string, sentences: readonly string[]): Pick<StoryPerso
   const after = passage.slice(Math.max(0, passage.indexOf(name)))
   const [female = -1, male = -1] = [PRONOUNS.female, PRONOUNS.male].map((pronoun) => after.search(pronoun))
   const isElderly = AGES.elderly.test(name) || AGES.elderly.test(after)
+  const told = male >= 0 && (female < 0 || male < female) ? 'male' : female >= 0 || !AGES.child.test(passage) ? 'female' : 'male'
   return {
-    gender: male >= 0 && (female < 0 || male < female) ? 'male' : female >= 0 || !AGES.child.test(passage) ? 'female' : 'male',
+    gender: NAMES_TELL.male.test(name) ? 'male' : NAMES_TELL.female.test(name) ? 'female' : told,
     ageGroup: isElderly ? 'elderly' : AGES.child.test(sentences[first] ?? '') ? 'child' : 'young',
   }
 }

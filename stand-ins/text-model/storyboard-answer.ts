@@ -4,7 +4,7 @@ import { roundUpToHalf } from '#schema/scripts/craft/shot-duration-estimates'
 import { answerScriptAssets } from './asset-answers'
 import { readBetween, readBlocks, readNumberAfter } from './request-reading'
 import { readStory, type Story, type StoryBeat } from './story-reading'
-import { JAPANESE_WORDING, STORYBOARD_WORDING, type StoryboardWording } from './storyboard-wording'
+import { STORYBOARD_WORDING, type StoryboardWording } from './storyboard-wording'
 
 interface Timing {
   fixedSeconds?: number
@@ -23,7 +23,8 @@ export function answerScript(prompt: string) {
   const rows = readBlocks(text, 'SOURCE_UNIT').map(({ fields }) => `${fields.visualDescription} ${fields.dialogueOrNarration ?? ''}`)
   const story = readStory(rows.length > 0 ? rows.join('\n') : text)
   const asked = /Required output language: (English|Japanese)/u.exec(prompt)?.[1]
-  const words = asked === 'Japanese' ? JAPANESE_WORDING : STORYBOARD_WORDING[asked ? 'en' : 'zh']
+  const language = asked === 'Japanese' ? 'ja' : asked ? 'en' : 'zh'
+  const words = STORYBOARD_WORDING[language]
   // A storyboard that is written without the assets calls some things otherwise than they do.
   const isAlone = prompt.includes('- STORYBOARD-ONLY:')
   const callPlace = (place: string) => {
@@ -49,7 +50,7 @@ export function answerScript(prompt: string) {
   const seconds = Math.round(shots.reduce((sum, shot) => sum + shot.editorialDurationSeconds, 0))
   return {
     ...writeHeader(story, `${seconds}${words.unit}`, words),
-    ...(!isAlone && answerScriptAssets(story, asked === 'English' ? 'en' : 'zh')),
+    ...(!isAlone && answerScriptAssets(story, language)),
     shots,
     shotLinks: shots.slice(1).map((shot) => writeLink(shot, words)),
   }
@@ -97,7 +98,7 @@ function writeShot(
   words: StoryboardWording,
   callPerson: (name: string, changed: readonly string[]) => string,
 ) {
-  const clauses = (action || words.speaks(line?.speaker ?? '')).split(/[，,；;]\s*/u).slice(0, 6)
+  const clauses = (action || words.speaks(line?.speaker ?? '')).split(words.clauseEnd).slice(0, 6)
   const visualDescription = clauses.join(words.comma)
   const dialogueOrNarration = line ? words.line(line.speaker, line.words) : ''
   const needed =

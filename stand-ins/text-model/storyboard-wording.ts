@@ -1,10 +1,11 @@
-import type { TextLanguage } from '#schema/text-language'
+import type { WrittenLanguage } from '#schema/text-language'
 
 /** What the stand-in writes around the story's own words. */
 
 const zh = {
   list: '、',
   comma: '，',
+  clauseEnd: /[，,；;]\s*/u,
   unit: '秒',
   genre: '剧情',
   tone: '克制、温暖',
@@ -35,6 +36,7 @@ const zh = {
 const en: typeof zh = {
   list: ', ',
   comma: ', ',
+  clauseEnd: /[，,；;]\s*/u,
   unit: 's',
   genre: 'Drama',
   tone: 'Restrained and warm',
@@ -62,15 +64,18 @@ const en: typeof zh = {
   sheetForm: '·short hair',
 }
 
-/** Sizes and camera are asked for in English. */
-export const JAPANESE_WORDING: typeof zh = {
-  ...en,
+const ja: typeof zh = {
   list: '、',
   comma: '、',
+  clauseEnd: /[、，,；;]\s*/u,
   unit: '秒',
   genre: 'ドラマ',
   tone: '静かで温かい',
   style: '彩度を抑えた青灰色に、暖かい灯り',
+  // These alone are asked for in English.
+  sizes: en.sizes,
+  locked: '固定カメラ',
+  push: 'ゆっくり寄り、ミディアムショットで止まる',
   angle: '目の高さ、被写体の正面',
   light: '左から暖かい灯り、影は青',
   calm: '表情は真剣なまま',
@@ -92,4 +97,4 @@ export const JAPANESE_WORDING: typeof zh = {
 }
 
 export type StoryboardWording = typeof zh
-export const STORYBOARD_WORDING: Record<TextLanguage, StoryboardWording> = { zh, en }
+export const STORYBOARD_WORDING: Record<WrittenLanguage, StoryboardWording> = { zh, ja, en }

@@ -2,7 +2,7 @@ import sharp from 'sharp'
 import { type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import type { Route } from '../../loopback-service'
 import { clipSize, pictureSize } from '../../media/media-desk'
-import { makeSampleClip, makeSamplePicture } from '../../sample-media'
+import { makeSampleClip, makeSamplePicture, wordResult } from '../../sample-media'
 import { cloudRefusal } from '../cloud-desk'
 import type { CloudAsset } from './assets'
 import { type ListedModel, priceChanged, priceOf } from './catalogue'
@@ -40,7 +40,7 @@ export function mediaRoutes({ accounts, catalogue, assets, tasks }: GenerationDe
       if (!isAgreed) throw priceChanged()
 
       const serial = tasks.all.indexOf(task) + 1
-      const wording = { label: `Cloud ${serial}`, caption: `${serial} · ${toText(json.prompt).slice(0, 36)}` }
+      const wording = wordResult(toText(json.prompt), serial, 'Cloud')
       const make = async () => {
         const results = await (kind === 'image' ? makeImages : makeVideo)({ task, model, options, references, wording })
         return { generated_assets: results.map(({ bytes, facts }) => describeResult(assets.addResult(ownerId, bytes, { kind, ...facts }))) }
