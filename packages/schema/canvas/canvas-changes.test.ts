@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { applyCanvasChanges, findCanvasChanges } from './canvas-changes'
+import { asNode } from './node-data'
 import { createSampleDocument, createSampleProduction, createSampleWindow } from './sample-canvas'
 import { SampleEditor } from './sample-edits'
 
@@ -23,4 +24,20 @@ test('an edit of one node on a large canvas is a short message, and no change of
   const changes = findCanvasChanges(before, { ...before, windows })
   expect(JSON.stringify(changes).length).toBeLessThan(JSON.stringify(windows[1]).length + 1000)
   expect(applyCanvasChanges(createSampleDocument([]), changes)).toBeUndefined()
+})
+
+test('whatever a changed node still says stays the same object, also behind a shot that was taken out', () => {
+  const before = createSampleProduction(1, 4)
+  const scriptOf = ({ windows }: typeof before) => windows.flatMap((window) => asNode(window, 'script')?.data.script ?? [])[0]!
+  const [, second, third, last] = scriptOf(before).shots
+  const after = structuredClone(before)
+  const { shots } = scriptOf(after)
+  shots.shift()
+  shots[1]!.visualDescription = 'The lamp goes out.'
+  const changed = scriptOf(applyCanvasChanges(before, findCanvasChanges(before, after))!)
+  expect(changed).toEqual(scriptOf(after))
+  expect(changed.characters).toBe(scriptOf(before).characters)
+  expect(changed.shots[0]).toBe(second)
+  expect(changed.shots[2]).toBe(last)
+  expect(changed.shots[1]).not.toBe(third)
 })

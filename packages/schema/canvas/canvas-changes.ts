@@ -1,3 +1,4 @@
+import { keepKnownParts } from '../keep-known-parts'
 import type { CanvasSaveResult } from '../records/canvas-document'
 import type { CanvasDocument } from './canvas-document'
 import { findChanged } from './merge-canvas-documents'
@@ -54,7 +55,8 @@ function applyChanged<T extends Entity>(
   changed: readonly T[],
   order: readonly string[] | undefined,
 ): T[] | undefined {
-  const known = new Map([...before, ...changed].map((entity) => [entity.id, entity]))
+  const known = new Map(before.map((entity) => [entity.id, entity]))
+  for (const entity of changed) known.set(entity.id, keepKnownParts(entity, known.get(entity.id)))
   const ids = order ?? before.map(({ id }) => id)
   const after = ids.flatMap((id) => known.get(id) ?? [])
   return after.length === ids.length && (order || known.size === before.length) ? after : undefined

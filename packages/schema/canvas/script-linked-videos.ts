@@ -3,7 +3,7 @@ import { setFields } from '../production/set-fields'
 import { getGeneratedScriptShotMentionRefs } from '../prompts/writing/final-prompt'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/writing/script-shot-prompt'
 import { isRecord, type JsonRecord, toTexts } from '../record-reading'
-import type { GeneratedScript } from '../production/generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from './canvas-document'
 import { indexWindows, once } from './canvas-index'
 import { isEqual } from '../is-equal'
@@ -137,6 +137,7 @@ function isAlike(window: CanvasWindow, known: CanvasWindow | undefined): boolean
 export const GUIDE_BOARD_SOURCES = ['storyboardGuideBinding', 'storyboardGuideSourceMissing']
 
 interface FollowedShot {
+  shot: GeneratedScriptShot
   script: GeneratedScript
   references: ReferenceWindows
   /** Of the script's node, and of the nodes and world entities that the shot refers to. */
@@ -146,24 +147,30 @@ interface FollowedShot {
 /** Node data that followed its shot already, and what it was compared with: of a thousand clips only few change at a time. */
 const inStep = new WeakMap<JsonRecord, FollowedShot>()
 
-function isInStep(data: JsonRecord, script: GeneratedScript, references: ReferenceWindows): boolean {
+function isInStep(data: JsonRecord, shot: GeneratedScriptShot, script: GeneratedScript, references: ReferenceWindows): boolean {
   const known = inStep.get(data)
-  if (known?.script !== script) return false
+  if (known?.shot !== shot) return false
+  // A guide board may know its shot by the number only.
+  const fields = references.guideBoards.length > 0 ? SHOT_SURROUNDINGS : ASSET_LISTS
+  if (fields.some((field) => known.script[field] !== script[field])) return false
   const { before, changes } = latest
   if (known.references !== references && (known.references !== before || !changes || known.soughtIds.some((id) => changes.has(id))))
     return false
   known.references = references
+  known.script = script
   return true
 }
+
+const ASSET_LISTS = ['characters', 'scenes', 'props'] as const
+const SHOT_SURROUNDINGS = [...ASSET_LISTS, 'shots'] as const
 
 const readShownPrompt = once(getGeneratedScriptShotVisiblePrompt)
 
 function followShot(window: CanvasWindow, view: ScriptView, windows: ReferenceWindows): CanvasWindow {
   const { data } = window
   const { script, windowId } = view
-  if (isInStep(data, script, windows)) return window
   const shot = findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
-  if (!shot) return window
+  if (!shot || isInStep(data, shot, script, windows)) return window
   const visiblePrompt = readShownPrompt(shot)
   const linked = resolveLinkedPrompt(typeof data.prompt === 'string' ? data.prompt : '', visiblePrompt, data.promptSource, view.hasPrompt)
   const policies = derivePolicies(data, buildReferencePolicy(shot, view.assetsById))
@@ -178,7 +185,7 @@ function followShot(window: CanvasWindow, view: ScriptView, windows: ReferenceWi
     const { characterRefs, propRefs, sceneRef } = policies.referencePolicy
     const entityIds = [...characterRefs, ...propRefs, ...(sceneRef ? [sceneRef] : [])].map(({ id }) => id)
     const mentionedIds = getGeneratedScriptShotMentionRefs(shot).map((mention) => mention.windowId)
-    inStep.set(data, { script, references: windows, soughtIds: [windowId, ...entityIds, ...mentionedIds].filter(Boolean) })
+    inStep.set(data, { shot, script, references: windows, soughtIds: [windowId, ...entityIds, ...mentionedIds].filter(Boolean) })
     return window
   }
   return { ...window, data: setFields({ ...data, ...patch, assembledReferences: undefined }) }

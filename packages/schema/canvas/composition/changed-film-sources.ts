@@ -28,7 +28,7 @@ function listDifferences<Item extends { id: string }>(
   after: readonly Item[],
   isSame = (item: Item, known: Item) => item === known,
 ): Item[] | undefined {
-  if (before === after) return []
+  if (before.length === after.length && after.every((item, place) => isSame(item, before[place]!))) return []
   const [earlier, later] = [before, after].map((list) => new Map(list.map((item) => [item.id, item])))
   const listNew = (list: readonly Item[], others = new Map<string, Item>()) =>
     list.filter((item) => {
@@ -50,8 +50,7 @@ function listChangedNodes(before: readonly CanvasWindow[], after: readonly Canva
   for (const window of after) {
     const earlier = known.get(window.id)
     if (earlier === window) continue
-    if (earlier?.type !== window.type || hasChanged(SHARED_FIELDS, earlier, window) || readShots(earlier) !== readShots(window))
-      isShared = true
+    if (earlier?.type !== window.type || hasChanged(SHARED_FIELDS, earlier, window) || !hasSameShots(earlier, window)) isShared = true
     // A composition's own edits are read whole.
     else if (window.type === 'composition' ? window.data === earlier.data : !hasChanged(SOURCE_FIELDS, earlier, window)) {
       if (window.title === earlier.title) continue
@@ -79,7 +78,14 @@ function hasChanged(fields: readonly string[], { data: before }: CanvasWindow, {
   return !isRecord(data) || !isRecord(before) || fields.some((field) => data[field] !== before[field])
 }
 
-const readShots = ({ data }: CanvasWindow) => isRecord(data) && isGeneratedScript(data.script) && data.script.shots
+/** In the same order, whatever they tell. */
+function hasSameShots(before: CanvasWindow, after: CanvasWindow): boolean {
+  const [known, shots] = [before, after].map(({ data }) =>
+    isRecord(data) && isGeneratedScript(data.script) ? data.script.shots : undefined,
+  )
+  if (known === shots || !known || !shots) return known === shots
+  return known.length === shots.length && shots.every((shot, place) => shot?.id === known[place]?.id && shot?.index === known[place]?.index)
+}
 
 /** Compositions also read these of nodes that don't feed them. */
 const SHARED_FIELDS = ['sourceScriptWindowId', 'sourceScriptShotId', 'sourceScriptShotMissing']

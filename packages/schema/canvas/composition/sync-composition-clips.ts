@@ -25,15 +25,15 @@ import { mergeClips } from './merge-clips'
 export function syncCompositionClips(given: CanvasDocument, before?: CanvasDocument): CanvasDocument {
   if (!given.windows.some(isComposition)) return given
   // This runs with every key that the user presses and every report of a run, and thirty films take long.
-  const known = before && inStep.get(before.windows)
+  const known = latest
   const changed = known && listChangedFilmSources(known, given)
-  if (known && changed?.size === 0 && known.unsettled.length === 0) {
-    inStep.set(given.windows, { ...toGraph(given), unsettled: [] })
-    return given
-  }
-  const document = syncCompositionGroupConnections(given)
+  const document = changed?.size === 0 ? given : syncCompositionGroupConnections(given)
+  const earlier = indexWindows(before?.windows ?? [])
   const isConcerned = (window: CanvasWindow) =>
-    !changed || known?.unsettled.includes(window.id) || listFilmSources(window, document).some((id) => changed.has(id))
+    !changed ||
+    known?.unsettled.includes(window.id) ||
+    (earlier.get(window.id) ?? window).data !== window.data ||
+    (changed.size > 0 && listFilmSources(window, document).some((id) => changed.has(id)))
   const unsettled: string[] = []
   const windows = document.windows.map((window) => {
     const synced = isComposition(window) && isConcerned(window) ? syncComposition(window, document, before) : window
@@ -41,7 +41,7 @@ export function syncCompositionClips(given: CanvasDocument, before?: CanvasDocum
     return synced
   })
   const next = unsettled.length > 0 ? { ...document, windows } : document
-  inStep.set(next.windows, { ...toGraph(next), unsettled })
+  latest = { windows: next.windows, connections: next.connections, groups: next.groups, unsettled }
   return next
 }
 
@@ -59,15 +59,8 @@ function listFilmSources({ id, data }: CanvasWindow, document: CanvasDocument): 
   ]
 }
 
-interface SyncedGraph extends FilmGraph {
-  /** The compositions that were changed last: what was made of them is looked at once more. */
-  unsettled: readonly string[]
-}
-
-/** What every document held when its compositions were brought in step, by its nodes. A merge with somebody else's edits has none. */
-const inStep = new WeakMap<readonly CanvasWindow[], SyncedGraph>()
-
-const toGraph = ({ windows, connections, groups }: CanvasDocument): FilmGraph => ({ windows, connections, groups })
+/** What the last document held when its compositions had been brought in step. */
+let latest: (FilmGraph & { /** Those that were changed then: they are looked at once more. */ unsettled: readonly string[] }) | undefined
 
 /** Connects the videos of the groups that a composition follows. */
 function syncCompositionGroupConnections(document: CanvasDocument): CanvasDocument {
