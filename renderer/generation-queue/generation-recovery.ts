@@ -26,6 +26,8 @@ import { completeVideoRun } from './video/video-run'
 /** How often a run that the main process works on without us is asked about. */
 const LIVE_RUN_PAUSE_MS = 2000
 
+const pauseForLiveRun = () => new Promise((resolve) => setTimeout(resolve, LIVE_RUN_PAUSE_MS))
+
 interface Runner {
   review: () => void
   execute: (run: MediaRun, work: () => Promise<void>) => void
@@ -50,6 +52,17 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
     if (state.status === 'generating' || claimLegacyFailure(run) || claimReconnectRecovery(state, key, reconnection, reconnectAttempts)) {
       void recover(run)
     }
+  }
+
+  /** Whoever stopped waiting was told that the result comes by itself, and may have reloaded the page since. */
+  async function followStopped(run: MediaRun) {
+    if (!run.state.generationRunId || !((await askIsAlive(run)) || (await findCompletion(run)))) return
+    if (!editor.isOpen() || findSameRun(editor.documentRef.current, run)?.state.status !== 'idle') return
+    execute(run, async () => {
+      while (editor.isOpen() && (await askIsAlive(run))) await pauseForLiveRun()
+      const complete = editor.isOpen() && (await findCompletion(run))
+      if (complete) await complete()
+    })
   }
 
   function retrySave(run: MediaRun) {
@@ -92,7 +105,7 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
       // Asking for a live run joins it, which brings its whole result here.
       else if (canResumeWithoutPaying(run)) patchRun(editor, run, createRecoveryPatch(run))
       else if (unstoredTaskId) patchRun(editor, run, { ...createRecoveryPatch(run), generationTaskId: unstoredTaskId })
-      else if (isAlive) await new Promise((resolve) => setTimeout(resolve, LIVE_RUN_PAUSE_MS))
+      else if (isAlive) await pauseForLiveRun()
       else if (run.state.status === 'generating') giveUp(run, wasNeverSent === true)
     }
     beingAsked.delete(asked.key)
@@ -144,6 +157,7 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
 
   return {
     examine,
+    followStopped,
     reconnect: () => {
       Object.assign(reconnection, { epoch: reconnection.epoch + 1, at: new Date().toISOString() })
       review()

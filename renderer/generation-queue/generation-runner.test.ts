@@ -460,6 +460,20 @@ test.for(['taken up', 'ordered again', 'left'])(
   },
 )
 
+test.for(KINDS)('a %s that nobody waits for any more is there all the same after a reload', async (kind) => {
+  const { capabilities, calls } = installTestBridge()
+  let isAlive = true
+  capabilities[kind === 'image' ? 'hasImageGenerationRun' : 'hasVideoGenerationRun'] = async () => isAlive
+  const { dataOf } = openTestQueue([mediaNode(kind, 'a', { generationRunId: 'run' })])
+  await nextTurn()
+  expect(dataOf('a')?.status).toBe('idle')
+  const result = { blobHash: 'late', imageUrl: 'late', videoUrl: 'late', sizeBytes: 1, filePath: '', generationSource: {} }
+  capabilities[kind === 'image' ? 'getImageGenerationResult' : 'getVideoGenerationResult'].mockResolvedValue(result)
+  isAlive = false
+  await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', [`${kind}BlobHash`]: 'late' })
+  expect(calls).toEqual([])
+})
+
 test("a retake of an asset's picture that was stopped and arrives joins the asset's history", async () => {
   const { call, localStore } = installTestBridge()
   const saved = vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'ann' }))

@@ -60,6 +60,7 @@ function createGenerationRunner(editor: CanvasEditor) {
   const claimed = executedRuns(editor)
   /** Opening a project never starts the videos that were queued in it: they are dear, and nobody is asked. */
   let leftKeys: ReadonlySet<string> | undefined
+  let hasFollowedStopped = false
   let isReviewDue = false
   const recovery = createGenerationRecovery(editor, { review, execute })
 
@@ -79,6 +80,8 @@ function createGenerationRunner(editor: CanvasEditor) {
       isReviewDue = false
       if (!editor.isOpen() || !queueSurroundings.get(editor).canRun) return
       const runs = readRuns()
+      if (!hasFollowedStopped) for (const run of runs) if (run.state.status === 'idle') void recovery.followStopped(run)
+      hasFollowedStopped = true
       for (const run of runs) if (!claimed.has(run.key)) recovery.examine(run)
       startQueued(runs)
     })
