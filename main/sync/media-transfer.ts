@@ -44,14 +44,15 @@ export async function ensureRemoteAssets(run: SyncRun, blobHashes: readonly stri
 
 /**
  * Whether the snapshot waits for large files that this device lacks. They are fetched after all else, and would leave holes where the
- * user has their predecessors. What the device has nothing of yet opens without them.
+ * user has their predecessors. What the device has nothing of yet opens without them, and where it shows them as coming, nothing else waits.
  */
 export function awaitsLargeFiles(run: SyncRun, entity: { entityType: string; entityId: string }, payload: JsonRecord): boolean {
   const { store, media, workspace } = run
   const missing = listLargeFiles(payload).filter((blobHash) => isStillToCome(run, blobHash))
   for (const blobHash of missing) media.largeToFetch.add(blobHash)
   const key = entityKey(entity)
-  const known = readLeftOut(store, workspace.id).awaitedFiles[key] ?? []
+  const { awaitedFiles, comingFiles } = readLeftOut(store, workspace.id)
+  const known = [awaitedFiles, comingFiles].flatMap((files) => files[key] ?? [])
   if (missing.every((blobHash) => known.includes(blobHash)) || isNew(run, key)) return false
   media.awaiting.set(key, missing)
   return true
