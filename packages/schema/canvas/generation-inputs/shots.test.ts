@@ -4,6 +4,7 @@ import { createDefaultShotGenerationContract } from '../../production/shots/shot
 import { resolveGeneratedScriptShotLinks } from '../../production/shots/shot-links'
 import type { AssembledReferences } from '../../production/shots/shot-reference-assembly'
 import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
+import { sampleCharacter, sampleWorld } from '../world-assets/sample-world'
 import { createSampleDocument, createSampleWindow } from '../sample-canvas'
 import {
   assertRequiredVideoVoiceReferences,
@@ -81,6 +82,18 @@ describe("a shot's video, after a shot was inserted before it", () => {
   const script = createSampleScript(shots, { characters: [character('anna', 'Anna'), character('lee', 'Anna Lee')] })
   const document = createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script } })])
   const data = { sourceScriptWindowId: 'script', sourceScriptShotId: 'own', sourceScriptShotIndex: 1 }
+
+  it('keeps the voice of a speaker who was deleted and brought back, and whom the script no longer has', () => {
+    const left = createSampleScript(shots, { characters: [character('anna', 'Anna')] })
+    const canvas = createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script: left } })])
+    const world = sampleWorld({ characters: [sampleCharacter({ id: 'entity-lee', name: 'Anna Lee' })] })
+    const referring = { ...data, referencePolicy: { characterRefs: [{ id: 'entity-lee' }] } }
+    expect(resolveVideoSpeakingCharacters(referring, canvas, world)).toMatchObject({
+      speakingCharacters: [{ entityId: 'entity-lee' }],
+      unresolvedSpeakerLabels: [],
+    })
+    expect(resolveVideoSpeakingCharacters(data, canvas, world).speakingCharacters).toEqual([])
+  })
 
   it('keeps its speakers, its context and its prompt', () => {
     expect(resolveVideoSpeakingCharacters(data, document, null).speakingCharacters).toMatchObject([{ entityId: 'entity-lee' }])

@@ -8,6 +8,7 @@ import {
   type ScriptSpeechMode,
   speechModeUsesCharacterVoice,
 } from '../../production/voices/speech-mode'
+import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import { escapePattern } from '../../prompts/prompt-text'
 import { extractDialogueFromVideoPrompt } from '../../prompts/video/video-prompt-layout'
 import { type JsonRecord, readEnum, readString, toRecord, toText, toTexts } from '../../record-reading'
@@ -46,7 +47,21 @@ export function resolveVideoSpeakingCharacters(data: JsonRecord, document: Canva
   const source = findVideoSourceShot(data, document)
   if (!source) return resolveFreeSpeakers(data, document, world)
   const { dialogue, speechMode } = readSpeech(data, source.shot)
-  return { ...resolveVideoSpeakers(source.script, source.shot, dialogue, speechMode), speechMode }
+  const resolve = (characters: GeneratedScriptAsset[]) => resolveVideoSpeakers({ characters }, source.shot, dialogue, speechMode)
+  const { characters } = source.script
+  const resolved = resolve(characters)
+  const others = listOtherSpeakers(data, resolved.unresolvedSpeakerLabels, world)
+  return { ...(others.length > 0 ? resolve([...characters, ...others]) : resolved), speechMode }
+}
+
+/** Who speaks in the video and isn't in its script: the user has added them, or brought them back from the recycle bin. */
+function listOtherSpeakers(data: JsonRecord, labels: readonly string[], world: World): GeneratedScriptAsset[] {
+  const wanted = new Set(labels.map(normalizeMentionText))
+  const referred = new Set(labels.length > 0 ? characterIdsOf(data.referencePolicy) : [])
+  const characters = world?.characters.filter(({ id, name }) => referred.has(id) && wanted.has(normalizeMentionText(name))) ?? []
+  return characters.map(({ id, name, worldId }) =>
+    toScriptCharacter({ id: `world-character:${id}`, label: name, source: 'world_asset', kind: 'character', worldId, entityId: id }),
+  )
 }
 
 /** A prompt that the user wrote says all; otherwise the stored context counts first. */
