@@ -159,8 +159,11 @@ test.each(WAYS.flatMap((first) => WAYS.map((second) => [first, second])).filter(
     await expect.poll(() => calls.length).toBe(1)
     const told = compose(second).catch((error: Error) => error.message)
     await settle()
+    const askedAgain = first === 'user' ? undefined : compose(first)
+    await settle()
     calls[0]!.succeed()
     expect(await made).toMatchObject({ prompt: 'Better' })
+    if (askedAgain) expect(await askedAgain).toEqual(await made)
     expect(await told).toEqual(first === 'user' ? expect.stringContaining('get_canvas_document shows it') : await made)
     expect(calls).toHaveLength(1)
   },

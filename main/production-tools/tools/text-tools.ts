@@ -138,7 +138,10 @@ export const textTools = {
       const shot = findSelectedShot(sourceScript, request.sourceScriptShotId, request.sourceScriptShotIndex)
       const order = { ...request, sourceScript: sourceScript as GeneratedScript | undefined }
       const isBought = request.resume || (request.runId !== undefined && capabilityService.knowsPromptRun(request.runId))
-      if (shot && !isBought) assertNotComposedByUser(store, shot)
+      const shotIds = [toText(shot?.id)]
+      // The user may have taken up what an agent has ordered, and whoever asks for that again gets it, too.
+      const isUnderWay = Object.keys(capabilityService.findPromptRuns({ ...order, shotIds })).length > 0
+      if (shot && !isBought && !isUnderWay) assertNotComposedByUser(store, shot)
       // A run id of its own answers the same prompt for longer.
       if (request.runId) return capabilityService.optimizeVideoPrompt(order)
       return buyOnce(store, 'optimize_video_prompt', order, callerHasGone, (wanted) => capabilityService.optimizeVideoPrompt(wanted))
