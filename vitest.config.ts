@@ -24,6 +24,7 @@ const PAGE_LIBRARIES = [
   'sonner',
   'zustand',
   'zustand/react/shallow',
+  'zustand/shallow',
   'lexical',
   '@lexical/react/LexicalComposer',
   '@lexical/react/LexicalComposerContext',
