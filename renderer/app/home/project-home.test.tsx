@@ -170,8 +170,10 @@ for (const projectConflict of [true, false]) {
     tell({ selectionId: 'another', share: 0.9 })
     tell({ selectionId: 's1', share: 0.42 })
     await expect.element(place.getByText('Importing, 42%')).toBeVisible()
+    tell({ selectionId: 's1', share: 1 })
+    await expect.element(place.getByText('Setting up the project…')).toBeVisible()
     done(imported as never)
-    await expect.element(screen.getByText('Importing, 42%')).not.toBeInTheDocument()
+    await expect.element(screen.getByText('Setting up the project…')).not.toBeInTheDocument()
   })
 }
 

@@ -108,9 +108,9 @@ export function useProjectPackageImport(onImported: (feedback: PackageFeedback) 
   }
 }
 
-/** Never all of it: once the media files are there, storing the project takes a moment. */
+/** Once all media files are there, storing a large project takes as long as a third of them, and nothing tells how far that is. */
 export const formatImportShare = (share: number, t: Translate): string =>
-  interpolateMessage(t('common.package.importing'), { percent: Math.min(99, Math.floor(share * 100)) })
+  share < 1 ? interpolateMessage(t('common.package.importing'), { percent: Math.floor(share * 100) }) : t('common.package.importingRecords')
 
 function discard({ selectionId }: ProjectPackageSelection): void {
   discardStoredProjectPackageImportSelection(selectionId).catch(() => {})

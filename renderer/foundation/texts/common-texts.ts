@@ -63,6 +63,11 @@ export const commonTexts = {
     exporting: { en: 'Exporting…', zh: '正在导出…', ja: '書き出しています…' },
     importAsCopy: { en: 'Import as a copy', zh: '作为副本导入', ja: 'コピーとして読み込む' },
     importing: { en: 'Importing, {percent}%', zh: '正在导入 {percent}%', ja: '読み込み中 {percent}%' },
+    importingRecords: {
+      en: 'All files are here. Setting up the project…',
+      zh: '文件已全部导入，正在建立项目…',
+      ja: 'ファイルはすべて読み込みました。プロジェクトを準備しています…',
+    },
     importedBlobCount: { en: 'Media files imported: ', zh: '已导入媒体文件：', ja: '読み込んだメディアファイル：' },
     includedBlobCount: { en: 'Media files included: ', zh: '包含媒体文件：', ja: '含まれるメディアファイル：' },
     mergeSameId: { en: 'Merge', zh: '合并', ja: '統合する' },
