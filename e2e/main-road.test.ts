@@ -50,6 +50,8 @@ async function chooseFolder({ page, chooseInFolderDialogs }: Studio) {
   chooseInFolderDialogs(newUserDataFolder())
   await button(page, 'New project').click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Choose a folder' }).click()
+  await button(page, 'Add a node').waitFor()
+  await button(page, 'Home').click()
 }
 
 async function enterKeys(page: Page, { textModel, media: { kie } }: StandIns) {

@@ -29,7 +29,12 @@ test.runIf(process.platform === 'linux')('a newcomer chooses a folder, finds the
   await expect
     .poll(() => page.evaluate(() => window.tovan!.localStore.getLocalWorkspaceFolder()))
     .toMatchObject({ writable: true, status: 'ready' })
-  const [sample] = await page.evaluate(() => window.tovan!.localStore.listProjects())
+  // What the question has interrupted goes on.
+  await button('Add a node').waitFor()
+  await button('Home').click()
+  const projects = await page.evaluate(() => window.tovan!.localStore.listProjects())
+  expect(projects).toHaveLength(2)
+  const sample = projects.find(({ activeWorldId }) => activeWorldId)
   const directory = join(root, 'local', `${sample!.name}.project`)
   const video = readdirSync(directory).find((name) => name.endsWith('.mp4'))!
   expect(JSON.parse(readFileSync(join(directory, 'canvas.json'), 'utf8'))).toHaveProperty('windows')

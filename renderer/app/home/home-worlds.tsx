@@ -3,13 +3,15 @@ import { useMemo } from 'react'
 import { isDuplicateNameError } from '#schema/entity-names'
 import type { WorldSummary } from '#schema/records/world'
 import { Button, createUniqueNumberedName } from '../../foundation/controls'
-import { localizeUserError } from '../../foundation/errors'
+import { isWorkspaceWriteRequired, localizeUserError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { ListImportActions } from '../../library/collections/list-import-actions'
 import { captureAnalyticsEvent } from '../../library/analytics/analytics'
 import { ImportWorldFromLinkAction } from '../../library/worlds/import-world-from-link-action'
+import { listStoredWorlds } from '../../library/worlds/stored-worlds'
 import { useCreateWorldMutation, useRenameWorldMutation } from '../../library/worlds/world-mutations'
+import { useOptionalLocalWorkspaceFolder } from '../../library/workspace-folder/workspace-folder-context'
 import { HomeCreateCard, HomeCreateRow, HomeEmptyState, HomeSkeletonCard, HomeSkeletonRow } from './home-create'
 import { countHomeWorlds } from './home-grid'
 import { WorldItem } from './home-items'
@@ -31,6 +33,7 @@ export function HomeWorlds(props: HomeWorldsProps) {
   const { allWorlds, worlds, isLoading, section, columns, settings, display, actions, onOpenWorld, onBack, onViewAllWorlds } = props
   const { t } = useI18n()
   const createWorld = useCreateWorldMutation()
+  const folder = useOptionalLocalWorkspaceFolder()
   const rename = useRenameWorldMutation()
   const namingOf = useEntityNaming<WorldSummary>(
     'world',
@@ -47,15 +50,14 @@ export function HomeWorlds(props: HomeWorldsProps) {
   const isEmpty = isList && ids.length === 1
 
   async function create() {
-    const name = createUniqueNumberedName(
-      t('worlds.defaultName'),
-      allWorlds.map((world) => world.name),
-    )
     try {
+      const names = (await listStoredWorlds()).map((world) => world.name)
+      const name = createUniqueNumberedName(t('worlds.defaultName'), names)
       const { id } = await createWorld.mutateAsync({ name, lore: {}, style: {} })
       captureAnalyticsEvent('world created', { source: 'blank' })
       onOpenWorld(id)
     } catch (error) {
+      if (isWorkspaceWriteRequired(error)) folder?.goOnWithFolder(() => void create())
       if (!isDuplicateNameError(error)) appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.requestFailed'))
     }
   }

@@ -2,6 +2,7 @@ import { Suspense, useRef } from 'react'
 import type { AccountUser } from '#bridge/auth'
 import type { LocalProject } from '#schema/records/project'
 import { createUniqueNumberedName } from '../../foundation/controls'
+import { isWorkspaceWriteRequired } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { FolderInvitation } from '../home/folder-invitation'
 import { ProjectHome } from '../home/project-home'
@@ -22,6 +23,7 @@ import { ProviderSettingsLink } from '../../library/providers/provider-settings-
 import { DesktopAppShell, type ShellSection } from '../rail/desktop-app-shell'
 import { RecycleBinPage } from '../recycle-bin/recycle-bin-page'
 import { LocalWorkspaceGate } from '../../library/workspace-folder/local-workspace-gate'
+import { useLocalWorkspaceFolder } from '../../library/workspace-folder/workspace-folder-context'
 import { ANONYMOUS } from './active-workspace-view'
 import { useDeletedProjectNotice } from './use-deleted-project-notice'
 import { useProviderSettingsVisit } from './use-provider-settings-visit'
@@ -51,21 +53,25 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
   )
   const { mutateAsync: setProjectActiveWorld } = useSetProjectActiveWorldMutation()
   const { mutate: touchProject } = useTouchProjectMutation()
+  const { goOnWithFolder } = useLocalWorkspaceFolder()
   const creating = useRef(false)
   const leaveGuard = useRef<LeaveGuard>(null)
   const leave = (step: () => void) => (leaveGuard.current ? leaveGuard.current(step) : step())
 
-  async function create(worldId?: string) {
+  async function create(worldId?: string, known = projects) {
     if (creating.current) return
     creating.current = true
     try {
-      const names = projects.map(({ name }) => name)
+      const names = known.map(({ name }) => name)
       const name = createUniqueNumberedName(t('projects.defaultName'), names)
       const created = await createProject(worldId === undefined ? name : { name, worldId })
       navigation.enterCreatedProject(created.id)
       captureAnalyticsEvent('project created', { source: worldId === undefined ? 'blank' : 'world' })
-    } catch {
+    } catch (error) {
       // The user has been told already.
+      const tryAgain = () => void refetch().then(({ data }) => create(worldId, data?.projects))
+      // The folder may bring projects along.
+      if (isWorkspaceWriteRequired(error)) goOnWithFolder(tryAgain)
     } finally {
       creating.current = false
     }

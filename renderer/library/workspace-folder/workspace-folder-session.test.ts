@@ -76,3 +76,17 @@ test('a conflict that was put aside comes up again with the next scan, and goes 
   await session.actions.resolveConflict('use_filesystem')
   expect(session.getView()).toMatchObject({ conflictOpen: false, state: { status: 'ready' } })
 })
+
+test('what waits for a folder goes on once the user has chosen one, unless they put it off', async () => {
+  const { session, push } = await follow(Promise.resolve(folder({ status: 'not_configured', writable: false })))
+  const done: string[] = []
+  session.actions.goOnWithFolder(() => done.push('put off'))
+  session.closeChoosePrompt()
+  push(folder({ status: 'not_configured', writable: false }))
+  session.actions.goOnWithFolder(() => done.push('project'))
+  push(folder({ status: 'scanning', initializing: true, writable: false }))
+  expect(done).toEqual([])
+  push(folder({}))
+  push(folder({}))
+  expect(done).toEqual(['project'])
+})

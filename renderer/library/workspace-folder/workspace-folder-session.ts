@@ -28,6 +28,8 @@ export interface WorkspaceFolderView {
 export interface WorkspaceFolderActions {
   /** To be asked before content is changed. When it answers false, the user has been told why, and the change must not begin. */
   requestWrite: () => boolean
+  /** For what was refused because there is no folder yet: it goes on once the user has chosen one in answer to that. */
+  goOnWithFolder: (work: () => void) => void
   /** Null when the user cancels. */
   chooseFolder: () => Promise<LocalWorkspaceState | null>
   rescanFolder: () => Promise<LocalWorkspaceState>
@@ -44,6 +46,7 @@ export class WorkspaceFolderSession {
   readonly actions: WorkspaceFolderActions
   readonly #store: FolderStore | undefined
   readonly #listeners = new Set<() => void>()
+  #waitingWork: (() => void) | undefined
   #view: WorkspaceFolderView = {
     state: null,
     initialized: false,
@@ -57,6 +60,9 @@ export class WorkspaceFolderSession {
     this.#store = store
     this.actions = {
       requestWrite: () => this.#requestWrite(),
+      goOnWithFolder: (work) => {
+        if (this.#view.state?.status === 'not_configured') this.#waitingWork = work
+      },
       chooseFolder: () => this.#operate((folder) => folder.chooseLocalWorkspaceFolder()).then((state) => this.#showConflict(state)),
       rescanFolder: () => this.#operate((folder) => folder.rescanLocalWorkspaceFolder()).then((state) => this.#showConflict(state)),
       resolveConflict: (resolution) => this.#operate((folder) => folder.resolveLocalWorkspaceConflict(resolution)),
@@ -97,6 +103,7 @@ export class WorkspaceFolderSession {
   }
 
   closeChoosePrompt() {
+    this.#waitingWork = undefined
     this.#show({ choosePromptOpen: false })
   }
 
@@ -145,6 +152,9 @@ export class WorkspaceFolderSession {
       conflictOpen: isSame ? conflictOpen : state.status === 'conflict',
       choosePromptOpen: choosePromptOpen && !state.initializing && state.status === 'not_configured',
     })
+    const work = this.#waitingWork
+    if (takesChanges(this.#view) || state.status === 'conflict' || state.status === 'error') this.#waitingWork = undefined
+    if (takesChanges(this.#view)) work?.()
   }
 
   #show(change: Partial<WorkspaceFolderView>) {
