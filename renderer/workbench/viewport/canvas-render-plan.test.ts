@@ -60,6 +60,15 @@ test('of thousands of nodes only those around the screen are drawn with what the
   expect(draw(row.slice(0, 300), 0.05).filledWindowIds.size).toBe(300)
 })
 
+test('small nodes show what they hold unless there are very many of them', () => {
+  const countFilled = (count: number) => {
+    const windows = Array.from({ length: count }, (_, index) => node(`${index}`, (index % 30) * 110, Math.floor(index / 30) * 110))
+    const view = { viewport: { x: 0, y: 0, zoom: 0.15 }, viewportSize: SCREEN }
+    return createCanvasRenderPlan({ windows, connections: [], groups: [], ...view }).filledWindowIds.size
+  }
+  expect([countFilled(600), countFilled(900)]).toEqual([600, 0])
+})
+
 test('groups and connections are drawn where their boxes reach the screen', () => {
   const windows = [node('left', -2000), node('right', 3000), node('below', 3000, 4000), node('lower', 3500, 4000)]
   const connections = [

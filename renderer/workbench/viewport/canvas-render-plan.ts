@@ -13,7 +13,11 @@ const FULL_DETAIL_AUXILIARY_OVERSCAN_SCREEN_PIXELS = 180
 const FULLY_DRAWN_WINDOW_COUNT = 300
 
 /** A smaller one, in screen pixels, shows nothing that can be made out. */
-const MIN_FILLED_HEIGHT = 20
+const MIN_FILLED_HEIGHT = 10
+
+/** With more nodes around the screen than this, drawing what they hold takes seconds, and only those of this height are worth it. */
+const MANY_NEAR_WINDOWS = 600
+const MIN_FILLED_HEIGHT_OF_MANY = 20
 
 /** How far a connection's line may swing out beside its two ends, in world units. */
 const MAX_CONNECTION_CURVATURE = 520
@@ -75,19 +79,18 @@ export function createCanvasRenderPlan(input: CanvasRenderPlanInput): CanvasRend
   const drawsAll = windows.length <= FULLY_DRAWN_WINDOW_COUNT
   const visibleWindowIds = new Set<string>()
   const nearWindowIds = new Set<string>()
-  const filledWindowIds = new Set<string>()
   const candidates: MediaCandidate[] = []
   for (const window of windows) {
     const bounds = toBounds(window)
     const isVisible = intersectsBounds(bounds, visibleArea)
     if (isVisible) visibleWindowIds.add(window.id)
-    const isDrawnAnywhere = drawsAll || pinnedWindowIds.has(window.id)
-    if (isDrawnAnywhere || intersectsBounds(bounds, nearArea)) {
-      nearWindowIds.add(window.id)
-      if (isDrawnAnywhere || window.height * viewport.zoom >= MIN_FILLED_HEIGHT) filledWindowIds.add(window.id)
-    }
+    if (drawsAll || pinnedWindowIds.has(window.id) || intersectsBounds(bounds, nearArea)) nearWindowIds.add(window.id)
     if (intersectsBounds(bounds, drawnArea)) candidates.push({ id: window.id, isVisible, distance: squaredDistance(bounds, center) })
   }
+
+  const minFilledHeight = nearWindowIds.size > MANY_NEAR_WINDOWS ? MIN_FILLED_HEIGHT_OF_MANY : MIN_FILLED_HEIGHT
+  const isFilled = ({ id, height }: CanvasWindow) => drawsAll || pinnedWindowIds.has(id) || height * viewport.zoom >= minFilledHeight
+  const filledWindowIds = new Set(windows.flatMap((window) => (nearWindowIds.has(window.id) && isFilled(window) ? window.id : [])))
 
   const pinnedGroupIds = new Set(input.pinnedGroupIds)
   const windowsById = new Map(windows.map((window) => [window.id, window]))
