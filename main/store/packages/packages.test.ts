@@ -20,10 +20,12 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 /** A project with a world, and a canvas whose image node has shown two images. */
 function fillStore(store: LocalStore) {
-  const blobs = Object.fromEntries(['sheet', 'pier', 'first', 'second'].map((name) => [name, addTestBlob(store, name)]))
+  const blobs = Object.fromEntries(['sheet', 'voice', 'pier', 'first', 'second'].map((name) => [name, addTestBlob(store, name)]))
   const generationSource = { prompt: '海' }
   const world = store.worlds.createWorld({ name: 'Harbour' })
-  const character = store.worlds.createCharacter(world.id, { name: 'Mei', dna: { age: 'old' }, primarySheetBlobHash: blobs.sheet })
+  const voiceProfile = { name: 'Her own', source: 'uploaded', sampleBlobHash: blobs.voice, bindingSource: 'manual' }
+  const mei = { name: 'Mei', dna: { age: 'old' }, voiceProfile, primarySheetBlobHash: blobs.sheet }
+  const character = store.worlds.createCharacter(world.id, mei)
   store.worlds.attachCharacterAsset(character.id, { role: 'character_sheet', blobHash: blobs.sheet!, generationSource })
   const pier = store.worlds.createScene(world.id, { name: 'Pier', description: 'At dusk' })
   store.worlds.attachSceneAsset(pier.id, { role: 'reference', blobHash: blobs.pier!, generationSource })
