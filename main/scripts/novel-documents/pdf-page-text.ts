@@ -12,6 +12,17 @@ const WORD_GAP = 0.15
 /** In letter heights. A raised number stays below it, the next line above. */
 const LINE_GAP = 0.7
 
+/**
+ * Lines that are spread to the page's width, and words below a long reading, arrive as "他 手 里": a character between
+ * blanks tells it. Headings and lists such as "人物：父 母 林远" are no sentences, and keep their blanks.
+ */
+const SPREAD = new RegExp(
+  `(?:^(?![一二三四五六七八九十])|${CJK}\\s)[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}]\\s${CJK}`,
+  'u',
+)
+const BLANKS_INSIDE_CJK = new RegExp(`(?<=${CJK})\\s+(?=${CJK})`, 'gu')
+const SENTENCE_MARK = /[。，、！？」』”]/u
+
 /** The text of one page, line by line. A word falls into pieces wherever it has a ligature or changes its font. */
 export function extractPdfPageText(items: readonly PdfTextItem[]): string {
   const lines: string[] = []
@@ -26,8 +37,10 @@ export function extractPdfPageText(items: readonly PdfTextItem[]): string {
     line = ''
   }
   if (line !== '') lines.push(line)
-  return replaceLookAlikes(lines.join('\n'))
+  return replaceLookAlikes(lines.map(closeUp).join('\n'))
 }
+
+const closeUp = (line: string) => (SENTENCE_MARK.test(line) && SPREAD.test(line) ? line.replace(BLANKS_INSIDE_CJK, '') : line)
 
 function standsApart(previous: PdfPiece, next: PdfPiece): boolean {
   if (/\s/u.test(previous.str.slice(-1) + next.str.slice(0, 1))) return true

@@ -26,6 +26,9 @@ const pages = [
   { name: 'ends lines where the page does', fragments: ['a', '\n', '', '\n', 'b', '\n'], text: 'a\nb' },
   { name: 'reads look-alikes as what they mean', fragments: ['⼈', 'ﬁre，'], text: '人 fire，' },
   { name: 'reads radicals as characters', fragments: ['⻢⻋', '⻓⻔', '窗⼾'], text: '马车长门窗户' },
+  { name: 'closes up a line that fills its width', fragments: ['叫 Ada 的 人。 他手 里 拿 着 旧书'], text: '叫 Ada 的人。他手里拿着旧书' },
+  { name: 'closes up a word below a long reading', fragments: ['少 年は、歩いた'], text: '少年は、歩いた' },
+  { name: 'keeps the blanks of headings and lists', fragments: ['序 灯塔', '\n', '人物：父 母 林远'], text: '序 灯塔\n人物：父 母 林远' },
   {
     name: 'keeps a word whole whose pieces touch',
     fragments: ['The o', 'ﬀ', 'icer', ' ', 'of “', 'Rain', '”'],
