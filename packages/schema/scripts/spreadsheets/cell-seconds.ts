@@ -5,6 +5,11 @@ const UNIT = /\s*(?:s|secs?\.?|seconds?|秒|秒[钟鐘間]|"|”|''|′′)$/iu
 /** Some countries write "2,5". */
 const PLAIN = /^\d+(?:[.,]\d+)?$/u
 const CLOCK = /^(?:(\d{1,2}):)?(\d{1,2}):([0-5]\d(?:[.,]\d+)?)$/u
+/** "1分20秒", "2 min" and "0'05"". Without the last mark, the latter could tell seconds and frames. */
+const MINUTES = [
+  /^(\d{1,2})\s*(?:分[钟鐘間]?|min\.?)\s*(?:([0-5]?\d(?:[.,]\d+)?)\s*(?:秒|s|secs?\.?)?)?$/iu,
+  /^(\d{1,2})\s*['′’]\s*([0-5]?\d(?:[.,]\d+)?)\s*(?:"|”|''|′′)$/u,
+]
 const FRAMES = [/^(\d*)\s*\+\s*(\d{1,2})$/u, /^(?:(\d+)\s*秒)?\s*(\d{1,2})\s*(?:コマ|フレーム)$/u]
 
 /** Of film, and of television in most countries and in others. */
@@ -48,6 +53,8 @@ export function readCellSeconds(cell: string): number {
   if (PLAIN.test(number)) return toNumber(number)
   const [, hours = '0', minutes, seconds] = CLOCK.exec(text) ?? []
   if (minutes !== undefined && seconds !== undefined) return Number(hours) * 3600 + Number(minutes) * 60 + toNumber(seconds)
+  const [, fullMinutes, rest = '0'] = MINUTES.map((pattern) => pattern.exec(text)).find(Boolean) ?? []
+  if (fullMinutes !== undefined) return Number(fullMinutes) * 60 + toNumber(rest)
   const [, whole, frames] = FRAMES.map((pattern) => pattern.exec(text)).find(Boolean) ?? []
   return Number(frames) < FRAMES_PER_SECOND ? Number(whole ?? 0) + Number(frames) / FRAMES_PER_SECOND : Number.NaN
 }

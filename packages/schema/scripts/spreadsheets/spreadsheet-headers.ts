@@ -16,7 +16,9 @@ export const headerAliases: Readonly<Record<ScriptSpreadsheetField, readonly str
     '秒数',
     '时间/s',
     '时长/s',
+    '长度',
     'duration',
+    'length',
     'duration seconds',
     'seconds',
     'sec',
@@ -37,7 +39,7 @@ export const headerAliases: Readonly<Record<ScriptSpreadsheetField, readonly str
 
 const japaneseAliases: Partial<typeof headerAliases> = {
   shotNumber: ['カット', 'カット番号', 'カットno'],
-  duration: ['尺', '秒', '秒コマ', '秒+コマ', '時間秒', 'タイム'],
+  duration: ['尺', '秒', '秒コマ', '秒+コマ', '秒/コマ', '秒+k', '長さ', '時間秒', 'タイム'],
   visualDescription: ['映像', 'ト書き'],
   characters: ['登場人物', 'キャラクター'],
   scene: ['場所', '場面', 'ロケーション'],
@@ -59,7 +61,7 @@ const SPEECH_MARKERS = ['台词', '对白', '旁白', 'dialogue', 'narration', '
 /** Longer texts are no headers, and far too many to normalise in a file that holds a book in one cell. */
 const MAX_HEADER_LENGTH = 200
 
-const UNIT = '(?:秒|seconds?|secs?|s)'
+const UNIT = '(?:秒(?:[+/・]?(?:コマ|k))?|seconds?|secs?|s)'
 const UNIT_AT_END = new RegExp(`(?:[(（[]\\s*${UNIT}\\s*[)）\\]]|[/／]\\s*${UNIT})\\s*$`, 'iu')
 const NORMALIZED_UNIT_AT_END = new RegExp(`/?${UNIT}$`, 'u')
 

@@ -153,7 +153,7 @@ test('other files are refused by their names', () => {
 
 test('headers name their fields in many wordings', () => {
   const fields = {
-    duration: ['时长（秒）', 'Duration (s)', '时长/秒', '生成时长', 'SECONDS', '时间／s'],
+    duration: ['时长（秒）', 'Duration (s)', '时长/秒', '生成时长', 'SECONDS', '时间／s', 'Length (sec)', '長さ', '秒+K'],
     shotNumber: ['Shot No.', '分镜', '镜头 编号'],
     visualDescription: ['分镜描述', 'Visual_Description：'],
     dialogue: ['Dialogue (EN)', '对白|旁白', '角色台词', 'セリフ・ナレーション'],
