@@ -84,7 +84,9 @@ describe.each(PROVIDERS)('a video from $name', ({ service, generate, resume }) =
     const { desk, faults } = service(t)
     Object.assign(desk, { unknownPolls: 5, expiredAddresses: 2 })
     const page = `<!doctype html><title>Sign in</title>${' '.repeat(5000)}`
-    faults.at('download', { kind: 'fail', status: 200, body: page, headers: { 'content-type': 'text/html' } }, { times: 2 })
+    const proxy = { kind: 'fail', status: 200, body: page, headers: { 'content-type': 'text/html' } } as const
+    faults.at('poll', proxy, { times: 4 })
+    faults.at('download', proxy, { times: 2 })
     const video = await generate(t)
     expect(video).toMatchObject({ mimeType: 'video/mp4', width: expect.any(Number) })
     expect(t.store.blobs.listAssetFileLocations()).toHaveLength(1)

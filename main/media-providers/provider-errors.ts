@@ -44,7 +44,10 @@ export type ProviderErrorKind = new (message: string, facts?: ProviderFailureFac
 
 export const SUBMISSION_UNKNOWN = 'PROVIDER_SUBMISSION_UNKNOWN'
 
-const RETRYABLE_STATUSES = new Set([408, 409, 425, 429, 500, 502, 503, 504])
+/** Also of a proxy's own page that comes in place of an answer and says that all is well, such as one to sign in. */
+export const BAD_GATEWAY = 502
+
+const RETRYABLE_STATUSES = new Set([408, 409, 425, 429, 500, BAD_GATEWAY, 503, 504])
 const NOT_CONNECTED = /\b(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT)\b/
 const NETWORK_FAILURE =
   /fetch failed|terminated|socket|network|connection|\bUND_ERR_|\bE(?:CONN\w+|NOTFOUND|AI_AGAIN|TIMEDOUT|HOSTUNREACH|NETUNREACH|PIPE)\b|timed out|download (?:stalled|was aborted|ended before)|response interrupted/i
@@ -90,7 +93,7 @@ export function isPassingFailure(failure: unknown): boolean {
 export function mayHaveBeenReceived(failure: unknown): boolean {
   const { status } = toRecord(failure)
   // With these a gateway says that it, too, has no answer.
-  if (typeof status === 'number') return status === 502 || status === 504 || status === 524
+  if (typeof status === 'number') return status === BAD_GATEWAY || status === 504 || status === 524
   return !NOT_CONNECTED.test(describeFailure(failure))
 }
 

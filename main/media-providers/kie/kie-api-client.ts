@@ -5,6 +5,7 @@ import type { ProgressEmitter } from '../../media-submission'
 import { parseJsonOrNothing, truncateMessage } from '../../provider-keys/provider-messages'
 import { type AdapterServices, askForTask, pause } from '../adapter-services'
 import {
+  BAD_GATEWAY,
   describeFailure,
   isRetryableHttpStatus,
   type MediaProviderError,
@@ -143,6 +144,8 @@ export class KieApiClient {
       timedOut,
     })
     if (!ok) throw this.#refusal(text.trim() || `KIE HTTP ${status}`, status)
-    return text.trim() === '' ? {} : toRecord(JSON.parse(text))
+    const answer = text.trim() === '' ? {} : parseJsonOrNothing(text)
+    if (answer === undefined) throw this.#refusal('KIE response was not valid JSON.', BAD_GATEWAY)
+    return toRecord(answer)
   }
 }

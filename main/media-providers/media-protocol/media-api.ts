@@ -2,7 +2,7 @@ import { resolveMediaApiBaseUrl } from '#schema/generation/media-api-address'
 import { serviceRefusalCode } from '#schema/generation/service-refusals'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { parseJsonOrNothing, readApiErrorMessage, truncateMessage } from '../../provider-keys/provider-messages'
-import { MediaProviderError, mayHaveBeenReceived, type ProviderFailureFacts, submissionUnknown } from '../provider-errors'
+import { BAD_GATEWAY, MediaProviderError, mayHaveBeenReceived, type ProviderFailureFacts, submissionUnknown } from '../provider-errors'
 import { type Fetch, fetchWithTimeout, jsonHeaders, MB, toWebAddress } from '../provider-http'
 
 export interface MediaApiConfig {
@@ -44,7 +44,11 @@ export async function mediaJson(
   if (!answer.ok) throw mediaHttpError(answer.status, { status: answer.status }, answer.text)
   if (answer.text === '') throw new Error('[PROVIDER_UNAVAILABLE] Empty media API response.')
   const value = parseJsonOrNothing(answer.text)
-  if (value === undefined) throw new Error('[PROVIDER_UNAVAILABLE] Invalid media API JSON response.')
+  if (value === undefined)
+    throw new MediaProviderError('[PROVIDER_UNAVAILABLE] Invalid media API JSON response.', {
+      code: 'PROVIDER_UNAVAILABLE',
+      status: BAD_GATEWAY,
+    })
   return toRecord(value)
 }
 

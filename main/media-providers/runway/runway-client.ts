@@ -9,7 +9,7 @@ import type { ProgressUpdate } from '../../media-submission'
 import { pauseBeforeRepeating } from '../../platform/rate-limits'
 import type { LocalStore } from '../../store'
 import { type AdapterServices, askForTask, pause } from '../adapter-services'
-import { isPassingFailure, submissionFailure, submissionUnknown } from '../provider-errors'
+import { BAD_GATEWAY, isPassingFailure, submissionFailure, submissionUnknown } from '../provider-errors'
 import { type Fetch, MB, toWebAddress } from '../provider-http'
 import { type KindedReference, normalizeReferenceMimeType } from '../references/reference-media'
 import { UPLOAD_TIMEOUT_MS } from '../references/signed-upload'
@@ -33,7 +33,8 @@ export async function createRunwayClient({ apiKey, baseUrl }: VideoProviderConfi
     // The client's time limit ends when this returns, so the body is read here.
     async fetch(input, init) {
       const answer = await fetch(input, init)
-      return new Response(answer.body && (await answer.arrayBuffer()), answer)
+      const isPage = answer.ok && answer.headers.get('content-type')?.startsWith('text/html')
+      return new Response(answer.body && (await answer.arrayBuffer()), isPage ? { status: BAD_GATEWAY } : answer)
     },
   })
 }
