@@ -28,7 +28,9 @@ const TEXT_BY_CODE: Readonly<Record<string, keyof typeof workspaceFolderTexts.er
 }
 
 /** What keeps the folder from following the studio until the user does something about it. */
-export function findFolderObstacle(message: string | null): 'folderFull' | 'folderReadOnly' | 'folderCopied' | undefined {
+export function findFolderObstacle(message: string | null): 'dataFull' | 'folderFull' | 'folderReadOnly' | 'folderCopied' | undefined {
+  // The database's own words. The folder may well have room.
+  if (message?.includes('database or disk is full')) return 'dataFull'
   if (message?.includes('WORKSPACE_STORAGE_FULL')) return 'folderFull'
   if (message && /WORKSPACE_(READ_ONLY|PERMISSION_DENIED)/.test(message)) return 'folderReadOnly'
   return message?.includes('Duplicate Workspace entity identity') ? 'folderCopied' : undefined

@@ -77,6 +77,7 @@ test('a missing folder says why or what to do, and another one brings the view b
 
 test.each([
   ['the folder’s drive is full', '[WORKSPACE_STORAGE_FULL] write', 'The drive of “/films” is full.'],
+  ['the drive with the program’s data is full', '[WORKSPACE_STORAGE_FULL] database or disk is full', 'this program’s own data is full'],
   ['a project’s folder was copied', 'Duplicate Workspace entity identity; both directories retained: project:1', '“/films” holds a copy'],
 ])('the open project says that %s for as long as it is so', async (_, message, text) => {
   const { push } = await renderWithFolder({ rootPath: '/films' })

@@ -13,6 +13,11 @@ export const workspaceFolderTexts = {
     zh: '未能处理版本差异，两个版本均已保留。',
     ja: '内容の違いを解決できませんでした。どちらの内容も残っています。',
   },
+  dataFull: {
+    en: 'The drive with this program’s own data is full. Free some space there, so that your changes can be saved.',
+    zh: '本程序数据所在磁盘空间不足，请腾出空间，以便保存修改。',
+    ja: 'このアプリのデータがあるドライブに空きがありません。変更を保存できるように空きを作ってください。',
+  },
   errors: {
     accountChanged: {
       en: 'You switched accounts meanwhile. Try again.',
