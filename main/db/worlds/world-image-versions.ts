@@ -2,7 +2,7 @@ import { isEqual } from '#schema/is-equal'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
 import { withEarlierTexts } from '#schema/worlds/earlier-texts'
-import { describeAsset, readAssetTexts, withAssetTexts, withoutAssetTexts } from '#schema/worlds/image-version-texts'
+import { describeAsset, readAssetTexts, sourceOfImage, withAssetTexts, withoutAssetTexts } from '#schema/worlds/image-version-texts'
 import { newEntityId } from '../entity-id'
 import { readJsonObject, toJsonText } from '../json-column'
 import { timestamp } from '../timestamp'
@@ -149,14 +149,15 @@ export function keepAssetTexts(connection: WorldConnection, entityKind: WorldAss
 }
 
 /**
- * The texts in whose place an agent writes others stay in the history, with the picture that they went with, if there was one. While the agent goes on with its
- * own texts, nothing is added.
+ * The texts in whose place others are written stay in the history, with the picture that they went with, if there was one. While an agent
+ * goes on with its own texts, nothing is added.
  */
-export function keepTextsReplacedByAgent(
+export function keepReplacedTexts(
   connection: WorldConnection,
   entityKind: WorldAssetKind,
   before: CharacterRecord | SceneRecord,
   after: CharacterRecord | SceneRecord,
+  { byAgent }: { byAgent: boolean } = { byAgent: false },
 ): void {
   const [replaced, written] = [readAssetTexts(before), readAssetTexts(after)]
   if (isEqual(replaced, written)) return
@@ -165,7 +166,7 @@ export function keepTextsReplacedByAgent(
     .all({ worldId: before.worldId, entityKind, entityId: before.id })
     .map(toImageVersion)
   const earlier = versions.filter(({ isCurrent }) => !isCurrent)
-  const own = earlier.find(({ generationSource }) => isEqual(generationSource.agentTexts, replaced))
+  const own = byAgent && earlier.find(({ generationSource }) => isEqual(generationSource.agentTexts, replaced))
   if (own) {
     const generationSource = toJsonText({ ...own.generationSource, agentTexts: written })
     connection
@@ -175,7 +176,7 @@ export function keepTextsReplacedByAgent(
   }
   const shown = versions.find(({ isCurrent }) => isCurrent)
   if (!shown) {
-    const { earlierTexts } = withEarlierTexts(after, before, { byAgent: true })
+    const { earlierTexts } = withEarlierTexts(after, before, { byAgent })
     if (earlierTexts) storeEarlierTexts(connection, entityKind, after.id, earlierTexts)
     return
   }
@@ -184,7 +185,7 @@ export function keepTextsReplacedByAgent(
     ...shown,
     ...describeAsset(before),
     id: newEntityId('asset_version'),
-    generationSource: { ...withAssetTexts(shown.generationSource, before), agentTexts: written },
+    generationSource: { ...withAssetTexts(sourceOfImage(shown.generationSource), before), ...(byAgent && { agentTexts: written }) },
     isCurrent: false,
     createdAt: timestamp(),
   })

@@ -23,7 +23,7 @@ import {
   clearCurrentAssetImageVersion,
   type ImageVersionKey,
   keepAssetTexts,
-  keepTextsReplacedByAgent,
+  keepReplacedTexts,
   listAssetImageVersions,
   markAssetImageVersionCurrent,
   type NewImageVersion,
@@ -115,10 +115,15 @@ export class WorldRepository {
       keepReplacedImages(this.#connection, kind, asset, { blobHash: nextBlobHash, role: canonicalImageRole(kind) })
       keepAssetTexts(this.#connection, kind, asset)
     })
-  keepTextsReplacedByAgent = (kind: WorldAssetKind, before: CharacterRecord | SceneRecord, after: CharacterRecord | SceneRecord) =>
+  keepReplacedTexts = (
+    kind: WorldAssetKind,
+    before: CharacterRecord | SceneRecord,
+    after: CharacterRecord | SceneRecord,
+    options?: { byAgent: boolean },
+  ) =>
     this.#connection.transaction(() => {
       keepReplacedImages(this.#connection, kind, before, { blobHash: '', role: canonicalImageRole(kind) })
-      keepTextsReplacedByAgent(this.#connection, kind, before, after)
+      keepReplacedTexts(this.#connection, kind, before, after, options)
     })
   storeEarlierTexts = (kind: WorldAssetKind, entityId: string, earlierTexts: EarlierTexts[]) =>
     storeEarlierTexts(this.#connection, kind, entityId, earlierTexts)

@@ -23,7 +23,7 @@ const MOST_LISTED = 50
 export function changeAsset<Changed extends Asset>(store: LocalStore, kind: WorldAssetKind, before: Asset, change: () => Changed) {
   const changed = store.write(() => {
     const after = change()
-    store.repositories.worlds.keepTextsReplacedByAgent(kind, before, after)
+    store.repositories.worlds.keepReplacedTexts(kind, before, after, { byAgent: true })
     return after
   })
   refreshMaterializedWorldCanvases(store, changed.worldId)

@@ -117,6 +117,7 @@ export function materializeGeneratedWorldAssetInput(value: unknown): Materializa
     generationSource: optionalJsonObject(input.generationSource, 'Generation source') ?? undefined,
     voiceProfile: optionalJsonObject(input.voiceProfile, 'Voice profile') ?? undefined,
     updateIdentity: optionalBoolean(input.updateIdentity, 'Update World asset identity'),
+    textsBeforeEditing: optionalJsonObject(input.textsBeforeEditing, 'World asset texts before editing') ?? undefined,
     imageVersion: imageVersionInput(input.imageVersion),
   }
 }

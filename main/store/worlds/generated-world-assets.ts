@@ -40,7 +40,7 @@ export class GeneratedWorldAssets {
 
   /** Finds the asset that is meant, or creates it, and gives it the facts and the image. */
   materializeGeneratedWorldAsset(input: MaterializationInput): MaterializationResult {
-    const { worldId, kind, blobHash, imageVersion } = input
+    const { worldId, kind, blobHash, imageVersion, textsBeforeEditing } = input
     // A generated image has been paid for: it is kept even while the workspace folder takes no other changes.
     const guard = imageVersion?.source === 'generated' ? 'media' : 'content'
     return this.#core.write(() => {
@@ -49,6 +49,8 @@ export class GeneratedWorldAssets {
       const entity = found ? this.#updateEntity(found, input) : this.#createEntity(input)
       if (found && blobHash && !isEqual(readAssetTexts(found), readAssetTexts(entity)))
         this.#core.repositories.worlds.keepAssetInHistory(kind, found, blobHash)
+      const isUnseen = found && textsBeforeEditing && !isEqual(textsBeforeEditing, readAssetTexts(found))
+      if (isUnseen && !blobHash) this.#core.repositories.worlds.keepReplacedTexts(kind, found, entity)
       const isShown = !found || imageVersion?.isCurrent !== false
       const image = blobHash ? this.#takeImage(entity, blobHash, input, isShown) : { assetId: null, imageVersionId: null }
       announceWorldChange(this.#core, worldId, entity.id)

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
+import { toRecord } from '#schema/record-reading'
+import { listTextVersions } from '#schema/worlds/earlier-texts'
+import { readAssetTexts } from '#schema/worlds/image-version-texts'
 import { addTestBlob, openTestStore } from '../test-store'
 
 const KINDS = ['character', 'scene'] as const
@@ -73,4 +76,29 @@ test.each(KINDS)('an image of an older version of the program leaves the look of
     .run(first)
   activate(first)
   expect(read().texts).toEqual(['A fisher', 'Grey coat', undefined])
+})
+
+test.each([
+  { name: 'with a picture', image: 'first' },
+  { name: 'without one', image: null },
+])('a save over what others wrote since the edit began leaves it in the history of a character $name', ({ image }) => {
+  const store = openTestStore({ userId: 'mei' })
+  const { id: worldId } = store.worlds.createWorld({ name: 'Moon harbour' })
+  const save = (visualDescription: string, input: Partial<MaterializationInput> = {}) =>
+    store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', name: 'Lin', visualDescription, ...input })
+  const pictured = image ? { blobHash: addTestBlob(store, image), imageVersion: { source: 'uploaded' } as const } : {}
+  const { entityId, world } = save('Red coat', pictured)
+  const listEarlierLooks = () => {
+    const { characters, assetImageVersions } = store.worlds.getWorld(worldId)!
+    const versions = [...assetImageVersions, ...listTextVersions('character', characters[0]!)].filter(({ isCurrent }) => !isCurrent)
+    return versions.map(({ id, generationSource }) => ({ id, look: toRecord(generationSource.assetTexts).visualDescription }))
+  }
+
+  save('Red coat, wet', { textsBeforeEditing: readAssetTexts(world.characters[0]!) })
+  expect(listEarlierLooks()).toEqual([])
+  save('Grey coat', { textsBeforeEditing: readAssetTexts(world.characters[0]!) })
+  const [earlier, ...others] = listEarlierLooks()
+  expect([earlier?.look, others]).toEqual(['Red coat, wet', []])
+  store.worldImageHistory.activateWorldAssetImageVersion({ worldId, entityKind: 'character', entityId, versionId: earlier!.id })
+  expect(store.worlds.getWorld(worldId)!.characters).toMatchObject([{ dna: { visualDescription: 'Red coat, wet' } }])
 })

@@ -29,6 +29,8 @@ export interface MaterializationInput extends MaterializedTexts {
   reuseByName?: boolean
   /** True: an asset that is found takes the name. */
   updateIdentity?: boolean
+  /** What the asset said when the user began to edit it: what others have written since stays in its history. */
+  textsBeforeEditing?: JsonRecord | undefined
   gender?: 'male' | 'female'
   voiceProfile?: JsonRecord
   blobHash?: string | null

@@ -48,7 +48,10 @@ export function useAssetSaving(
       return null
     }
     await waitForVoice()
-    const { entityId, world } = await materialize.mutateAsync(createSaveInput(edited, session))
+    const { entityId, world } = await materialize.mutateAsync({
+      ...createSaveInput(edited, session),
+      textsBeforeEditing: edited.getTextsBeforeEditing(),
+    })
     const target = { kind: session.kind, entityId }
     updateSession({ id: entityId })
     const stored = requireCard(world, target)

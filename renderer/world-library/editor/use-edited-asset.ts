@@ -1,4 +1,4 @@
-import { type SetStateAction, useEffect, useMemo } from 'react'
+import { type SetStateAction, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import {
   type WorldAssetForm,
   assetFormDirty,
@@ -10,10 +10,11 @@ import {
 } from '#interface-rules/world-assets/index'
 import { trimEntityName } from '#schema/entity-names'
 import { listTextVersions } from '#schema/worlds/earlier-texts'
+import { readAssetTexts } from '#schema/worlds/image-version-texts'
 import { useAssetWorkspaceForm } from '../../asset-editor'
 import type { WorldContent } from '../use-world-content'
 import { forgetUnsavedEdit, keepUnsavedEdit } from './unsaved-edits'
-import type { EditorNavigation } from './use-editor-session'
+import type { EditorNavigation, EditorSession } from './use-editor-session'
 
 export type EditedAsset = ReturnType<typeof useEditedAsset>
 
@@ -41,11 +42,20 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
     (assetFormDirty(form, untouchedForm) && assetFormDirty(form, canonicalForm)) ||
     (session?.id === null && trimEntityName(form.name) !== '')
 
+  const begun = useRef<Pick<EditorSession, 'key' | 'textsBeforeEditing'>>(undefined)
+  useLayoutEffect(() => {
+    if (!session) return
+    if (!hasUnsavedChanges) begun.current = { key: session.key, textsBeforeEditing: asset ? readAssetTexts(asset.entity) : undefined }
+    else if (begun.current?.key !== session.key) begun.current = session
+  }, [session, asset, hasUnsavedChanges])
+
   const worldId = bundle.world.id
   const startName = initialForm?.name
   useEffect(() => {
     if (!session) return
-    if (hasUnsavedChanges) keepUnsavedEdit({ worldId, startName, session: { ...session, unsavedForm: form, unsavedBase: canonicalForm } })
+    const { textsBeforeEditing } = begun.current ?? {}
+    const edit = { ...session, unsavedForm: form, unsavedBase: canonicalForm, textsBeforeEditing }
+    if (hasUnsavedChanges) keepUnsavedEdit({ worldId, startName, session: edit })
     else forgetUnsavedEdit(session.key)
   }, [worldId, startName, session, form, canonicalForm, hasUnsavedChanges])
 
@@ -66,5 +76,6 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
     uploadedImage:
       Boolean(pendingImage) || asset?.dragData.generationSource.source === 'local_import' || currentVersion?.source === 'uploaded',
     hasUnsavedChanges,
+    getTextsBeforeEditing: () => begun.current?.textsBeforeEditing,
   }
 }

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import type { ReferencePolicy } from '#schema/production/reference-policy'
+import type { JsonRecord } from '#schema/record-reading'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { WorldAssetKind } from '#schema/records/world'
 import { findAssetCardById, type WorldAssetForm } from '#interface-rules/world-assets/index'
@@ -26,6 +27,8 @@ export interface EditorSession extends EditorTarget {
   unsavedForm?: WorldAssetForm
   /** The stored asset beside which that was typed. */
   unsavedBase?: WorldAssetForm
+  /** What the asset said when that was begun. */
+  textsBeforeEditing?: JsonRecord | undefined
   nameError?: boolean
   historyOpen?: boolean
   /** Holds as long as the default is the one under which it was chosen. */

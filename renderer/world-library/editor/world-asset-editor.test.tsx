@@ -218,9 +218,12 @@ test('a field that the user has left alone follows an agent that changes the ass
   await screen.unmount()
   await browserStore.updateScene(scene!.id, { name: 'New quay' })
   await queryClient.invalidateQueries()
-  await renderWorld(worldId)
+  const materializeGeneratedWorldAsset = vi.fn(browserStore.materializeGeneratedWorldAsset)
+  await renderWorld(worldId, { store: { materializeGeneratedWorldAsset } })
   await expect.element(page.getByRole('textbox').first()).toHaveValue('New quay')
   await button('Save').click()
   await expect.element(descriptionField).not.toBeInTheDocument()
   expect((await readWorld(worldId)).scenes).toMatchObject([{ name: 'New quay', metadata: { visualDescription: 'Wet stones' } }])
+  // By this the store knows that the user never saw the dry ones.
+  expect(materializeGeneratedWorldAsset.mock.calls).toMatchObject([[{ textsBeforeEditing: { visualDescription: null } }]])
 })
