@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { classNames } from '../../foundation/controls'
 import type { IconComponent } from '../../foundation/page-chrome'
 import { CanvasNodeCard, CanvasNodeCenterIcon } from './canvas-node-card'
-import { NodeCardActionButton } from './node-card-buttons'
+import { NodeCardActionButton, type NodeCardActionButtonProps } from './node-card-buttons'
 
 /** The labels of one grid differ. */
 export interface NodeCardMetric {
@@ -36,22 +36,21 @@ function NodeCardMetricPanel({ items, children }: { items: readonly NodeCardMetr
   )
 }
 
-export interface NodeCardActionSummaryProps {
+export interface NodeCardActionSummaryProps extends Pick<NodeCardActionButtonProps, 'isNextStep' | 'onAction'> {
   icon: IconComponent
   metrics?: readonly NodeCardMetric[]
   description?: string | undefined
   actionLabel: string
-  onAction?: (() => void) | undefined
 }
 
 /** A card that sums up what is done elsewhere, with the way there. */
-export function NodeCardActionSummary({ icon, metrics = [], description, actionLabel, onAction }: NodeCardActionSummaryProps) {
+export function NodeCardActionSummary({ icon, metrics = [], description, actionLabel, ...action }: NodeCardActionSummaryProps) {
   return (
     <CanvasNodeCard className="items-center justify-center gap-5 p-6 text-center">
       <CanvasNodeCenterIcon icon={icon} />
       {metrics.length > 0 && <NodeCardMetricPanel items={metrics} />}
       {description && <p className="text-node-sm text-fg-muted">{description}</p>}
-      <NodeCardActionButton label={actionLabel} onAction={onAction} />
+      <NodeCardActionButton label={actionLabel} {...action} />
     </CanvasNodeCard>
   )
 }

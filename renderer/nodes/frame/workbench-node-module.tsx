@@ -7,6 +7,7 @@ import { readNodeText } from '../../workbench/node-actions/change-node-text'
 import type { ModuleDefinition, NodeModuleActions, NodeModuleProps, NodeModuleState } from '../../workbench/node-types/module-definition'
 import { compositionDialogSlot, directorStageSlot, scriptDialogSlot } from '../../workbench/features/workbench-slots'
 import { generationTaskSlot } from '../../workbench/features/generation-task-slot'
+import { scriptGenerationSlot } from '../../workbench/features/script-generation-slots'
 import { useArrivalKey } from '../media/arrived-media'
 import { nodeNotes } from '../media/node-notes'
 
@@ -57,6 +58,7 @@ function bindToNode(editor: CanvasEditor, windowId: string): NodeModuleActions &
     },
     prepareTextForScript: (id) => (id === windowId && find('script') ? editor.prepareTextForScriptWindow(id) : undefined),
     setTextEditorExpanded: editor.changeTextEditorExpanded,
+    writeScript: scriptGenerationSlot.of(editor),
     openScriptDialog: scriptDialogSlot.of(editor),
     openDirectorStage: directorStageSlot.of(editor),
     cancelTask: generationTaskSlot.of(editor)?.stopQueuedGenerationTask,

@@ -1,4 +1,5 @@
 import { getCompositionDuration, readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import { getCompositionExportBlocker } from '#schema/canvas/composition/composition-export'
 import { type CompositionData, readExportHistory } from '#schema/canvas/composition/composition-record'
 import { formatMediaTime } from '#schema/format-media-time'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -34,6 +35,7 @@ export function CompositionCard({ data, inputConnectionCount, ...action }: Compo
   ]
   const share = useExportShare(readExportHistory(data.exportHistory).find(({ status }) => status === 'running')?.id)
   const exportState = nameExportState(data)
+  const isToExport = data.status !== 'composing' && data.status !== 'complete' && !getCompositionExportBlocker(data, clips)
   const { icon } = WORKBENCH_NODE_DEFINITIONS.composition
   return (
     <NodeCardActionSummary
@@ -41,6 +43,7 @@ export function CompositionCard({ data, inputConnectionCount, ...action }: Compo
       metrics={hasContent ? metrics : []}
       description={share === undefined ? exportState && t(exportState) : formatExportShare(share, t)}
       actionLabel={t('canvas.nodeCards.composition.open')}
+      isNextStep={isToExport}
       {...action}
     />
   )

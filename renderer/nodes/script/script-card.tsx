@@ -24,8 +24,11 @@ interface ScriptCardProps {
   hasInputConnection: boolean
   hasAllShotVideos: boolean | undefined
   mediaActive: boolean
+  /** Its panel is open, which begins the script as well. */
+  selected?: boolean
   onOpen?: (() => void) | undefined
   onPrepareText?: (() => void) | undefined
+  onWrite?: (() => void) | undefined
   /** For a canvas that is seen from far away: nothing can be pressed. */
   presentationOnly?: boolean
 }
@@ -39,7 +42,7 @@ export function ScriptCard(props: ScriptCardProps) {
   const isElsewhere = data.error === TEXT_ORDERED_ELSEWHERE
   const notice = failure && <CardNotice tone={isElsewhere ? 'muted' : 'danger'} {...failure} />
   if (!script && props.hasInputConnection) {
-    const hint = notice ? <div className="script-card-notice">{notice}</div> : <SourceHint windowId={props.windowId} />
+    const hint = notice ? <div className="script-card-notice">{notice}</div> : <SourceHint {...props} />
     return <NodeCardScaffold type="script" emptyAction={hint} />
   }
   if (!script) {
@@ -86,13 +89,20 @@ export function ScriptCard(props: ScriptCardProps) {
 }
 
 /** A text is connected before anything is written in it. */
-function SourceHint({ windowId }: { windowId: string }) {
+function SourceHint({ windowId, selected = false, onWrite, presentationOnly = false }: ScriptCardProps) {
   const { t } = useI18n()
   const hasStory = useEditorState(({ document }) => {
     const node = asNode(indexWindows(document.windows).get(windowId), 'script')
     return node !== undefined && canGenerateScriptNode(node.data, getScriptSourceRefs(node, document))
   })
-  return <p className="text-node-sm text-fg-muted">{t(`canvas.nodeCards.script.${hasStory ? 'readyFromSource' : 'storyMissing'}`)}</p>
+  const hint = <p className="text-node-sm text-fg-muted">{t(`canvas.nodeCards.script.${hasStory ? 'readyFromSource' : 'storyMissing'}`)}</p>
+  if (!hasStory || presentationOnly) return hint
+  return (
+    <div className="grid justify-items-center gap-5">
+      {hint}
+      <NodeCardActionButton label={t('canvas.nodeCards.script.generate')} onAction={onWrite} isNextStep={!selected} />
+    </div>
+  )
 }
 
 function StartActions({ onOpen, onPrepareText, presentationOnly = false }: ScriptCardProps) {

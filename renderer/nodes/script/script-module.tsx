@@ -11,7 +11,7 @@ import { ScriptCard } from './script-card'
 
 export function ScriptModule({ windowId, data: stored, actions, state }: NodeModuleProps) {
   const data = stored as ScriptData
-  const { openScriptDialog, prepareTextForScript, cancelTask } = actions
+  const { openScriptDialog, prepareTextForScript, writeScript, cancelTask } = actions
   if (isScriptNodeGenerationActive(data)) {
     return <ScriptNodeLoadingState data={data} onCancel={cancelTask && ((runId) => cancelTask({ kind: 'script', windowId, runId }))} />
   }
@@ -22,7 +22,9 @@ export function ScriptModule({ windowId, data: stored, actions, state }: NodeMod
       hasInputConnection={state.inputConnectionCount > 0}
       hasAllShotVideos={state.hasAllShotVideos}
       mediaActive={state.mediaActive}
+      selected={state.selected}
       onOpen={openScriptDialog && (() => openScriptDialog(windowId))}
+      onWrite={writeScript && (() => writeScript(windowId))}
       onPrepareText={prepareTextForScript && (() => prepareTextForScript(windowId))}
     />
   )

@@ -37,6 +37,8 @@ export interface NodeModuleActions {
   prepareScriptFromText?: (windowId: string) => string | undefined
   prepareTextForScript?: (windowId: string) => string | undefined
   setTextEditorExpanded?: (windowId: string, expanded: boolean) => void
+  /** Writes the storyboard of a script node. */
+  writeScript?: ((windowId: string) => void) | undefined
   openScriptDialog?: ((windowId: string, workspace?: ScriptWorkspace) => void) | undefined
   openComposition?: ((windowId: string) => void) | undefined
   openDirectorStage?: ((windowId: string) => void) | undefined
