@@ -10,7 +10,7 @@ const video = createSampleWindow({ id: 'video', type: 'video-generation', x: 700
 const videos = createSampleGroup(getScriptBatchGroupId('script', 'videos'), [video])
 const compositionDefinition = {
   type: 'composition',
-  title: 'Cut ',
+  title: 'Cut',
   defaultSize: { width: 569, height: 320 },
   createInitialData: () => ({ clips: [] }),
 }
@@ -51,6 +51,6 @@ test('a composition moves out of the way of the videos that have joined the othe
 
 test('compositions get the next free number', () => {
   const cut = (title: string) => createSampleWindow({ id: title, type: 'composition', title })
-  expect(createUniqueCompositionTitle('Cut ', [cut('Cut 1'), cut('Cut 2')])).toBe('Cut 3')
-  expect(createUniqueCompositionTitle('Cut ', [cut('Cut 2')])).toBe('Cut 3')
+  expect(createUniqueCompositionTitle('Cut', [cut('Cut 1'), cut('Cut 2')])).toBe('Cut 3')
+  expect(createUniqueCompositionTitle('Cut', [cut('Cut 2')])).toBe('Cut 3')
 })

@@ -96,6 +96,6 @@ export function moveRightPastWindows({ x, y, width, height }: CanvasBox, windows
 export function createUniqueCompositionTitle(baseTitle: string, windows: readonly CanvasWindow[]): string {
   const taken = new Set(windows.filter(({ type }) => type === 'composition').map(({ title }) => title))
   let number = taken.size + 1
-  while (taken.has(`${baseTitle}${number}`)) number += 1
-  return `${baseTitle}${number}`
+  while (taken.has(`${baseTitle} ${number}`)) number += 1
+  return `${baseTitle} ${number}`
 }
