@@ -65,6 +65,7 @@ test.each([
   ['A girl of 8', 'A young woman of 20', false],
   ['A young man in a blue jersey', 'A young man in a black jacket', true],
   ['A man of 45', 'A man of 70', true],
+  ['人間、若い男性、大銀杏に結った黒髪', '人間、老年の男性、白い髪', false],
   ['A boy of 15 in a blue jersey', 'In a black jacket', true],
 ])('"%s" and "%s" are one person, and have one voice: %s', (before, after, isOne) => {
   const { store, worldId } = openWorld()
