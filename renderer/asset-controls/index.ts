@@ -36,5 +36,5 @@ export { WorldAssetCard, type WorldAssetCardProps } from './cards/world-asset-ca
 export { CharacterVoiceSummary, VoicePreviewButton } from './voices/character-voice-summary'
 export { useVoicePreview, type VoicePreview } from './voices/use-voice-preview'
 export { WorldBindingPreviewPopover } from './world-binding-preview-popover'
-export { buildCanvasReferenceMentionOptions, buildWorldAssetMentionOptions } from './mentions/mention-options'
+export { buildCanvasReferenceMentionOptions, buildWorldAssetMentionOptions, offersSameMentions } from './mentions/mention-options'
 export { buildScriptAssetMentionOptions } from './mentions/script-mention-options'

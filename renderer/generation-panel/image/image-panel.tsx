@@ -13,7 +13,7 @@ import { RestoredHistoryNote } from '../frame/restored-history-note'
 import { ModeControl } from '../mode-control'
 import { PromptField } from '../prompt/prompt-field'
 import { StyleControl } from '../prompt/style-control'
-import { useNodePrompt } from '../prompt/use-node-prompt'
+import { useCanvasGraph, useNodePrompt } from '../prompt/use-node-prompt'
 import { MissingReferencesNote } from '../references/missing-references-note'
 import { NodeReferences } from '../references/node-references'
 import { listStripItems } from '../references/strip-items'
@@ -30,7 +30,7 @@ export function ImagePanel({ node }: { node: CanvasNode<'image-generation'> }) {
   const editor = useCanvasEditor()
   const { id, data } = node
   const access = useGenerationAccess(data)
-  const prompt = useNodePrompt(node)
+  const prompt = useNodePrompt(node, useCanvasGraph())
   const isBoard = isStoryboardGuideBoard(node)
   const board = useGuideBoardRun(node, prompt.graph.windows)
   const isRunning = isGenerationRunning(data)

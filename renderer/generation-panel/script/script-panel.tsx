@@ -17,7 +17,7 @@ import { PanelFrame } from '../frame/panel-frame'
 import { ModeControl } from '../mode-control'
 import { promptEdits } from '../prompt/prompt-edits'
 import { PromptField } from '../prompt/prompt-field'
-import { useNodePrompt } from '../prompt/use-node-prompt'
+import { useInputGraph, useNodePrompt } from '../prompt/use-node-prompt'
 import { NOT_READY, resolveRunAction } from '../run/run-action'
 import { RunControls } from '../run/run-controls'
 import { useAutomaticWrite } from '../use-automatic-write'
@@ -30,7 +30,7 @@ export function ScriptPanel({ node }: { node: CanvasNode<'script'> }) {
   const queryClient = useQueryClient()
   const { id, data } = node
   const access = useGenerationAccess(data)
-  const prompt = useNodePrompt(node)
+  const prompt = useNodePrompt(node, useInputGraph(id))
   const sourceRefs = getScriptSourceRefs(node, prompt.graph)
   const isRunning = isScriptNodeGenerationActive(data)
   const mode = resolveGenerationMode(data.generationModeSelectionSource === 'manual' && data.generationMode, access.defaultMode)

@@ -19,7 +19,7 @@ import { PanelFrame } from '../frame/panel-frame'
 import { RestoredHistoryNote } from '../frame/restored-history-note'
 import { PromptField } from '../prompt/prompt-field'
 import { StyleControl } from '../prompt/style-control'
-import { useNodePrompt } from '../prompt/use-node-prompt'
+import { useCanvasGraph, useNodePrompt } from '../prompt/use-node-prompt'
 import { MissingReferencesNote } from '../references/missing-references-note'
 import { NodeReferences } from '../references/node-references'
 import { videoReferenceLimits } from '../references/reference-limits'
@@ -46,7 +46,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   const editor = useCanvasEditor()
   const { id, data } = node
   const access = useGenerationAccess(data)
-  const prompt = useNodePrompt(node)
+  const prompt = useNodePrompt(node, useCanvasGraph())
   const items = listStripItems(node, prompt)
   const isOutdated = useEditorState(({ document, activeWorld: world }) => isOutdatedVideo(node, { document, world }))
   // Merely selecting a finished clip must not put it out of date: the next batch would buy it again.
