@@ -249,6 +249,19 @@ test.each([
   },
 )
 
+test.each(['smpte170m', 'bt470bg', 'bt2020nc'])('a clip whose colours are stored by %s keeps them in the film', async (matrix) => {
+  const { media, add, destination } = openStudio()
+  const blobHash = await add(
+    'message.mp4',
+    ...['-f', 'lavfi', '-i', 'color=c=0xE01010:s=160x90:r=30:d=0.2'],
+    ...['-vf', `scale=out_color_matrix=${matrix.replace('nc', '')}:out_range=tv,format=yuv420p`, '-colorspace', matrix],
+  )
+  await media.composeStoredVideo({ clips: [{ blobHash, trimStart: 0, trimEnd: 0.2 }], width: 160, height: 90 }, destination)
+  const [red, green, blue] = decodeMedia(destination, '-frames:v', '1', '-vf', 'scale=in_color_matrix=bt709,format=rgb24', '-f', 'rawvideo')
+  const shown = [red, green, blue].map((level, index) => Math.abs(level! - [224, 16, 16][index]!))
+  expect(Math.max(...shown)).toBeLessThan(8)
+})
+
 test('a film whose music can’t be read fails and names it, and muted music holds nothing up', async () => {
   const { store, media, numbered, destination } = openStudio()
   const song = makeMedia('song.m4a', '-f', 'lavfi', '-i', 'sine=d=2')

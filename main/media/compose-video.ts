@@ -125,15 +125,16 @@ export async function composeTimelineClips(
 /** Which files have sound, and what the pictures of some need. Sound that can't be read fails the film as a picture does. */
 async function inspectFiles(clips: readonly TimelineClip[], folder: string, signal?: AbortSignal) {
   const withSound = new Set<string>()
-  const colourFilters = new Map<string, string>()
+  const colourFilters = new Map<string, string[]>()
   const soundFiles = new Set(clips.filter(({ mediaKind, muted }) => mediaKind === 'audio' && !muted).map(({ filePath }) => filePath))
   const waiting = [...new Set(clips.map(({ filePath }) => filePath))].values()
   const inspectNext = async () => {
     for (const filePath of waiting) {
-      const { hasSound, hdrTransfer } = await probeStreams(filePath, signal)
+      const { hasSound, hdrTransfer, hasOtherMatrix } = await probeStreams(filePath, signal)
       if (hasSound) withSound.add(filePath)
       else if (soundFiles.has(filePath)) throw new Error(`${filePath}: The file of a sound can't be read.`)
-      if (hdrTransfer) colourFilters.set(filePath, await writeHdrFilter(hdrTransfer, folder))
+      if (hdrTransfer) colourFilters.set(filePath, [await writeHdrFilter(hdrTransfer, folder)])
+      else if (hasOtherMatrix) colourFilters.set(filePath, [])
     }
   }
   await Promise.all(Array.from({ length: FILES_AT_ONCE }, inspectNext))

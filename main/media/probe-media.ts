@@ -48,14 +48,25 @@ export async function probeHeaders(filePath: string, kind: 'video' | 'audio', si
 }
 
 /** What a film has to know of its clips' files. */
-export async function probeStreams(filePath: string, signal?: AbortSignal): Promise<{ hasSound: boolean; hdrTransfer?: HdrTransfer }> {
+interface StreamsProbe {
+  hasSound: boolean
+  hdrTransfer?: HdrTransfer
+  /** The numbers stand for other colours than in most videos, as in many from messengers and webcams. */
+  hasOtherMatrix: boolean
+}
+
+export async function probeStreams(filePath: string, signal?: AbortSignal): Promise<StreamsProbe> {
   const lines = (await runFfmpeg(['-i', filePath], signal)).text.split('\n')
   const picture = lines.find((line) => STREAM.video.test(line))
   return {
     hasSound: lines.some((line) => STREAM.audio.test(line)),
     hdrTransfer: HDR_TRANSFERS.find((transfer) => picture?.includes(transfer)),
+    hasOtherMatrix: OTHER_MATRIX.test(picture ?? ''),
   }
 }
+
+/** First of the colours behind the pixel format, as in "yuv420p(tv, smpte170m/bt709/bt709, progressive)". */
+const OTHER_MATRIX = /\b(?:yuv|nv)\w+\((?:(?:tv|pc), )?(?:bt470bg|smpte170m|smpte240m|bt2020nc)\b/
 
 /** A browser's recordings and raw sounds don't tell their length. They are read to the end, but not decoded. Null for a picture. */
 async function measureDuration(filePath: string, signal?: AbortSignal): Promise<number | null> {

@@ -61,8 +61,8 @@ export function buildPictureFilter(
   clips: readonly TimelineClip[],
   format: PictureFormat,
   { firstFrame, frameCount }: Stretch,
-  /** What gives some files' pictures the colours of an ordinary screen, as RGB. */
-  colourFilters: ReadonlyMap<string, string> = new Map(),
+  /** The files whose colours aren't stored as in the film, with what they need before they are. */
+  colourFilters: ReadonlyMap<string, readonly string[]> = new Map(),
 ): FilterGraph {
   const { width, height, fps } = format
   const [from, to] = [firstFrame / fps, (firstFrame + frameCount) / fps]
@@ -76,14 +76,14 @@ export function buildPictureFilter(
     const shift = getClipStart(clip) - clip.trimStart - from
     const seek = Math.max(0, Math.max(clip.trimStart, -shift) - LEAD_IN_SECONDS)
     const crossfade = getCrossfadeDuration(clip)
-    const colourFilter = colourFilters.get(clip.filePath)
+    const ownColours = colourFilters.get(clip.filePath)
     const filters = [
       'settb=AVTB',
       // A picture that begins later than its sound stands still until then.
       `setpts='if(N,PTS,min(PTS,${fixed(seek)}/TB))'`,
       `trim=end=${fixed(clip.trimEnd)}`,
       ...sizeFilters(clip, format),
-      ...(colourFilter ? [colourFilter, AS_OTHER_VIDEOS] : []),
+      ...(ownColours ? [...ownColours, AS_OTHER_VIDEOS] : []),
       ...(crossfade > 0
         ? [
             'format=yuva420p',
