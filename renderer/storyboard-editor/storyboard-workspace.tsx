@@ -80,7 +80,7 @@ export function StoryboardWorkspace({ windowId, data, script, workflow, noticeTa
       })}
       promptActions={{
         onGenerateShotPrompt: (shotId) => prompts.composeShotPromptById(windowId, shotId),
-        onSaveShotPrompt: (shotId, text, mentionRefs) => prompts.saveShotPromptById(windowId, shotId, text, mentionRefs),
+        onSaveShotPrompt: (...edit) => prompts.saveShotPromptById(windowId, ...edit),
         onUndoShotPrompt: (shotId) => prompts.undoShotPromptById(windowId, shotId),
         onDismissShotPromptError: (shotId) => prompts.dismissShotPromptErrorById(windowId, shotId),
       }}

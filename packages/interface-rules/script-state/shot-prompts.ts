@@ -22,7 +22,7 @@ export function isScriptShotPromptUnclear({ finalPromptError = '' }: GeneratedSc
 
 /** Before the first composition there was nothing to go back to, and the composed prompt would be gone. */
 export function canUndoScriptShotPromptGeneration(shot: GeneratedScriptShot): boolean {
-  return shot.finalPromptSource === 'optimized' && toText(shot.finalPromptPrevious?.finalPrompt) !== ''
+  return ['optimized', 'user'].includes(shot.finalPromptSource ?? '') && toText(shot.finalPromptPrevious?.finalPrompt) !== ''
 }
 
 export function resolveScriptShotPromptDisplayStatus(shot: GeneratedScriptShot): ScriptShotPromptDisplayStatus {

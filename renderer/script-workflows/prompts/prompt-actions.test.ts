@@ -255,6 +255,20 @@ test('undo brings back the prompt that a composition replaced, stale when the sh
   await expect(actions.undoShotPromptById('script', 'shot-1')).rejects.toThrow()
 })
 
+test('a prompt that was stored while the user wrote another one can be gone back to, and from there to the own one', async () => {
+  const { actions, answer, shot } = openScript(shotsOf(1))
+  await actions.saveShotPromptById('script', 'shot-1', '另一台电脑写的')
+  await actions.saveShotPromptById('script', 'shot-1', '我写的', undefined, { isOverUnseen: true })
+  for (const finalPrompt of ['另一台电脑写的', '我写的']) {
+    await actions.undoShotPromptById('script', 'shot-1')
+    expect(shot()).toMatchObject({ finalPrompt, finalPromptSource: 'user', finalPromptStatus: 'ready' })
+  }
+  answer('林夏推门。')
+  await actions.composeShotPromptById('script', 'shot-1')
+  await actions.undoShotPromptById('script', 'shot-1')
+  expect(shot().finalPrompt).toBe('我写的')
+})
+
 test('what is cancelled takes no answer', async () => {
   const { actions, answer, read, shot, sent } = openScript(shotsOf(2))
   const composed = actions.composeAllScriptPromptsById('script')

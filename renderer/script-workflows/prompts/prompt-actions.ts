@@ -2,6 +2,7 @@ import type { PromptRunCancellation } from '#schema/generation/results'
 import { isEqual } from '#schema/is-equal'
 import type { GeneratedScriptMentionRef, GeneratedScriptShot } from '#schema/production/generated-script'
 import {
+  createUserPromptOverUnseen,
   createUserScriptShotFinalPromptUpdate,
   findShot,
   recordErrorDismissal,
@@ -56,11 +57,20 @@ function createScriptPromptActions(editor: CanvasEditor) {
       return counts ?? { canceledBeforeSubmission: 0, stoppedWaiting: tasks.length }
     },
 
-    saveShotPromptById: (windowId: string, shotId: string, text: string, mentionRefs?: GeneratedScriptMentionRef[]): Promise<void> =>
-      editPrompt(windowId, shotId, (shot) => ({
-        ...shot,
-        ...createUserScriptShotFinalPromptUpdate(text, mentionRefs ?? shot.finalPromptMentionRefs),
-      })),
+    saveShotPromptById: (
+      windowId: string,
+      shotId: string,
+      text: string,
+      mentionRefs?: GeneratedScriptMentionRef[],
+      { isOverUnseen = false } = {},
+    ): Promise<void> =>
+      editPrompt(windowId, shotId, (shot) => {
+        const refs = mentionRefs ?? shot.finalPromptMentionRefs
+        return {
+          ...shot,
+          ...(isOverUnseen ? createUserPromptOverUnseen(shot, text, refs) : createUserScriptShotFinalPromptUpdate(text, refs)),
+        }
+      }),
 
     undoShotPromptById(this: void, windowId: string, shotId: string): Promise<void> {
       const shown = readShot(windowId, shotId)

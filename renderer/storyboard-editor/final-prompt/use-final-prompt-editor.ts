@@ -10,7 +10,13 @@ import { getSavedFinalPromptText } from './saved-final-prompt'
 /** Each ends when the shot is stored, and rejects when it fails. */
 export interface ShotPromptActions {
   onGenerateShotPrompt: (shotId: string) => Promise<unknown>
-  onSaveShotPrompt: (shotId: string, text: string, mentionRefs: GeneratedScriptMentionRef[]) => Promise<unknown>
+  onSaveShotPrompt: (
+    shotId: string,
+    text: string,
+    mentionRefs: GeneratedScriptMentionRef[],
+    /** Another prompt has been stored since the user began to type. */
+    options: { isOverUnseen: boolean },
+  ) => Promise<unknown>
   onUndoShotPrompt: (shotId: string) => Promise<unknown>
   onDismissShotPromptError: (shotId: string) => Promise<unknown>
 }
@@ -26,6 +32,8 @@ export interface EditedPrompt {
 interface Draft {
   text: string
   references: AssetMentionReference[]
+  /** The stored prompt that it was begun with. */
+  begunWith: string
 }
 
 const STORAGE_FAILURE = 'common.errors.storageUnavailable'
@@ -74,11 +82,12 @@ export function useFinalPromptEditor({ shot, composing, visibleError, actions }:
     if (baseline.current?.saved !== saved) {
       baseline.current = { saved, mentions: signMentions(text === saved ? references : (shot.finalPromptMentionRefs ?? [])) }
     }
-    setDraft(text === saved && signMentions(references) === baseline.current.mentions ? undefined : { text, references })
+    const isAsSaved = text === saved && signMentions(references) === baseline.current.mentions
+    setDraft((draft) => (isAsSaved ? undefined : { text, references, begunWith: draft?.begunWith ?? saved }))
   }
 
-  async function save({ text, references }: Draft) {
-    await actions.onSaveShotPrompt(shot.id, text, toGeneratedScriptMentionRefs(references))
+  async function save({ text, references, begunWith }: Draft) {
+    await actions.onSaveShotPrompt(shot.id, text, toGeneratedScriptMentionRefs(references), { isOverUnseen: begunWith !== saved })
     baseline.current = undefined
     setDraft(undefined)
   }
