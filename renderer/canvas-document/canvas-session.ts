@@ -180,9 +180,9 @@ export class CanvasSession {
       this.#commit(touchDocument({ ...document, viewport }), { changesContent: false, canWait: true })
   }
 
-  /** On the screen of a node, only what was done there. */
-  undo(screen?: string): void {
-    this.#step('undo', screen)
+  /** On the screen of a node, only what was done there. Answers the nodes that it took away with results which no step holds. */
+  undo(screen?: string): readonly string[] {
+    return this.#step('undo', screen) ? this.#history.manager.takenWithResults : []
   }
 
   redo(screen?: string): void {
@@ -216,12 +216,12 @@ export class CanvasSession {
     return this.#snapshot.document !== this.#placeholder
   }
 
-  #step(direction: 'undo' | 'redo', screen: string | undefined): void {
+  #step(direction: 'undo' | 'redo', screen: string | undefined): boolean {
     const { manager } = this.#history
     const { canUndo, canRedo } = manager.getState()
-    if (!(direction === 'undo' ? canUndo : canRedo) || this.#state.status === 'failed' || !this.#view?.requestWrite()) return
+    if (!(direction === 'undo' ? canUndo : canRedo) || this.#state.status === 'failed' || !this.#view?.requestWrite()) return false
     const document = manager[direction](this.#snapshot.document, screen)
-    if (document) this.saveDocument(document, ignoredCanvasHistoryCommit(`history.${direction}`))
+    return document !== undefined && this.saveDocument(document, ignoredCanvasHistoryCommit(`history.${direction}`))
   }
 
   async #load(): Promise<void> {

@@ -43,7 +43,8 @@ export interface CanvasDocumentPersistence {
   /** For whoever is about to let the main process read the stored document. */
   flushPersistence: () => Promise<void>
   updateViewport: (viewport: CanvasViewport) => void
-  undo: () => void
+  /** Answers the nodes that it took away with results which no undo step holds, such as a storyboard. */
+  undo: () => readonly string[]
   redo: () => void
   /** On a node's own screen: what was done to the canvas is out of sight there, and stays as it is. */
   undoOnScreen: (windowId: string) => void
@@ -126,8 +127,9 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
 
   return useMemo(() => {
     const step = (direction: 'undo' | 'redo', screen?: string) => {
-      session[direction](screen)
+      const taken = session[direction](screen)
       followWorld()
+      return taken ?? []
     }
     return {
       status,
@@ -138,9 +140,9 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
       flushPersistence: () => session.flush(),
       updateViewport: (viewport) => session.updateViewport(viewport),
       undo: () => step('undo'),
-      redo: () => step('redo'),
-      undoOnScreen: (windowId) => step('undo', windowId),
-      redoOnScreen: (windowId) => step('redo', windowId),
+      redo: () => void step('redo'),
+      undoOnScreen: (windowId) => void step('undo', windowId),
+      redoOnScreen: (windowId) => void step('redo', windowId),
     }
   }, [session, status, loadError, history, followWorld])
 }

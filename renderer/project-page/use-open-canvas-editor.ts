@@ -71,10 +71,11 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
   return editor
 
   /** What an agent did may lie out of sight, and the user never saw it happen. */
-  function showExchangedWork(step: () => void) {
+  function showExchangedWork<Result>(step: () => Result): Result {
     const before = documentRef.current
-    step()
+    const result = step()
     editor.revealWindows(listExchangedWork(before, documentRef.current))
+    return result
   }
 }
 

@@ -8,6 +8,7 @@ import {
   createCanvasHistoryPatch,
   exchangeProperties,
   isEmptyHistoryPatch,
+  listNodesWithNewResults,
   refreshRemovedEntities,
   spareWorkingNodes,
 } from './canvas-history-patch'
@@ -41,6 +42,8 @@ interface HistoryEntry {
   /** Milliseconds since 1970. */
   committedAt: number
   estimatedBytes: number
+  /** Nodes that it added, and that undo has taken away with more than it had added. */
+  takenWithResults?: readonly string[]
 }
 
 /** What the user can undo and redo on one canvas. Works on the documents it is given and keeps only differences. */
@@ -102,6 +105,11 @@ export class CanvasHistoryManager {
     return step(this.#undo, this.#redo, document, 'undo', screen)
   }
 
+  /** The nodes that the last undo took away with results which no step holds: only redo and the recycle bin still have them. */
+  get takenWithResults(): readonly string[] {
+    return this.#redo.at(-1)?.takenWithResults ?? []
+  }
+
   redo(document: CanvasDocument, screen?: string): CanvasDocument | undefined {
     return step(this.#redo, this.#undo, document, 'redo', screen)
   }
@@ -151,7 +159,10 @@ function step(
   if (!entry) return undefined
   const patch = fitPatch(entry, document, direction)
   const spared = spareWorkingNodes(patch, document, direction)
-  to.push({ ...entry, patch: refreshRemovedEntities(patch, document, direction) })
+  // Redo brings them back whole, so that the next undo would find nothing new in them.
+  const found = direction === 'undo' ? listNodesWithNewResults(spared, document) : []
+  const takenWithResults = [...new Set([...(entry.takenWithResults ?? []), ...found])]
+  to.push({ ...entry, patch: refreshRemovedEntities(patch, document, direction), takenWithResults })
   const next = applyCanvasHistoryPatch(document, spared, direction)
   return next === document && spared === patch ? (step(from, to, document, direction, screen) ?? document) : next
 }

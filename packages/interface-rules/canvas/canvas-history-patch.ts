@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { copyJsonValue } from './copy-json-value'
 import { isEqual } from '#schema/is-equal'
 import type { Entity } from '#schema/canvas/merge-json-value'
@@ -117,6 +117,24 @@ export function spareWorkingNodes(patch: CanvasHistoryPatch, document: CanvasDoc
     entities: entities.filter(({ kind, id }) => kind !== removal || !spared.has(id)),
   }))
   return { collections }
+}
+
+/** The field of a node's data that holds what was written or generated there. It comes without an undo step. */
+const RESULT_FIELDS: Readonly<Record<string, string>> = {
+  script: 'script',
+  'image-generation': 'imageBlobHash',
+  'video-generation': 'videoBlobHash',
+}
+
+/** The nodes that undoing the patch takes away with a result that they didn't have when they were added. */
+export function listNodesWithNewResults(patch: CanvasHistoryPatch, document: CanvasDocument): string[] {
+  const added = patch.collections.flatMap(({ entities }) => entities.flatMap((change) => (change.kind === 'add' ? change.after : [])))
+  const addedById = mapById(added)
+  const hasNewResult = ({ id, type, data }: CanvasWindow) => {
+    const field = addedById.has(id) && RESULT_FIELDS[type]
+    return field && data[field] && !isEqual(data[field], toRecord(toRecord(addedById.get(id)).data)[field])
+  }
+  return document.windows.filter(hasNewResult).map(({ id }) => id)
 }
 
 function diffCollection(before: readonly Entity[], after: readonly Entity[]): EntityChange[] {

@@ -1,12 +1,23 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import {
+  type CanvasHistoryCommit,
+  ignoredCanvasHistoryCommit,
+  recordedCanvasHistoryCommit,
+  unrecordedUserCanvasCommit,
+} from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { createId } from '#schema/canvas/create-id'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { appToast } from '../../foundation/toasts'
-import type { CanvasEditor } from '../editor/canvas-editor'
+import type { CanvasEditor, EditorCore } from '../editor/canvas-editor'
 import { getSelectedGroup } from '../editor/editor-selectors'
-import { type CanvasDeletionPlan, createCanvasDeletionPlan, type DeletionUndo, persistCanvasDeletionPlan } from './canvas-deletion-plan'
+import {
+  type CanvasDeletionPlan,
+  createCanvasDeletionPlan,
+  createDeletionUndo,
+  type DeletionUndo,
+  persistCanvasDeletionPlan,
+} from './canvas-deletion-plan'
 
 /** Deletes at once, or asks first where more than one node or a production is concerned. */
 export interface CanvasDeletionActions {
@@ -17,6 +28,8 @@ export interface CanvasDeletionActions {
   confirmCanvasDeletion: () => Promise<void>
   /** True when the nodes are gone and stored as gone. */
   deleteWindows: (plan: CanvasDeletionPlan, kind: DeletionKind) => Promise<boolean>
+  /** Tells of the nodes that it takes away with a storyboard or a generated picture in them, and offers the way back. */
+  undo: EditorCore['undo']
 }
 
 type DeletionKind = 'node.delete' | 'selection.delete' | 'group.delete'
@@ -25,7 +38,7 @@ type DeletionKind = 'node.delete' | 'selection.delete' | 'group.delete'
 export const getDeletionNoticeId = (projectId: string) => `canvas-deletion:${projectId}`
 
 export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletionActions {
-  const { get, set, documentRef } = editor
+  const { get, set, documentRef, undo } = editor
   let isConfirming = false
   let stopWatchingNotice = () => {}
 
@@ -60,11 +73,12 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
     const id = getDeletionNoticeId(project.id)
     const isUndone = ({ windows }: CanvasDocument) => windowIds.every((windowId) => indexWindows(windows).has(windowId))
     stopWatchingNotice()
-    appToast.success(t(notice.message), {
+    appToast[notice.tone ?? 'success'](t(notice.message), {
       id,
       ...(notice.description && { description: t(notice.description) }),
+      ...(notice.duration && { duration: notice.duration }),
       action: {
-        label: t('common.actions.undo'),
+        label: t(notice.action ?? 'common.actions.undo'),
         onClick() {
           const document = documentRef.current
           if (!isUndone(document)) editor.saveDocument(takeBack(document), commit)
@@ -117,15 +131,40 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
       if (isDone && get().pendingCanvasDeletion === pending) set({ pendingCanvasDeletion: null })
     },
     deleteWindows: async (plan, kind) => (await carryOut(plan, kind)) !== undefined,
+    undo() {
+      const before = documentRef.current
+      const taken = undo()
+      const after = documentRef.current
+      const present = indexWindows(after.windows)
+      const plan = createCanvasDeletionPlan(
+        before,
+        taken.filter((id) => !present.has(id)),
+      )
+      // No step of its own: what else was undone can still be redone.
+      if (plan) offerWayBack(TAKEN_NOTICE, plan, createDeletionUndo(before, after, plan), unrecordedUserCanvasCommit('history.redo'))
+      return taken
+    },
   }
 }
 
 interface Notice {
   message: MessageKey
   description?: MessageKey
+  action?: MessageKey
+  tone?: 'info'
+  /** Milliseconds. */
+  duration?: number
 }
 
 const PRODUCTION_NOTICE: Notice = {
   message: 'canvas.productionDeleteDialog.deleted',
   description: 'canvas.productionDeleteDialog.undoHint',
+}
+
+const TAKEN_NOTICE: Notice = {
+  message: 'canvas.undoneWithResults.message',
+  description: 'canvas.undoneWithResults.description',
+  action: 'canvas.undoneWithResults.bringBack',
+  tone: 'info',
+  duration: 15_000,
 }

@@ -144,7 +144,7 @@ export async function persistCanvasDeletionPlan({
 export type DeletionUndo = (latest: CanvasDocument) => CanvasDocument
 
 /** Other nodes change with a deletion: a film loses the clips of a deleted video, and with them their places and cuts. */
-function createDeletionUndo(before: CanvasDocument, after: CanvasDocument, plan: CanvasDeletionPlan): DeletionUndo {
+export function createDeletionUndo(before: CanvasDocument, after: CanvasDocument, plan: CanvasDeletionPlan): DeletionUndo {
   const { connections, groups } = before
   const nodes = createCanvasHistoryPatch(before, { ...after, connections, groups })
   return (latest) => restoreCanvasDeletionPlan(applyCanvasHistoryPatch(latest, nodes, 'undo'), plan)

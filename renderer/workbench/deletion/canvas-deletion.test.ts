@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { CompositionClip } from '#schema/canvas/composition/composition-clip'
 import { createSampleConnection, createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
@@ -35,11 +36,12 @@ afterEach(() => void vi.restoreAllMocks())
 function watchNotices() {
   const dismiss = vi.spyOn(appToast, 'dismiss').mockImplementation(() => {})
   const notices = { shown: [] as string[], press: () => {}, dismiss }
-  vi.spyOn(appToast, 'success').mockImplementation((message, options?: ToastOptions) => {
-    const { onClick } = options!.action as unknown as { onClick: () => void }
-    notices.press = onClick
-    return notices.shown.push(message)
-  })
+  for (const tone of ['success', 'info'] as const)
+    vi.spyOn(appToast, tone).mockImplementation((message, options?: ToastOptions) => {
+      const { onClick } = options!.action as unknown as { onClick: () => void }
+      notices.press = onClick
+      return notices.shown.push(message)
+    })
   vi.spyOn(appToast, 'error').mockImplementation((message) => notices.shown.push(message))
   return notices
 }
@@ -115,6 +117,59 @@ describe('the way back in the notice', () => {
     })
     expect(editor.documentRef.current.windows.find(({ id }) => id === 'b')?.title).toBe('Rain')
     expect(editor.commits).toHaveLength(4)
+  })
+})
+
+describe('an undo that takes a node away', () => {
+  const story = node({ id: 'story', type: 'text-editor', data: { text: 'Rain.' } })
+  const find = (editor: ReturnType<typeof createTestEditor>, id: string) =>
+    editor.documentRef.current.windows.find((window) => window.id === id)
+
+  test('tells that a storyboard went with it, and brings that back whatever was done since', () => {
+    const notices = watchNotices()
+    const editor = createTestEditor({ windows: [story] })
+    editor.renameWindow('story', 'Harbour')
+    const id = editor.prepareScriptFromTextWindow('story', 'Rain.')!
+    const storyboard = createSampleScript([{ ...createSampleShot({ index: 1 }), finalPrompt: 'My own prompt' }])
+    editor.updateWindowDataWithoutHistory(id, { script: storyboard })
+    const { connections } = editor.documentRef.current
+    editor.undo()
+    expect(find(editor, id)).toBeUndefined()
+    expect(notices.shown).toEqual(['Undo has removed finished work'])
+    editor.undo()
+    const { redoCount } = editor.get().historyState
+    notices.press()
+    expect(find(editor, id)?.data.script).toEqual(storyboard)
+    expect(editor.documentRef.current.connections).toEqual(connections)
+    expect(editor.get().historyState.redoCount).toBe(redoCount)
+    editor.redo()
+    expect(find(editor, 'story')?.title).toBe('Harbour')
+    editor.redo()
+    editor.undo()
+    expect(notices.shown).toHaveLength(2)
+    editor.renameWindow('story', 'Pier')
+    notices.press()
+    expect(find(editor, id)?.data.script).toEqual(storyboard)
+    expect(find(editor, 'story')?.title).toBe('Pier')
+  })
+
+  test.each([
+    { name: 'an empty one', type: 'image-generation', added: {}, since: { status: 'error' }, isTold: false },
+    { name: 'an empty script', type: 'script', added: {}, since: { status: 'error' }, isTold: false },
+    { name: 'a pasted picture', type: 'image-generation', added: { imageBlobHash: 'sha256:a' }, since: {}, isTold: false },
+    { name: 'a generated picture', type: 'image-generation', added: {}, since: { imageBlobHash: 'sha256:a' }, isTold: true },
+    { name: 'a generated clip', type: 'video-generation', added: {}, since: { videoBlobHash: 'sha256:a' }, isTold: true },
+  ])('says so only for results that came later: $name', ({ type, added, since, isTold }) => {
+    const notices = watchNotices()
+    const editor = createTestEditor({ windows: [story] })
+    editor.saveDocument(
+      { ...editor.documentRef.current, windows: [story, node({ id: 'new', type, data: added })] },
+      recordedCanvasHistoryCommit('node.paste'),
+    )
+    editor.updateWindowDataWithoutHistory('new', since)
+    editor.undo()
+    expect(find(editor, 'new')).toBeUndefined()
+    expect(notices.shown).toHaveLength(isTold ? 1 : 0)
   })
 })
 

@@ -65,4 +65,17 @@ export const deletionTexts = {
       ja: '元に戻すと、絵コンテごと復元されます。',
     },
   },
+  undoneWithResults: {
+    message: {
+      en: 'Undo has removed finished work',
+      zh: '撤销操作移除了已完成的内容',
+      ja: '元に戻す操作で、作成済みの内容が削除されました',
+    },
+    description: {
+      en: 'A storyboard, picture or video went with its node.',
+      zh: '分镜、图片或视频已随节点一并移除。',
+      ja: '絵コンテ・画像・動画がノードごとなくなりました。',
+    },
+    bringBack: { en: 'Bring back', zh: '恢复', ja: '復元' },
+  },
 } satisfies TextTree

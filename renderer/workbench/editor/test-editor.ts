@@ -59,7 +59,10 @@ export function createTestEditor(
       },
       flushPersistence: async () => {},
       updateViewport: (viewport) => show({ ...documentRef.current, viewport }),
-      undo: () => step(history.undo(documentRef.current)),
+      undo() {
+        step(history.undo(documentRef.current))
+        return history.takenWithResults
+      },
       redo: () => step(history.redo(documentRef.current)),
       undoOnScreen: (windowId) => step(history.undo(documentRef.current, windowId)),
       redoOnScreen: (windowId) => step(history.redo(documentRef.current, windowId)),
