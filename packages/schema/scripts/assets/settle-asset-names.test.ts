@@ -220,6 +220,76 @@ test('a name that two share means who has no other in the storyboard', () => {
   expect(show('小刀')).toEqual([])
 })
 
+describe('of several things or places that a short name could mean, it is the one that the quoted words tell of', () => {
+  const show = (
+    kind: 'prop' | 'scene',
+    called: string,
+    known: string[],
+    other: string[],
+    quotes: string[],
+    rows = quotes.map(() => called),
+  ) => {
+    const [first = '', firstEvidence, ...aliases] = known
+    const [second = '', secondEvidence, ...others] = other
+    const assets = [asset(kind, first, firstEvidence, { aliases }), asset(kind, second, secondEvidence, { aliases: others })]
+    const shots = quotes.map((quote, index) => ({ ...shotOf('', quote, rows[index]!), sceneNo: index }))
+    return bind([...quotes, firstEvidence, secondEvidence].join('\n'), assets, shots).names.flat()
+  }
+
+  test.each([
+    [
+      'pumpkin',
+      ['Duchess', 'Bert called her the Duchess.', 'The pumpkin', 'my pumpkin'],
+      ['pumpkin that was no bigger than a football', 'She stopped at a pumpkin that was no bigger than a football'],
+      ['Bert washed the pumpkin.', 'She stopped at a pumpkin that was no bigger than a football, sighed, and laid a red card on it.'],
+    ],
+    ['sword', ['sword', 'A sword hung there'], ['rusty sword', 'under the floor'], ['He drew the sword.', 'He found a rusty sword.']],
+    [
+      'letter',
+      ['Anna’s letter', 'Anna wrote', 'letter'],
+      ['letter from the bank', 'The bank wrote'],
+      ['The letter lay there.', 'He tore up the letter from the bank.'],
+    ],
+    [
+      '手紙',
+      ['母の手紙', '母が書いた', '手紙'],
+      ['黄ばんだ手紙', '黄ばんだ手紙が出てきた'],
+      ['彼は手紙を読んだ。', '箱から黄ばんだ手紙が出てきた。'],
+    ],
+    ['木船', ['阿海的木船', '阿海造了船', '木船'], ['漏水的木船', '岸边搁着漏水的木船'], ['木船出了海。', '岸边搁着漏水的木船。']],
+  ])('%s', (called, known, other, quotes) => {
+    expect(show('prop', called, known, other, quotes)).toEqual([known[0], other[0]])
+    expect(show('scene', called, known, other, quotes)).toEqual([known[0], other[0]])
+    // What another row calls by its own name has no second one.
+    expect(show('prop', called, known, other, [...quotes, 'End.'], [called, called, other[0]!])).toEqual([known[0], known[0], other[0]])
+  })
+
+  test.each([
+    [
+      'boat',
+      ['red boat', 'A red boat', 'boat'],
+      ['boat house', 'The boat house stood open'],
+      'The boat house stood open, and he pushed off.',
+    ],
+    ['车', ['马车', '一辆马车', '车'], ['火车', '火车开走了'], '火车开走了。'],
+    ['cup', ['silver cup', 'the silver cup', 'cup'], ['tin cup', 'a tin cup'], 'He put a tin cup beside the silver cup.'],
+  ])('%s stays what it was', (called, known, other, quote) => {
+    expect(show('prop', called, known, other, [quote])).toEqual([known[0]])
+  })
+
+  test('a place is the same throughout a scene', () => {
+    const kitchens = [asset('scene', 'Anna’s kitchen', 'It was warm', { aliases: ['kitchen'] }), asset('scene', 'vicarage kitchen')]
+    const quotes = ['It was warm.', 'The vicarage kitchen was cold.', 'Nobody had lit the stove.']
+    const shots = quotes.map((quote, index) => ({ ...shotOf('', quote, 'kitchen'), sceneNo: Math.min(index, 1) }))
+    expect(bind(quotes.join(' '), kitchens, shots).names.flat()).toEqual(['Anna’s kitchen', 'vicarage kitchen', 'vicarage kitchen'])
+  })
+
+  test('somebody is no thing', () => {
+    const assets = [asset('character', 'dog'), asset('prop', 'china dog', 'A china dog fell'), asset('prop', 'stuffed dog')]
+    expect(bind('A china dog fell.', assets, [shotOf('', 'A china dog fell.', 'dog')]).names).toEqual([['dog']])
+  })
+})
+
 test('ordinary words call no character, and names in their written form do', () => {
   const cast = ['Dawn', 'Will', 'Rose', 'Hope', 'Tom'].map((name) => asset('character', name))
   const shots = ['Tom rows out at dawn.', 'The storm will rise. A rose lies on the sill, no hope left.', 'Rose waits for Will.']

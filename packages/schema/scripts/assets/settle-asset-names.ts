@@ -10,6 +10,7 @@ import {
 import { toText } from '../../record-reading'
 import { nameInScript, splitFormName } from './character-forms'
 import { findForm, listNameKeys, type UnknownName } from './find-look'
+import { settleShortNames } from './find-told'
 import { readStory, type Story } from './told-story'
 import {
   buildMentionCandidates,
@@ -27,7 +28,8 @@ import { BEHIND_SPEAKER } from '../mentions/prompt-mentions'
  * that they mean, so that every later step finds it.
  */
 export function settleAssetNames(script: GeneratedScript, storyText: string): GeneratedScript {
-  return nameNarrator(settleUnknownNames(settleSharedNames(script), storyText))
+  const story = readStory(storyText, script.shots)
+  return nameNarrator(settleUnknownNames(settleShortNames(settleSharedNames(script), story), storyText))
 }
 
 /** Rows call everybody and everything by one name each. So of two that share one, it means who has no other in any row. */

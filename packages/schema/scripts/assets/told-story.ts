@@ -41,7 +41,13 @@ export function readStory(text: string, shots: readonly GeneratedScriptShot[]): 
     return start < 0 ? [] : [{ start, end: start + passage.length }]
   }
   const isOnlyOne = ({ start, end }: Passage) => !folded.includes(folded.slice(start, Math.min(end, start + EVIDENCE_BEGINNING)), start + 1)
-  const findPassages: Story['findPassages'] = (evidence = []) => evidence.flatMap(findPassage).filter(isOnlyOne)
+  const passagesOf = new Map<string, readonly Passage[]>()
+  const findPassages: Story['findPassages'] = (evidence = []) =>
+    evidence.flatMap((quote) => {
+      const passages = passagesOf.get(quote) ?? findPassage(quote).filter(isOnlyOne)
+      passagesOf.set(quote, passages)
+      return passages
+    })
   const locate: Story['locate'] = (evidence = []) => {
     const places = evidence.flatMap(findPassage).map(({ start }) => start)
     return places.length > 0 ? Math.min(...places) : undefined
