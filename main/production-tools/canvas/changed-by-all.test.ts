@@ -79,7 +79,7 @@ async function openSharedStoryboard(seed: number, { isOfAgent = false, isGrouped
         ...script(),
         shots: shots().map((shot, row) => (row === at ? { ...shot, ...createCellPatch(script(), shot, field, text) } : shot)),
       })
-      const read = importScriptSpreadsheet({ bytes, fileName: 'Storyboard.xlsx', locale: 'zh', acceptsUnfinished: true })
+      const read = importScriptSpreadsheet({ bytes, fileName: 'Storyboard.xlsx', locale: 'zh', isOwnWorkbook: true })
       editStoryboard((before) => mergeWorkspaceStoryboard(before, read))
     },
     length: (at) =>

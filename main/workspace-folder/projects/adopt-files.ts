@@ -3,6 +3,8 @@ import { type CanvasDocument, type CanvasWindow, createEmptyDocument } from '#sc
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import { replaceCanvasWork } from '#schema/canvas/replaced-work/index'
 import { runWithConcurrency } from '#schema/run-with-concurrency'
+import { describeRefusedWorkbook } from '#schema/scripts/spreadsheets/refused-workbook'
+import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheets/spreadsheet-import-error'
 import { hashFile } from '../../store/blobs/blob-files'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
 import {
@@ -61,8 +63,9 @@ export async function adoptProjectFiles(
   const unreadKinds = new Set<ProjectFileKind>()
   const fail = (file: ListedFile & { kind: ProjectFileKind }, error: unknown) => {
     unreadKinds.add(file.kind)
-    const message = describeFailure(error)
-    failures.push(message.includes(file.relativePath) ? message : `${message}: ${join(directory, file.relativePath)}`)
+    const path = join(directory, file.relativePath)
+    const message = error instanceof ScriptSpreadsheetImportError ? describeRefusedWorkbook(error, path) : describeFailure(error)
+    failures.push(message.includes(file.relativePath) ? message : `${message}: ${path}`)
   }
 
   const present = store.blobs.findPresentAssets(

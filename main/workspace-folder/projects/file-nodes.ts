@@ -55,7 +55,7 @@ export function withStoryboard(node: StoredNode, { readScript }: Extract<Importe
   const current = scriptOf(node)
   if (!current)
     return withData(node, { status: 'succeeded', script: readScript(), shotGroupingStatus: 'idle', promptCompositionStatus: 'idle' })
-  const script = mergeWorkspaceStoryboard(current, readScript({ acceptsUnfinished: true }))
+  const script = mergeWorkspaceStoryboard(current, readScript({ isOwnWorkbook: true }))
   return script === current ? node : withData(node, { script })
 }
 

@@ -15,7 +15,7 @@ export type ImportedProjectFile = { blobHash: string } & (
   | { kind: 'text'; text: string }
   | { kind: 'script'; script: GeneratedScript }
   /** Most are found to be the studio's own, and need no reading. */
-  | { kind: 'storyboard'; readScript: (options?: { acceptsUnfinished: boolean }) => GeneratedScript }
+  | { kind: 'storyboard'; readScript: (options?: { isOwnWorkbook: boolean }) => GeneratedScript }
 )
 
 const PROBE_TIMEOUT_MS = 15_000

@@ -20,6 +20,7 @@ import { expandGeneratedScriptGenerationUnit } from '#schema/production/shots/ed
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { isScriptAssetInventoryReady } from '#interface-rules/script-state/index'
 import { planShotMerge } from '#schema/scripts/shots/shot-arrangement'
+import { findRefusedWorkbook } from '#schema/scripts/spreadsheets/refused-workbook'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheets/spreadsheet-import'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { parseScriptSpreadsheet } from '#schema/scripts/spreadsheets/storyboard-spreadsheet'
@@ -496,7 +497,11 @@ test('the workbook of an unfinished storyboard can be corrected', async () => {
   expect(await correct('Storm', 'Calm')).toBeNull()
   const corrected = [{ visualDescription: '' }, { visualDescription: 'Boat', editorialDurationSeconds: 45 }, { visualDescription: 'Calm' }]
   expect(nodes()).toMatchObject([{ data: { script: { shots: corrected } } }])
-  expect(await correct('45', '450')).toContain('invalid_duration')
+  const refusal = (await correct('45', '450'))!
+  expect(findRefusedWorkbook(refusal)).toEqual({
+    fileName: 'Plan.storyboard.xlsx',
+    problem: { code: 'invalid_duration', row: 3, detail: '450' },
+  })
   expect(nodes()).toMatchObject([{ data: { script: { shots: corrected } } }])
 })
 
@@ -598,8 +603,7 @@ test('a row that is added between two cuts of one clip in the workbook is a cut 
   const workbook = path('Plan.storyboard.xlsx')
   const addRow = async (position: number, ...cells: string[]) => {
     const { rows } = parseScriptSpreadsheet({ bytes: readFileSync(workbook), fileName: workbook })
-    const [head, ...others] = rows.map((row) => row.cells.map(String)).toSpliced(position, 0, ['', ...cells])
-    writeFileSync(workbook, createTextWorkbook([head!, ...others.map((row, at) => [String(at + 1), ...row.slice(1)])]))
+    writeFileSync(workbook, createTextWorkbook(rows.map((row) => row.cells.map(String)).toSpliced(position, 0, ['', ...cells])))
     expect(await service.rescan()).toMatchObject({ message: null })
     const { script } = nodes()[0]!.data as ScriptData
     return script!.shots.map((unit) => expandGeneratedScriptGenerationUnit(unit).map(({ visualDescription }) => visualDescription))

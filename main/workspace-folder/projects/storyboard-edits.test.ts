@@ -12,7 +12,7 @@ const readWorkbook = (script: GeneratedScript) =>
     bytes: createWorkspaceStoryboardXlsx(script),
     fileName: 'Storyboard.xlsx',
     locale: 'zh',
-    acceptsUnfinished: true,
+    isOwnWorkbook: true,
   })
 
 /** Three rows with prompts that fit them: each in a clip of its own, or the first two in one. */

@@ -42,7 +42,7 @@ export function mergeWorkspaceStoryboard(script: GeneratedScript, read: Generate
     bytes: createWorkspaceStoryboardXlsx(script),
     fileName: 'Storyboard.xlsx',
     locale: 'zh',
-    acceptsUnfinished: true,
+    isOwnWorkbook: true,
   })
   if (read.shots.length === 0 && written.shots.length > 0) throw new ScriptSpreadsheetImportError('no_shots')
   const rowIds = new Map(resolveGeneratedScriptEditorialShots(script).map(({ id }, position) => [written.shots[position], id]))

@@ -1,5 +1,6 @@
 export { localizeGenerationFailureStage, localizeProviderStatus } from './generation-status'
 export { keyFromHttpStatus, localizeGenerationError, localizeUserError } from './localize-user-error'
 export { keyOfFileFailure } from './message-patterns'
+export { localizeSpreadsheetProblem } from './spreadsheet-problem'
 export { readTechnicalErrorCode, readTechnicalErrorMessage, stripTechnicalPrefixes } from './technical-error'
 export { isWorkspaceWriteRequired } from './workspace-write-required'

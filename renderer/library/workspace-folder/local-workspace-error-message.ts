@@ -1,5 +1,8 @@
-import { readTechnicalErrorMessage } from '../../foundation/errors'
+import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
+import { findRefusedWorkbook } from '#schema/scripts/spreadsheets/refused-workbook'
+import { localizeSpreadsheetProblem, readTechnicalErrorMessage } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { MessageKey } from '../../foundation/texts/messages'
 import type { workspaceFolderTexts } from './workspace-folder-texts'
 
@@ -27,13 +30,29 @@ const TEXT_BY_CODE: Readonly<Record<string, keyof typeof workspaceFolderTexts.er
   WORKSPACE_FOLDER_UNAVAILABLE: 'unavailable',
 }
 
-/** What keeps the folder from following the studio until the user does something about it. */
-export function findFolderObstacle(message: string | null): 'dataFull' | 'folderFull' | 'folderReadOnly' | 'folderCopied' | undefined {
+export interface FolderObstacle {
+  /** The same for as long as it is the same obstacle. */
+  id: string
+  text: string
+}
+
+/** What keeps the folder and the studio from following each other until the user does something about it. */
+export function describeFolderObstacle({ message, rootPath }: LocalWorkspaceState, t: Translate): FolderObstacle | undefined {
+  const id = message ? findObstacle(message) : undefined
+  if (id) return { id, text: interpolateMessage(t(`projects.workspaceFolder.${id}`), { folder: rootPath ?? '' }) }
+  const workbook = message ? findRefusedWorkbook(message) : undefined
+  if (!workbook) return undefined
+  const { fileName: file, problem } = workbook
+  const reason = localizeSpreadsheetProblem(problem, t)
+  return { id: JSON.stringify(workbook), text: interpolateMessage(t('projects.workspaceFolder.workbookRefused'), { file, reason }) }
+}
+
+function findObstacle(message: string): 'dataFull' | 'folderFull' | 'folderReadOnly' | 'folderCopied' | undefined {
   // The database's own words. The folder may well have room.
-  if (message?.includes('database or disk is full')) return 'dataFull'
-  if (message?.includes('WORKSPACE_STORAGE_FULL')) return 'folderFull'
-  if (message && /WORKSPACE_(READ_ONLY|PERMISSION_DENIED)/.test(message)) return 'folderReadOnly'
-  return message?.includes('Duplicate Workspace entity identity') ? 'folderCopied' : undefined
+  if (message.includes('database or disk is full')) return 'dataFull'
+  if (message.includes('WORKSPACE_STORAGE_FULL')) return 'folderFull'
+  if (/WORKSPACE_(READ_ONLY|PERMISSION_DENIED)/.test(message)) return 'folderReadOnly'
+  return message.includes('Duplicate Workspace entity identity') ? 'folderCopied' : undefined
 }
 
 /** What users read about a failure of the workspace folder, or about the message that its state has kept of one. */

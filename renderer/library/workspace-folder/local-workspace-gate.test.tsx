@@ -79,6 +79,11 @@ test.each([
   ['the folder’s drive is full', '[WORKSPACE_STORAGE_FULL] write', 'The drive of “/films” is full.'],
   ['the drive with the program’s data is full', '[WORKSPACE_STORAGE_FULL] database or disk is full', 'this program’s own data is full'],
   ['a project’s folder was copied', 'Duplicate Workspace entity identity; both directories retained: project:1', '“/films” holds a copy'],
+  [
+    'a row of a storyboard’s workbook was moved with its number',
+    'invalid_shot_number (row 4: 2): /films/local/Rain.project/Plan.storyboard.xlsx',
+    'What was changed in “Plan.storyboard.xlsx” isn’t in the storyboard yet. Row 4: the shot number “2” doesn’t follow',
+  ],
 ])('the open project says that %s for as long as it is so', async (_, message, text) => {
   const { push } = await renderWithFolder({ rootPath: '/films' })
   push({ rootPath: '/films', status: 'error', message })

@@ -14,7 +14,7 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { localStore } from '../local-store'
-import { findFolderObstacle, localWorkspaceErrorMessage } from './local-workspace-error-message'
+import { describeFolderObstacle, localWorkspaceErrorMessage } from './local-workspace-error-message'
 import { takesChanges, type WorkspaceFolderActions, WorkspaceFolderSession, type WorkspaceFolderView } from './workspace-folder-session'
 import { WorkspaceRecoveryDialogs } from './workspace-recovery-dialogs'
 
@@ -52,27 +52,27 @@ export function LocalWorkspaceFolderProvider({ children }: { children: ReactNode
     if (refusal) tellRefusal(refusal.notice)
   }, [refusal])
 
-  const obstacle = state?.status === 'error' ? findFolderObstacle(state.message) : undefined
+  const obstacle = state?.status === 'error' ? describeFolderObstacle(state, t) : undefined
+  const obstacleId = obstacle?.id
   const hasFollowed = state?.status === 'ready'
   /** The folder is tried again every few seconds, and a notice that was put aside would come back each time. */
-  const toldObstacle = useRef<typeof obstacle>(undefined)
+  const toldObstacle = useRef<string>(undefined)
   useEffect(() => {
     // The user wants to know what comes of it.
     if (busy) toldObstacle.current = undefined
   }, [busy])
-  const tellObstacle = useEffectEvent((key: NonNullable<typeof obstacle>) => {
-    if (toldObstacle.current === key) return
-    toldObstacle.current = key
-    const text = interpolateMessage(t(`projects.workspaceFolder.${key}`), { folder: state?.rootPath ?? '' })
-    appToast.error(text, { id: OBSTACLE_ID, duration: Number.POSITIVE_INFINITY, action })
+  const tellObstacle = useEffectEvent(() => {
+    if (!obstacle || toldObstacle.current === obstacle.id) return
+    toldObstacle.current = obstacle.id
+    appToast.error(obstacle.text, { id: OBSTACLE_ID, duration: Number.POSITIVE_INFINITY, action })
   })
   useEffect(() => {
-    if (obstacle) tellObstacle(obstacle)
+    if (obstacleId) tellObstacle()
     else if (hasFollowed) {
       toldObstacle.current = undefined
       appToast.dismiss(OBSTACLE_ID)
     }
-  }, [obstacle, hasFollowed])
+  }, [obstacleId, hasFollowed])
 
   const goesOn = state?.status !== 'error' && state?.initializing === false && state.initializationProgress !== null
   const tellGoingOn = useEffectEvent(() => {

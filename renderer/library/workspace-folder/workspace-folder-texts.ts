@@ -161,6 +161,11 @@ export const workspaceFolderTexts = {
     zh: '找不到工作区文件夹',
     ja: 'ワークスペースフォルダーが見つかりません',
   },
+  workbookRefused: {
+    en: 'What was changed in “{file}” isn’t in the storyboard yet.\n{reason}',
+    zh: '“{file}”中的修改尚未载入分镜。\n{reason}',
+    ja: '「{file}」での変更は、まだ絵コンテに反映されていません。\n{reason}',
+  },
 } satisfies TextTree
 
 export const workspaceUpgradeTexts = {

@@ -155,8 +155,24 @@ test.each([
     [3, 'Shot 3'],
   ])
   // A storyboard's own workbook, in which somebody has set a filter.
-  const own = { bytes, fileName: 'a.xlsx', locale: 'zh', acceptsUnfinished: true } as const
+  const own = { bytes, fileName: 'a.xlsx', locale: 'zh', isOwnWorkbook: true } as const
   if (numbers[3] === '4') expect(importScriptSpreadsheet(own).shots).toHaveLength(4)
+})
+
+describe('in the studio’s own workbook', () => {
+  const read = (numbers: string[]) => {
+    const bytes = createTextWorkbook([['镜号', '画面'], ...numbers.map((number, at) => [number, `Shot ${at}`])])
+    return importScriptSpreadsheet({ bytes, fileName: 'a.xlsx', locale: 'zh', isOwnWorkbook: true }).shots.map(({ index }) => index)
+  }
+  test.each([
+    { name: 'added without a number', numbers: ['1', '', '2', '3'] },
+    { name: 'copied with its number', numbers: ['1', '2', '2', '3'] },
+    { name: 'deleted', numbers: ['2', '3', '5', '6'] },
+  ])('a row that was $name leaves the others their numbers', ({ numbers }) => expect(read(numbers)).toEqual([1, 2, 3, 4]))
+
+  test.each([[['1', '3', '2']], [['2', '3', '1']], [['1', '4', '3']]])('a row that was moved with its number is refused: %j', (numbers) =>
+    expect(() => read(numbers)).toThrow('invalid_shot_number'),
+  )
 })
 
 test('all rows that have to be mended are told at once', () => {

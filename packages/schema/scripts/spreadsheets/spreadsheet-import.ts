@@ -29,8 +29,11 @@ export interface ScriptSpreadsheetImport extends ScriptSpreadsheetFile {
   locale: TextLanguage
   /** What the headers suggest, when absent. */
   columnMapping?: ScriptSpreadsheetColumnMapping
-  /** For the workbook of a storyboard, whose shots may not be described yet, or last as no imported one may. */
-  acceptsUnfinished?: boolean
+  /**
+   * For the workbook that the studio keeps of a storyboard. Its shots may not be described yet, or last as no imported one may, and who
+   * adds, copies or deletes a row needn't number the others anew.
+   */
+  isOwnWorkbook?: boolean
 }
 
 export interface ScriptSpreadsheetProductionPreflight {
@@ -64,8 +67,8 @@ export function importScriptSpreadsheet(file: ScriptSpreadsheetImport): Generate
   if (missingRequiredFields.length > 0 || duplicateColumns.length > 0) {
     throw new ScriptSpreadsheetImportError('missing_headers', { detail: [...missingRequiredFields, ...duplicateColumns].join(',') })
   }
-  const shots = importRows(spreadsheet, mapping, file.acceptsUnfinished === true)
-  if (shots.length === 0 && !file.acceptsUnfinished) throw new ScriptSpreadsheetImportError('no_shots')
+  const shots = importRows(spreadsheet, mapping, file.isOwnWorkbook === true)
+  if (shots.length === 0 && !file.isOwnWorkbook) throw new ScriptSpreadsheetImportError('no_shots')
 
   const { fileName, locale } = file
   return reconcileGeneratedScriptShotLinks({
@@ -122,7 +125,7 @@ export function sumDurations(shots: readonly Pick<GeneratedScriptShot, 'duration
 function importRows(
   { rows, headerIndex }: ParsedScriptSpreadsheet,
   columns: ScriptSpreadsheetColumnMapping,
-  acceptsUnfinished: boolean,
+  isOwnWorkbook: boolean,
 ): GeneratedScriptShot[] {
   const headers = (rows[headerIndex]?.cells ?? []).map(cleanCell)
   // Headings tell scenes also in a sheet that has no column for them.
@@ -134,13 +137,13 @@ function importRows(
   const shots: GeneratedScriptShot[] = []
   const problems: SpreadsheetRowProblem[] = []
   // A filter in a storyboard's own workbook deletes none of its shots.
-  const sheetRows = rows.slice(headerIndex + 1).map((row) => (acceptsUnfinished ? { ...row, isHidden: undefined } : row))
+  const sheetRows = rows.slice(headerIndex + 1).map((row) => (isOwnWorkbook ? { ...row, isHidden: undefined } : row))
   const shown = sheetRows.map((row) => readFields(row, mapping)).filter(({ visualDescription }) => visualDescription !== '')
   const frameRate = findFrameRate(
     shown.map(({ duration }) => duration),
     isImportableDuration,
   )
-  for (const { row: sheetRow, index, scene } of listShotRows(sheetRows, headers, mapping, problems, frameRate)) {
+  for (const { row: sheetRow, index, scene } of listShotRows(sheetRows, headers, mapping, problems, { frameRate, isOwnWorkbook })) {
     const row = { ...sheetRow, cells: continueCells(sheetRow, lastingColumns) }
     if (scene && !cleanCell(row.cells[sceneColumn])) {
       row.cells = row.cells.slice()
@@ -151,7 +154,7 @@ function importRows(
       const mappedField = fieldsByColumn.get(column)
       return { columnIndex: column, header: headers[column] || `Column ${column + 1}`, value: text, ...(mappedField && { mappedField }) }
     })
-    const found = listProblems(row, texts, acceptsUnfinished)
+    const found = listProblems(row, texts, isOwnWorkbook)
     problems.push(...found)
     if (found.length === 0) shots.push(createShot(row, texts, cells, index))
   }
@@ -169,9 +172,10 @@ function* listShotRows(
   headers: readonly string[],
   mapping: ScriptSpreadsheetColumnMapping,
   problems: SpreadsheetRowProblem[],
-  frameRate: number | undefined,
+  { frameRate, isOwnWorkbook }: { frameRate: number | undefined; isOwnWorkbook: boolean },
 ) {
   let index = 0
+  let numberAbove = 0
   /** Sheets number and add up their hidden rows, or only those that are seen. */
   const counts = [createCount(true), createCount(false)]
   let scene = ''
@@ -180,12 +184,13 @@ function* listShotRows(
     const heading = readSheetHeading(cells, mapping)
     if (heading && !row.isHidden) {
       for (const count of counts) count.beginScene()
+      numberAbove = 0
       scene = heading.scene
     }
     const { shotNumber, ...texts } = readFields(row, mapping, frameRate)
     if (heading || (shotNumber === '' && Object.values(texts).every((text) => text === ''))) continue
     const number = parsePositiveInteger(shotNumber)
-    const isNumbered = counts.some((count) => count.isNext(number))
+    const isNumbered = isOwnWorkbook ? number !== undefined && number >= numberAbove : counts.some((count) => count.isNext(number))
     const isHeader = cells.length > 1 && cells.every(({ column, text }) => text === headers[column])
     const isSum = cells.length === 1 && texts.duration !== '' && counts.some((count) => count.isSum(readCellSeconds(texts.duration)))
     if (!isNumbered && (isHeader || isSum || isSumRow(cells))) continue
@@ -193,6 +198,7 @@ function* listShotRows(
       problems.push({ code: 'invalid_shot_number', row: row.number, detail: shotNumber })
       return
     }
+    numberAbove = number ?? numberAbove
     for (const count of counts) count.add(row, parseDuration(texts.duration) ?? 0)
     if (row.isHidden) continue
     index += 1
@@ -227,12 +233,12 @@ function readFields({ cells }: ScriptSpreadsheetRow, mapping: ScriptSpreadsheetC
 function listProblems(
   { number: row }: ScriptSpreadsheetRow,
   { duration, visualDescription }: FieldTexts,
-  acceptsUnfinished: boolean,
+  isOwnWorkbook: boolean,
 ): SpreadsheetRowProblem[] {
-  const seconds = acceptsUnfinished ? readCellSeconds(duration) : (parseDuration(duration) ?? Number.NaN)
+  const seconds = isOwnWorkbook ? readCellSeconds(duration) : (parseDuration(duration) ?? Number.NaN)
   return [
     ...(duration !== '' && Number.isNaN(seconds) ? [{ code: 'invalid_duration' as const, row, detail: duration }] : []),
-    ...(visualDescription === '' && !acceptsUnfinished ? [{ code: 'missing_visual_description' as const, row }] : []),
+    ...(visualDescription === '' && !isOwnWorkbook ? [{ code: 'missing_visual_description' as const, row }] : []),
   ]
 }
 
