@@ -3,6 +3,7 @@ import { mergeTexts } from '#schema/merge-texts'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { createEntityId } from '#schema/records/entity-id'
 import type { CharacterRecord, SceneRecord } from '#schema/records/world'
+import { withEarlierTexts } from '#schema/worlds/earlier-texts'
 import { describeAsset, readAssetTexts, restoreAssetTexts, withAssetTexts } from '#schema/worlds/image-version-texts'
 
 type Asset = CharacterRecord | SceneRecord
@@ -31,7 +32,10 @@ export function keepReplacedTexts(base: JsonRecord, sides: readonly JsonRecord[]
     for (const version of listShown(side)) {
       const [known, asset, now] = [before, assets, after].map((index) => index.get(version.entityId))
       if (!asset || !now || !isReplaced(known, asset, now)) continue
-      const kept = { ...describeAsset(asset), generationSource: withAssetTexts(toRecord(version.generationSource), asset) }
+      const kept = {
+        ...describeAsset(asset),
+        generationSource: withAssetTexts(toRecord(version.generationSource), asset, { isOverwritten: true }),
+      }
       if (shownNow.has(version.id)) added.push({ ...version, ...kept, id: createEntityId('asset_version'), isCurrent: false })
       else texts.set(version.id, kept)
     }
@@ -50,13 +54,17 @@ function listReplaced(known: Asset | undefined, asset: Asset, now: Asset): [fiel
   )
 }
 
+/** Two whole prompts make no third one: the other joins the history. */
 function joinTexts(known: Asset | undefined, asset: Asset, now: Asset): Asset {
   const [before, texts] = [known ? readAssetTexts(known) : {}, readAssetTexts(now)]
-  const joined = listReplaced(known, asset, now).map(([field, text]) => {
-    return [field, mergeTexts(toText(before[field]), toText(texts[field]), toText(text))]
-  })
+  const replaced = listReplaced(known, asset, now)
+  const isWhole = ([field]: [string, unknown]) => field === 'finalPromptOverride' && Boolean(texts[field])
+  const joined = replaced
+    .filter((text) => !isWhole(text))
+    .map(([field, text]) => [field, mergeTexts(toText(before[field]), toText(texts[field]), toText(text))])
   const assetTexts = { ...texts, ...Object.fromEntries(joined) }
-  return { ...now, ...restoreAssetTexts(now, { description: null, basePrompt: null, generationSource: { assetTexts } }) } as Asset
+  const restored = restoreAssetTexts(now, { description: null, basePrompt: null, generationSource: { assetTexts } })
+  return withEarlierTexts({ ...now, ...restored } as Asset, asset, { isReplaced: replaced.some(isWhole) })
 }
 
 const listShown = ({ bundle }: JsonRecord) =>

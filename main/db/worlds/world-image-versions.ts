@@ -1,8 +1,14 @@
-import { isEqual } from '#schema/is-equal'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
 import { withEarlierTexts } from '#schema/worlds/earlier-texts'
-import { describeAsset, readAssetTexts, sourceOfImage, withAssetTexts, withoutAssetTexts } from '#schema/worlds/image-version-texts'
+import {
+  describeAsset,
+  isSameText,
+  readAssetTexts,
+  sourceOfImage,
+  withAssetTexts,
+  withoutAssetTexts,
+} from '#schema/worlds/image-version-texts'
 import { newEntityId } from '../entity-id'
 import { readJsonObject, toJsonText } from '../json-column'
 import { timestamp } from '../timestamp'
@@ -160,13 +166,13 @@ export function keepReplacedTexts(
   { byAgent }: { byAgent: boolean } = { byAgent: false },
 ): void {
   const [replaced, written] = [readAssetTexts(before), readAssetTexts(after)]
-  if (isEqual(replaced, written)) return
+  if (isSameText(replaced, written)) return
   const versions = connection
     .prepare<VersionRow>(`${SELECT_VERSIONS} WHERE ${OF_ENTITY} ORDER BY created_at DESC, id DESC`)
     .all({ worldId: before.worldId, entityKind, entityId: before.id })
     .map(toImageVersion)
   const earlier = versions.filter(({ isCurrent }) => !isCurrent)
-  const own = byAgent && earlier.find(({ generationSource }) => isEqual(generationSource.agentTexts, replaced))
+  const own = byAgent && earlier.find(({ generationSource }) => isSameText(generationSource.agentTexts, replaced))
   if (own) {
     const generationSource = toJsonText({ ...own.generationSource, agentTexts: written })
     connection
@@ -180,12 +186,15 @@ export function keepReplacedTexts(
     if (earlierTexts) storeEarlierTexts(connection, entityKind, after.id, earlierTexts)
     return
   }
-  if (earlier.some(({ generationSource }) => isEqual(generationSource.assetTexts, replaced))) return
+  if (earlier.some(({ generationSource }) => isSameText(generationSource.assetTexts, replaced))) return
   insertAssetImageVersion(connection, {
     ...shown,
     ...describeAsset(before),
     id: newEntityId('asset_version'),
-    generationSource: { ...withAssetTexts(sourceOfImage(shown.generationSource), before), ...(byAgent && { agentTexts: written }) },
+    generationSource: {
+      ...withAssetTexts(sourceOfImage(shown.generationSource), before, { isOverwritten: !byAgent }),
+      ...(byAgent && { agentTexts: written }),
+    },
     isCurrent: false,
     createdAt: timestamp(),
   })

@@ -108,6 +108,7 @@ export function materializeGeneratedWorldAssetInput(value: unknown): Materializa
     description: optionalString(input.description, 'World asset description') ?? null,
     visualDescription: optionalString(input.visualDescription, 'World asset visual description') ?? null,
     imagePrompt: optionalString(input.imagePrompt, 'World asset image prompt') ?? null,
+    finalPromptOverride: optionalString(input.finalPromptOverride, 'World asset final prompt'),
     blobHash: optionalString(input.blobHash, 'Blob hash') ?? null,
     label: optionalString(input.label, 'Asset label') ?? null,
     mimeType: optionalString(input.mimeType, 'Asset mime type') ?? null,

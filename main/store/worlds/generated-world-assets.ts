@@ -1,9 +1,8 @@
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { normalizeNameKey } from '#schema/entity-names'
-import { isEqual } from '#schema/is-equal'
 import type { JsonRecord } from '#schema/record-reading'
 import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
-import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
+import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
 import { normalizeAssetDescription } from '#schema/scripts/assets/asset-naming'
 import {
   describesAsset,
@@ -14,7 +13,7 @@ import {
   updateFacts,
   withoutEmptyFacts,
 } from '#schema/worlds/materialized-facts'
-import { readAssetTexts, withAssetTexts } from '#schema/worlds/image-version-texts'
+import { isSameText, readAssetTexts, withAssetTexts } from '#schema/worlds/image-version-texts'
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import type { WorldRepository } from '../../db'
 import type { DraftAssets } from '../projects/draft-assets'
@@ -40,17 +39,14 @@ export class GeneratedWorldAssets {
 
   /** Finds the asset that is meant, or creates it, and gives it the facts and the image. */
   materializeGeneratedWorldAsset(input: MaterializationInput): MaterializationResult {
-    const { worldId, kind, blobHash, imageVersion, textsBeforeEditing } = input
+    const { worldId, kind, blobHash, imageVersion } = input
     // A generated image has been paid for: it is kept even while the workspace folder takes no other changes.
     const guard = imageVersion?.source === 'generated' ? 'media' : 'content'
     return this.#core.write(() => {
       this.#core.repositories.worlds.requireWorld(worldId)
       const found = this.#findEntity(input)
       const entity = found ? this.#updateEntity(found, input) : this.#createEntity(input)
-      if (found && blobHash && !isEqual(readAssetTexts(found), readAssetTexts(entity)))
-        this.#core.repositories.worlds.keepAssetInHistory(kind, found, blobHash)
-      const isUnseen = found && textsBeforeEditing && !isEqual(textsBeforeEditing, readAssetTexts(found))
-      if (isUnseen && !blobHash) this.#core.repositories.worlds.keepReplacedTexts(kind, found, entity)
+      if (found) this.#keepTexts(kind, found, entity, input)
       const isShown = !found || imageVersion?.isCurrent !== false
       const image = blobHash ? this.#takeImage(entity, blobHash, input, isShown) : { assetId: null, imageVersionId: null }
       announceWorldChange(this.#core, worldId, entity.id)
@@ -58,6 +54,14 @@ export class GeneratedWorldAssets {
       if (!world) throw new Error(`World ${worldId} was not found after materializing its asset.`)
       return { kind, entityId: entity.id, ...image, created: !found, world }
     }, guard)
+  }
+
+  #keepTexts(kind: WorldAssetKind, before: Entity, after: Entity, { blobHash, textsBeforeEditing }: MaterializationInput): void {
+    const { worlds } = this.#core.repositories
+    const texts = readAssetTexts(before)
+    if (isSameText(texts, readAssetTexts(after))) return
+    if (textsBeforeEditing && !isSameText(textsBeforeEditing, texts)) worlds.keepReplacedTexts(kind, before, after)
+    else if (blobHash) worlds.keepAssetInHistory(kind, before, blobHash)
   }
 
   #findEntity({ worldId, kind, entityId, generationSource, name, reuseByName }: MaterializationInput): Entity | undefined {

@@ -79,26 +79,33 @@ test.each(KINDS)('an image of an older version of the program leaves the look of
 })
 
 test.each([
-  { name: 'with a picture', image: 'first' },
-  { name: 'without one', image: null },
-])('a save over what others wrote since the edit began leaves it in the history of a character $name', ({ image }) => {
+  { name: 'with a picture', image: 'first', next: undefined },
+  { name: 'that gets another picture with it', image: 'first', next: 'second' },
+  { name: 'without a picture', image: null, next: undefined },
+  { name: 'that gets its first picture with it', image: null, next: 'first' },
+])('a save over what others wrote since the edit began leaves it in the history of a character $name', ({ image, next }) => {
   const store = openTestStore({ userId: 'mei' })
   const { id: worldId } = store.worlds.createWorld({ name: 'Moon harbour' })
   const save = (visualDescription: string, input: Partial<MaterializationInput> = {}) =>
     store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', name: 'Lin', visualDescription, ...input })
-  const pictured = image ? { blobHash: addTestBlob(store, image), imageVersion: { source: 'uploaded' } as const } : {}
-  const { entityId, world } = save('Red coat', pictured)
-  const listEarlierLooks = () => {
+  const show = (content: string | null = null) =>
+    content ? { blobHash: addTestBlob(store, content), imageVersion: { source: 'uploaded' } as const } : {}
+  const { entityId, world } = save('Red coat', show(image))
+  const listOverwritten = () => {
     const { characters, assetImageVersions } = store.worlds.getWorld(worldId)!
     const versions = [...assetImageVersions, ...listTextVersions('character', characters[0]!)].filter(({ isCurrent }) => !isCurrent)
-    return versions.map(({ id, generationSource }) => ({ id, look: toRecord(generationSource.assetTexts).visualDescription }))
+    return versions.flatMap(({ id, generationSource: { assetTexts, isOverwritten } }) =>
+      isOverwritten ? { id, texts: toRecord(assetTexts) } : [],
+    )
   }
 
-  save('Red coat, wet', { textsBeforeEditing: readAssetTexts(world.characters[0]!) })
-  expect(listEarlierLooks()).toEqual([])
-  save('Grey coat', { textsBeforeEditing: readAssetTexts(world.characters[0]!) })
-  const [earlier, ...others] = listEarlierLooks()
-  expect([earlier?.look, others]).toEqual(['Red coat, wet', []])
+  const written = { visualDescription: 'Red coat, wet', finalPromptOverride: 'A portrait in the rain' }
+  const textsBeforeEditing = readAssetTexts(world.characters[0]!)
+  save(written.visualDescription, { ...written, textsBeforeEditing })
+  expect(listOverwritten()).toEqual([])
+  save('Grey coat', { textsBeforeEditing, finalPromptOverride: null, ...show(next) })
+  const [earlier, ...others] = listOverwritten()
+  expect([earlier?.texts, others]).toMatchObject([written, []])
   store.worldImageHistory.activateWorldAssetImageVersion({ worldId, entityKind: 'character', entityId, versionId: earlier!.id })
-  expect(store.worlds.getWorld(worldId)!.characters).toMatchObject([{ dna: { visualDescription: 'Red coat, wet' } }])
+  expect(store.worlds.getWorld(worldId)!.characters).toMatchObject([{ dna: written }])
 })

@@ -26,6 +26,8 @@ export interface EarlierTexts {
   assetTexts: JsonRecord
   /** What an agent has written instead, for as long as nobody else goes on with it. */
   agentTexts?: JsonRecord
+  /** Whoever wrote something else had not seen them. */
+  isOverwritten?: boolean
   createdAt: string
 }
 

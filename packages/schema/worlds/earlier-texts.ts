@@ -1,7 +1,6 @@
-import { isEqual } from '../is-equal'
 import { createEntityId } from '../records/entity-id'
 import type { CharacterRecord, EarlierTexts, SceneRecord, WorldAssetImageVersion, WorldAssetKind } from '../records/world'
-import { describeAsset, readAssetTexts, restoreAssetTexts } from './image-version-texts'
+import { describeAsset, isSameText, readAssetTexts, restoreAssetTexts } from './image-version-texts'
 
 type Asset = CharacterRecord | SceneRecord
 
@@ -14,17 +13,22 @@ const MOST_KEPT = 20
 export function withEarlierTexts<Kept extends Asset>(
   asset: Kept,
   before: Asset,
-  { isReplaced = true, byAgent = false }: { isReplaced?: boolean; byAgent?: boolean } = {},
+  {
+    isReplaced = true,
+    byAgent = false,
+    isOverwritten = !byAgent,
+  }: { isReplaced?: boolean; byAgent?: boolean; isOverwritten?: boolean } = {},
 ): Kept {
   const [replaced, written] = [readAssetTexts(before), readAssetTexts(asset)]
   const known = new Map([...(before.earlierTexts ?? []), ...(asset.earlierTexts ?? [])].map((texts) => [texts.id, texts]))
-  const own = [...known.values()].find(({ agentTexts }) => agentTexts && isEqual(agentTexts, replaced))
-  const isKnown = [...known.values()].some(({ assetTexts }) => isEqual(assetTexts, replaced))
+  const own = [...known.values()].find(({ agentTexts }) => agentTexts && isSameText(agentTexts, replaced))
+  const isKnown = [...known.values()].some(({ assetTexts }) => isSameText(assetTexts, replaced))
   const hasTexts = Object.values(replaced).some(Boolean)
   if (own && byAgent) known.set(own.id, { ...own, agentTexts: written })
-  else if (isReplaced && hasTexts && !isKnown && !isEqual(replaced, written)) {
+  else if (isReplaced && hasTexts && !isKnown && !isSameText(replaced, written)) {
     const id = createEntityId('asset_version')
-    known.set(id, { id, assetTexts: replaced, ...(byAgent && { agentTexts: written }), createdAt: new Date().toISOString() })
+    const by = { ...(byAgent && { agentTexts: written }), ...(isOverwritten && { isOverwritten }) }
+    known.set(id, { id, assetTexts: replaced, ...by, createdAt: new Date().toISOString() })
   }
   return known.size > 0 ? { ...asset, earlierTexts: [...known.values()].slice(-MOST_KEPT) } : asset
 }
@@ -43,6 +47,8 @@ export function listTextVersions(entityKind: WorldAssetKind, asset: Asset): Worl
 
 /** What is kept once these texts are in their place again: those that the asset has now can be gone back to as well. */
 export function listTextsAfterReturn(asset: Asset, version: WorldAssetImageVersion): EarlierTexts[] {
-  const { earlierTexts = [] } = withEarlierTexts({ ...asset, ...restoreAssetTexts(asset, version) } as Asset, asset)
+  const { earlierTexts = [] } = withEarlierTexts({ ...asset, ...restoreAssetTexts(asset, version) } as Asset, asset, {
+    isOverwritten: false,
+  })
   return earlierTexts.filter(({ id }) => id !== version.id)
 }

@@ -1,3 +1,5 @@
+import { isEqual } from '../is-equal'
+import { setFields } from '../production/set-fields'
 import { isRecord, type JsonRecord, readString, toRecord } from '../record-reading'
 import type { CharacterRecord, SceneRecord, WorldAssetImageVersion } from '../records/world'
 import { factsOf } from './materialized-facts'
@@ -5,7 +7,7 @@ import { factsOf } from './materialized-facts'
 type Asset = CharacterRecord | SceneRecord
 
 /** In a character's dna, or in the metadata of a scene or prop. */
-const TEXT_FACTS = ['profile', 'visualDescription', 'sourcePrompt', 'imagePrompt'] as const
+const TEXT_FACTS = ['profile', 'visualDescription', 'sourcePrompt', 'imagePrompt', 'finalPromptOverride'] as const
 
 /** What an asset says at this moment, as each of its images remembers it. Null stands for a text that it doesn't have. */
 export function readAssetTexts(asset: Asset): JsonRecord {
@@ -14,20 +16,24 @@ export function readAssetTexts(asset: Asset): JsonRecord {
   return 'dna' in asset ? texts : { ...texts, description: asset.description }
 }
 
-/** A version keeps them beside the source of its image. */
-export const withAssetTexts = (generationSource: JsonRecord, asset: Asset): JsonRecord => ({
-  ...generationSource,
-  assetTexts: readAssetTexts(asset),
-})
+/** Whether an asset said the same. What was kept of it earlier may lack a text that is kept now. */
+export function isSameText(one: unknown, other: unknown): boolean {
+  const [left, right] = [one, other].map((texts) => Object.entries(toRecord(texts)).filter(([, text]) => text !== null))
+  return isEqual(Object.fromEntries(left!), Object.fromEntries(right!))
+}
+
+/** A version keeps them beside the source of its image, and whether somebody wrote over them who had not seen them. */
+export const withAssetTexts = (generationSource: JsonRecord, asset: Asset, { isOverwritten = false } = {}): JsonRecord =>
+  setFields({ ...generationSource, assetTexts: readAssetTexts(asset), isOverwritten: isOverwritten || undefined })
 
 /** How the image was made, which alone tells versions of one image apart. */
 export function withoutAssetTexts({ assetTexts: _texts, ...generationSource }: JsonRecord): JsonRecord {
   return generationSource
 }
 
-/** The same without what tells that an agent has replaced the texts of this version. */
+/** The same without what tells that somebody else has replaced the texts of this version. */
 export function sourceOfImage(generationSource: JsonRecord): JsonRecord {
-  const { agentTexts: _texts, ...source } = withoutAssetTexts(generationSource)
+  const { agentTexts: _texts, isOverwritten: _isOverwritten, ...source } = withoutAssetTexts(generationSource)
   return source
 }
 

@@ -28,15 +28,15 @@ export function withReplacedTexts<Bundle extends ArrivingWorldBundle>(arriving: 
     const isReplaced = listReplacedTexts(asset, now).length > 0
     if (asset.earlierTexts || (isReplaced && !shown)) pictureless.set(asset.id, withEarlierTexts(now, asset, { isReplaced: !shown }))
     if (!isReplaced || !shown) continue
-    const describe = (texts: Asset) => ({
+    const describe = (texts: Asset, isOverwritten = false) => ({
       ...shown,
       ...describeAsset(texts),
-      generationSource: withAssetTexts(shown.generationSource, texts),
+      generationSource: withAssetTexts(shown.generationSource, texts, { isOverwritten }),
     })
     const isStillShown = versions.get(shown.id)?.isCurrent === true
     if (isStillShown) versions.set(shown.id, describe(now))
     const id = isStillShown ? createEntityId('asset_version') : shown.id
-    versions.set(id, { ...describe(asset), id, isCurrent: false })
+    versions.set(id, { ...describe(asset, true), id, isCurrent: false })
     isChanged = true
   }
   const settled = isChanged ? { ...arriving, assetImageVersions: withoutRepeats([...versions.values()]) } : arriving

@@ -56,5 +56,6 @@ export function AssetImageHistoryPanel({ versions, loading, onActivate }: AssetI
   )
 }
 
-/** An agent has written other texts for the same picture, or there was none. */
-const isOfTexts = ({ blobHash, generationSource }: WorldAssetImageVersion) => !blobHash || generationSource.agentTexts !== undefined
+/** Somebody else has written other texts for the same picture, or there was none. */
+const isOfTexts = ({ blobHash, generationSource: { agentTexts, isOverwritten } }: WorldAssetImageVersion) =>
+  !blobHash || agentTexts !== undefined || isOverwritten === true

@@ -10,7 +10,6 @@ import {
   findDuplicateWorldAsset,
   getAssetGenerationReference,
 } from '#interface-rules/world-assets/index'
-import { factsOf } from '#schema/worlds/materialized-facts'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { getStoredWorld } from '../../library/worlds/stored-worlds'
@@ -20,7 +19,6 @@ import {
 } from '../../library/worlds/world-asset-mutations'
 import { showWorldBundle } from '../../library/worlds/world-cache'
 import { useBindWorldAssetGenerationReferenceMutation } from '../../library/worlds/world-image-mutations'
-import { useAssetUpdate } from '../use-asset-update'
 import { createSaveInput } from './asset-submission'
 import type { EditedAsset } from './use-edited-asset'
 
@@ -36,7 +34,6 @@ export function useAssetSaving(
   const cache = useQueryClient()
   const { worldId, session, form, updateSession } = edited
   const materialize = useMaterializeGeneratedWorldAssetMutation()
-  const updateAsset = useAssetUpdate(worldId)
   const bindReference = useBindWorldAssetGenerationReferenceMutation(worldId)
   const removeReference = useRemoveWorldAssetGenerationReferenceMutation(worldId)
 
@@ -56,9 +53,6 @@ export function useAssetSaving(
     updateSession({ id: entityId })
     const stored = requireCard(world, target)
     if (session.id === null) onAssetSaved?.(stored)
-
-    const finalPromptOverride = edited.uploadedImage ? null : (form.finalPromptOverride ?? null)
-    await updateAsset(stored, { prompts: { ...factsOf(stored.entity), finalPromptOverride } })
     if (session.pendingReference) await bindReference.mutateAsync({ ...target, asset: session.pendingReference })
     else if (session.referenceRemoved && getAssetGenerationReference(stored)) await removeReference.mutateAsync(target)
 
