@@ -46,7 +46,7 @@ export const NodeContent = memo(function NodeContent({ renderDetail, mediaVisibl
   return <WorkbenchNodeModule {...module} mediaDetail={renderDetail === 'full' ? 'preview' : 'thumbnail'} />
 }, isSameCard)
 
-/** Pictures in sight, empty media cards and running work stay as they are. */
+/** Pictures in sight and those that failed, empty media cards and running work stay as they are. */
 function keepsModule(node: {
   type: string
   data: JsonRecord
@@ -55,7 +55,7 @@ function keepsModule(node: {
   mediaActive: boolean
 }): boolean {
   const { type, data } = node
-  if (type === 'image-generation' && node.mediaVisible && visibleImageGenerationUrl(data)) return true
+  if (type === 'image-generation' && node.mediaVisible && (visibleImageGenerationUrl(data) || data.status === 'failed')) return true
   if ((type === 'image-generation' || type === 'video-generation') && shouldRenderCanvasMediaModule(node)) return true
   return node.mediaActive && isCanvasNodeWorkflowActive(type, data)
 }

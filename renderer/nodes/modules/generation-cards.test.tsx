@@ -32,6 +32,14 @@ test.each([
   expect(screen.getByRole('button', { name: 'Upload file', includeHidden: true }).elements()).toEqual([])
 })
 
+test.each(['image-generation', 'video-generation'])('seen from far away, a failed %s still says so', async (type) => {
+  const { editor, screen } = await renderNodes([])
+  const viewport = { ...editor.documentRef.current.viewport, zoom: 0.25 }
+  const failed = node(type, { status: 'failed', generationErrorCode: 'KIE_TASK_POLLING_TIMEOUT' })
+  editor.saveDocument({ ...editor.documentRef.current, viewport, windows: [failed] })
+  await expect.element(screen.getByText('taking unusually long')).toBeVisible()
+})
+
 test('a card begins anew when a file comes that its node names already, and not with one that it gets', async () => {
   const [early, late] = ['a', 'b'].map((digit) => `sha256:${digit.repeat(64)}`) as [string, string]
   const { editor, screen } = await renderNodes([node('image-generation', { prompt: 'Quay', imageBlobHash: early })])
