@@ -3,6 +3,7 @@ import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/direc
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { withoutReviewRequests } from '#schema/production/shots/shot-link-fallback'
 import { findGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
+import { nameShotSize } from '#schema/production/shots/shot-size'
 import { cleanPromptText } from '#schema/prompts/prompt-text'
 import { cutText, toText } from '#schema/record-reading'
 import type { TextLanguage } from '#schema/text-language'
@@ -53,7 +54,7 @@ export function buildStoryboardGuideBoardPrompt({
     words.panelContent,
     words.duration(shot.durationSeconds, value(shot.visualDescription, 180)),
     words.camera({
-      size: value(shot.shotSize, 28),
+      size: value(nameShotSize(shot.shotSize, locale), 28),
       angle: value(plan.cameraAngle, 52),
       composition: value(plan.composition, 100),
       motion: value(shot.cameraMotion, 72),

@@ -26,6 +26,7 @@ test.for([
   const prompt = buildStoryboardGuideBoardPrompt({ script: scriptOf(seconds), shotId: 'shot-1', locale: 'en', userInstruction: ' ' })
   expect(prompt).toContain(grid)
   expect(prompt).toMatch(beats)
+  expect(prompt).toContain('Fixed camera plan: Medium shot;')
   expect(prompt.split('\n')).toHaveLength(14)
 })
 
