@@ -1,4 +1,4 @@
-import type { PersonalSyncConflict, SyncEntityStatus, SyncEntityType } from '#schema/records/sync-operation'
+import type { FileAbsence, PersonalSyncConflict, SyncEntityStatus, SyncEntityType } from '#schema/records/sync-operation'
 import { event, request } from './method'
 
 /** Whose content stays when both this device and the cloud have changed it. */
@@ -56,8 +56,8 @@ export const sync = {
   listCloudWorlds: request<() => Promise<CloudWorldSummary[]>>(),
   getEntityStatus: request<(entityType: SyncEntityType, entityId: string) => Promise<SyncEntityStatus>>(),
   listConflicts: request<() => Promise<PersonalSyncConflict[]>>(),
-  /** Of the files that projects and worlds of this device name, those that are still on their way here. */
-  listComingFiles: request<() => Promise<string[]>>(),
+  /** Of the files that projects and worlds of this device name, those that another device has and this one hasn't, by their hashes. */
+  listAbsentFiles: request<() => Promise<Record<string, FileAbsence>>>(),
   /** Answers the id of the personal world that is synced. */
   enableWorld: request<(worldId: string) => Promise<string>>(),
   resolveConflict: request<(conflictId: string, localOperationId: string, resolution: SyncResolution) => Promise<void>>(),

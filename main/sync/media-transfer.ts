@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { failureMessage } from '#schema/generation/technical-message'
-import { type JsonRecord, readString, toList, toRecord, toText, toTexts } from '#schema/record-reading'
-import type { PulledSyncEntity } from '#schema/records/sync-operation'
+import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
+import type { FileAbsence, PulledSyncEntity } from '#schema/records/sync-operation'
 import { AuthRequestError, FileForm } from '../account'
 import { changeLeftOut, readChunks, readLeftOut, readSyncAssetBlobHashes } from '../store'
 import { entityKey, readEntityKey } from './sync-cloud'
@@ -40,29 +40,6 @@ export async function ensureRemoteAssets(run: SyncRun, blobHashes: readonly stri
     else unsent.push(blobHash)
   }
   return unsent
-}
-
-/**
- * Whether the snapshot waits for large files that this device lacks. They are fetched after all else, and would leave holes where the
- * user has their predecessors. What the device has nothing of yet opens without them, and where it shows them as coming, nothing else waits.
- */
-export function awaitsLargeFiles(run: SyncRun, entity: { entityType: string; entityId: string }, payload: JsonRecord): boolean {
-  const { store, media, workspace } = run
-  const missing = listLargeFiles(payload).filter((blobHash) => isStillToCome(run, blobHash))
-  for (const blobHash of missing) media.largeToFetch.add(blobHash)
-  const key = entityKey(entity)
-  const { awaitedFiles, comingFiles } = readLeftOut(store, workspace.id)
-  const known = [awaitedFiles, comingFiles].flatMap((files) => files[key] ?? [])
-  if (missing.every((blobHash) => known.includes(blobHash)) || isNew(run, key)) return false
-  media.awaiting.set(key, missing)
-  return true
-}
-
-function isNew({ store, workspace }: SyncRun, key: string): boolean {
-  const entity = { workspaceId: workspace.id, ...readEntityKey(key) }
-  const { syncState, projects, worlds } = store.repositories
-  const isHere = (entity.entityType === 'world' ? worlds.getWorldRecord(entity.entityId) : projects.get(entity.entityId)) !== null
-  return !isHere && syncState.getEntityState(entity).serverRevision === null
 }
 
 function listLargeFiles(payload: JsonRecord): string[] {
@@ -132,8 +109,10 @@ export async function downloadMissingAssets(run: SyncRun, { payload, ...entity }
   for (const blobHash of missing) if (!large.includes(blobHash)) await download(run, blobHash)
   run.assertActiveOwner()
   noteAwaitedFiles(run, entityKey(entity), large)
-  const coming = toTexts(payload.comingFiles).filter((blobHash) => !run.store.blobs.getAssetFile(blobHash))
-  changeLeftOut(run.store, run.workspace.id, { comingFiles: { [entityKey(entity)]: coming.length > 0 ? coming : undefined } })
+  const absent = Object.entries(toRecord(payload.absentFiles)).filter(([blobHash]) => !run.store.blobs.getAssetFile(blobHash))
+  changeLeftOut(run.store, run.workspace.id, {
+    absentFiles: { [entityKey(entity)]: absent.length > 0 ? (Object.fromEntries(absent) as Record<string, FileAbsence>) : undefined },
+  })
 }
 
 /** Those that the cloud has lost are looked for there again with what can't go. */

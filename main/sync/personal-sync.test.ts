@@ -362,7 +362,7 @@ test('a project goes without a file that is lost or that the cloud refuses, show
 test.each([402, 403, 409, 507])(
   'a file for which the cloud has no room (%i) keeps no text from the other device, and goes later',
   async (status) => {
-    const { cloud, home, studio, write, read, status: statusOf } = await shareProject()
+    const { cloud, home, studio, openDevice, write, read, status: statusOf } = await shareProject()
     const clip = addTestBlob(home.store, 'clip')
     cloud.faults.at('library-init', { kind: 'fail', status })
     write(home, 'second', { clip })
@@ -373,13 +373,19 @@ test.each([402, 403, 409, 507])(
     await home.sync()
     await studio.sync()
     expect([read(studio), studio.store.projects.listProjects().length]).toEqual(['third', 2])
+    write(studio, 'fourth', { clip })
+    await studio.sync()
+    const fresh = await openDevice()
+    await fresh.sync()
+    expect([studio, fresh].map(({ service }) => service.listAbsentFiles())).toEqual([{ [clip]: 'unsent' }, { [clip]: 'unsent' }])
+    expect([studio, fresh].map(statusOf)).toEqual(['incomplete', 'incomplete'])
 
     const later = performance.now() + 2 * 60 * 60_000
     const clock = vi.spyOn(performance, 'now').mockReturnValue(later)
     await home.sync()
     clock.mockRestore()
     await studio.sync()
-    expect([statusOf(home), studio.store.blobs.getAssetFile(clip)?.sizeBytes]).toEqual(['synced', 4])
+    expect([statusOf(home), statusOf(studio), studio.store.blobs.getAssetFile(clip)?.sizeBytes]).toEqual(['synced', 'synced', 4])
   },
 )
 
@@ -425,7 +431,7 @@ test('a large project is sent compressed, rests between two pushes while it is o
   expect(home.store.canvas.getCanvasDocument(id)).toEqual({ text: 'six', title: 'Tides', ...serial })
 })
 
-test('a large file goes and comes after all else, and its project follows with it, though the line breaks', async () => {
+test('a large file goes and comes after all else, though the line breaks, and no text waits for it', async () => {
   const { cloud, count, home, studio, id, worldId, write, read, status } = await shareProject()
   const film = addTestBlob(home.store, 'a film '.repeat(5_000_000))
   const finish = (device: TestDevice) => device.service.carryLargeFiles().then(() => device.sync())
@@ -439,16 +445,20 @@ test('a large file goes and comes after all else, and its project follows with i
   const arrived = () => [read(studio), studio.store.worlds.getWorld(worldId)?.world.name]
   write(studio, 'first', { title: 'edited meanwhile' })
   await studio.sync()
-  expect(arrived()).toEqual(['first', 'Old harbour'])
-  expect(studio.service.isCarryingRestOf('project', id)).toBe(true)
+  expect([...arrived(), status(studio), studio.service.listAbsentFiles()]).toEqual([
+    ...['with film', 'Old harbour', 'arriving'],
+    { [film]: 'coming' },
+  ])
   const pulls = count('sync-pull')
+  write(home, 'with film and more', { film })
+  await home.sync()
   await studio.sync()
-  expect(count('sync-pull') - pulls).toBe(1)
+  expect([read(studio), count('sync-pull') - pulls]).toEqual(['with film and more', 2])
   cloud.faults.at('download', { kind: 'cut', when: 'midway' }, { times: 2 })
   await finish(studio)
   await home.sync()
-  expect([...arrived(), studio.store.blobs.getAssetFile(film)?.sizeBytes]).toEqual(['with film', 'Old harbour', 35_000_000])
-  expect(home.store.canvas.getCanvasDocument(id)).toEqual({ text: 'with film', film, title: 'edited meanwhile' })
+  expect([status(studio), studio.store.blobs.getAssetFile(film)?.sizeBytes]).toEqual(['synced', 35_000_000])
+  expect(home.store.canvas.getCanvasDocument(id)).toEqual({ text: 'with film and more', film, title: 'edited meanwhile' })
 })
 
 test('a new device opens a project without its large files, goes on with it, and has them later, also after a restart', async () => {
@@ -467,7 +477,7 @@ test('a new device opens a project without its large files, goes on with it, and
   const fresh = await openDevice()
   await fresh.sync()
   expect([read(fresh), status(fresh), fresh.store.blobs.getAssetFile(film)]).toEqual(['with film, uploaded', 'arriving', null])
-  expect([studio, fresh].map(({ service }) => service.listComingFiles())).toEqual([[film], [film]])
+  expect([studio, fresh].map(({ service }) => service.listAbsentFiles())).toEqual([{ [film]: 'coming' }, { [film]: 'coming' }])
   write(home, 'edited at home', { film })
   await home.sync()
   await fresh.sync()
@@ -480,7 +490,7 @@ test('a new device opens a project without its large files, goes on with it, and
   const changes = recordChanges(fresh.store)
   await new PersonalSyncService(fresh).carryLargeFiles()
   expect([status(fresh), fresh.store.blobs.getAssetFile(film)?.sizeBytes]).toEqual(['synced', 35_000_000])
-  expect(fresh.service.listComingFiles()).toEqual([])
+  expect(fresh.service.listAbsentFiles()).toEqual({})
   expect(changes).toContainEqual({ scope: 'canvas', projectIds: [id] })
 })
 

@@ -1,9 +1,9 @@
 import { failureMessage } from '#schema/generation/technical-message'
 import { isOneOf, isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
-import { SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
+import { type FileAbsence, SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
 import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
-import { areOnTheirWay, awaitsLargeFiles, ensureRemoteAssets, forgetOldRefusals, noteAwaitedFiles } from './media-transfer'
+import { areOnTheirWay, ensureRemoteAssets, forgetOldRefusals, noteAwaitedFiles } from './media-transfer'
 import { changeLeftOut, packSnapshot, readLeftOut, readSyncAssetBlobHashes } from '../store'
 import { entityKey, type PushAnswer, readEntityKey, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
@@ -24,13 +24,8 @@ const LONGEST_REST_WHEN_LEFT_MS = 60_000
 /** Tries each queued change once, also those that are queued meanwhile. Large projects rest between two pushes, except before the end. */
 export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportActivity, isLast = false): Promise<void> {
   const attempted = new Set<string>()
-  // The cloud would only answer with the state that is still on its way.
-  const isAwaited = (operation: SyncOperation) => !operation.deliveryUncertain && run.media.awaiting.has(entityKey(operation))
   const isOpen = (operation: SyncOperation) =>
-    !attempted.has(operation.id) &&
-    isOneOf(SYNC_ENTITY_TYPES, operation.entityType) &&
-    !isAwaited(operation) &&
-    (isLast || !isResting(run, operation))
+    !attempted.has(operation.id) && isOneOf(SYNC_ENTITY_TYPES, operation.entityType) && (isLast || !isResting(run, operation))
   // A device that pulls between two pushes must find the world of a project. Nothing waits for what is large.
   const goesFirst = (operation: SyncOperation) =>
     Number(operation.entityType === 'world' && operation.operationType === 'upsert') - Number(run.media.rests.has(entityKey(operation)))
@@ -43,9 +38,7 @@ export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportA
       report({ entityType, entityId, active: true })
       try {
         const conflict = (await pushOperation(run, id, 'Cloud sync did not accept the operation.'))?.conflict
-        if (conflict && conflict.deletedAt === null && awaitsLargeFiles(run, operation, conflict.payload)) {
-          run.queue.markFailed([id], { message: 'Large files of the newer state are on their way.', deliveryUncertain: false })
-        } else if (conflict && (await automaticallyResolveConflict(run, operation, conflict))) {
+        if (conflict && (await automaticallyResolveConflict(run, operation, conflict))) {
           run.store.pulled.emitPulledSyncBatchChanges([conflict])
         }
       } catch (error) {
@@ -74,7 +67,9 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     if (!queued) return null
     const snapshot = await takeSnapshot(run, queued)
     const unsent = await ensureRemoteAssets(run, readSyncAssetBlobHashes(snapshot))
-    const payload = unsent.length > 0 ? withoutFiles(snapshot, unsent, listComing(run, queued, unsent)) : snapshot
+    // What may have arrived is sent again as it was.
+    const isSentAnew = snapshot === queued.payload && unsent.length === 0
+    const payload = isSentAnew ? snapshot : withoutFiles(snapshot, unsent, listAbsentFiles(run, queued, unsent))
     if (!queue.findSendable(operationId)) return null
     const packed = await packSnapshot(payload)
     const operation = queue.findSendable(operationId)
@@ -114,20 +109,25 @@ function isResting({ media, store }: SyncRun, operation: SyncOperation): boolean
 }
 
 /** One file that can't go keeps nothing else from the other devices. */
-function withoutFiles(payload: JsonRecord, unsent: readonly string[], comingFiles: string[]): JsonRecord {
+function withoutFiles(payload: JsonRecord, unsent: readonly string[], absentFiles: Record<string, FileAbsence>): JsonRecord {
   const { assetBlobs, production } = payload
   const keep = (rows: unknown) => toList(rows).filter((row) => !isOneOf(unsent, toRecord(row).hash))
   return {
     ...payload,
-    ...(comingFiles.length > 0 && { comingFiles }),
+    ...(Object.keys(absentFiles).length > 0 && { absentFiles }),
     ...(assetBlobs !== undefined && { assetBlobs: keep(assetBlobs) }),
     ...(isRecord(production) && { production: { ...production, assetBlobs: keep(production.assetBlobs) } }),
   }
 }
 
-/** Those that the other devices are told of, since they follow after all else. */
-function listComing(run: SyncRun, { entityType }: SyncOperation, unsent: readonly string[]): string[] {
-  return entityType === 'project' ? unsent.filter((blobHash) => areOnTheirWay(run, [blobHash])) : []
+/** The other devices are told of the files that this one has and they will miss, and of what it has been told itself. */
+function listAbsentFiles(run: SyncRun, operation: SyncOperation, unsent: readonly string[]): Record<string, FileAbsence> {
+  const isHere = (blobHash: string) => run.store.blobs.getAssetFile(blobHash) !== null
+  const told = readLeftOut(run.store, run.workspace.id).absentFiles[entityKey(operation)] ?? {}
+  return Object.fromEntries([
+    ...Object.entries(told).filter(([blobHash]) => !isHere(blobHash)),
+    ...unsent.filter(isHere).map((blobHash) => [blobHash, areOnTheirWay(run, [blobHash]) ? 'coming' : 'unsent'] as const),
+  ])
 }
 
 function noteUnsentFiles(run: SyncRun, operation: Pick<SyncOperation, 'entityType' | 'entityId'>, unsent: string[]): void {

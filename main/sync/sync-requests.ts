@@ -33,9 +33,9 @@ export function syncRequests(
       () => [],
       () => autoSync.listConflicts(),
     ),
-    listComingFiles: answer(
+    listAbsentFiles: answer(
       () => [],
-      () => service.listComingFiles(),
+      () => service.listAbsentFiles(),
     ),
     sendUnsent: answer(
       () => [],

@@ -18,8 +18,6 @@ export interface KnownMedia {
   /** The files that go and come after all else. */
   largeToSend: Set<string>
   largeToFetch: Set<string>
-  /** The files that the newest state of a project or world waits for, by its key. */
-  awaiting: Map<string, string[]>
   /** When a large project or world was last sent, on the clock of `performance`, and for how long it is left alone since, by its key. */
   rests: Map<string, { from: number; ms: number }>
 }

@@ -5,9 +5,11 @@ import type { CompositionData } from '#schema/canvas/composition/composition-rec
 import { getConnectedCompositionMaterials } from '#schema/canvas/composition/connected-videos'
 import { getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { compactMainTrackClips } from '#schema/canvas/composition/main-track'
+import { useAbsentMedia } from '../foundation/media'
 import { FullscreenDialogContent, Dialog } from '../foundation/overlays'
 import { useI18n } from '../foundation/texts/i18n'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
+import { formatAbsentClips } from './absent-clips'
 import { useCompositionClock } from './composition-clock'
 import { CompositionHeader } from './composition-header'
 import { CompositionStatusBar, formatCompositionExportBlocker } from './composition-status-bar'
@@ -33,7 +35,8 @@ export function CompositionDialog({ windowId }: { windowId: string }) {
   const [selectedId, setSelectedId] = useState<string | null>(null)
 
   const blocker = getCompositionExportBlocker(data, clips)
-  const blockerLabel = blocker && formatCompositionExportBlocker(blocker, t)
+  const absent = useAbsentMedia()
+  const blockerLabel = blocker ? formatCompositionExportBlocker(blocker, t) : formatAbsentClips(clips, absent, t)
   const size = resolveCompositionOutputSize(data, clips)
   const editing = { clips, clock, selected: clips.find(({ id }) => id === selectedId), onSelect: setSelectedId }
   const history = {

@@ -32,6 +32,16 @@ const compositionDialog = {
       zh: '{count} 个片段的时间或位置无效，请修改或删除。',
       ja: '時間または位置が無効なクリップが {count} 本あります。修正するか削除してください。',
     },
+    coming: {
+      en: 'Still on the way from your other device: {names}',
+      zh: '仍在从你的另一台设备传来：{names}',
+      ja: 'ほかのデバイスから転送中：{names}',
+    },
+    unsent: {
+      en: 'Not in the cloud yet, only on your other device: {names}',
+      zh: '尚未存入云端，仅在你的另一台设备上：{names}',
+      ja: 'まだクラウドになく、ほかのデバイスにだけあります：{names}',
+    },
     failedShots: { en: 'Clips that failed: no. {shots}.', zh: '片段 {shots} 生成失败。', ja: 'クリップ {shots} の生成に失敗しました。' },
     missingShots: {
       en: 'Clips still without a video: {count}. {failed}',
@@ -90,6 +100,11 @@ const compositionDialog = {
       en: '“{clip}” is still on its way from your other device.',
       zh: '“{clip}”仍在从你的另一台设备传来。',
       ja: '「{clip}」はほかのデバイスから転送中です。',
+    },
+    unsent: {
+      en: '“{clip}” isn’t in the cloud yet, only on your other device.',
+      zh: '“{clip}”尚未存入云端，仅在你的另一台设备上。',
+      ja: '「{clip}」はまだクラウドになく、ほかのデバイスにだけあります。',
     },
     error: {
       en: 'The file of “{clip}” can’t be read.',

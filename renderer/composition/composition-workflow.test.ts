@@ -1,7 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createSampleClip } from '#schema/canvas/composition/sample-clip'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { appToast } from '../foundation/toasts'
 import { createTestEditor } from '../workbench/editor/test-editor'
 import { compositionWorkflow } from './composition-workflow'
 
@@ -11,6 +12,8 @@ vi.mock('../library/local-store', async (original) => ({
   ...(await original<object>()),
   localStore: () => ({ composeVideo, onVideoCompositionProgress }),
 }))
+const absent = vi.hoisted((): Record<string, 'coming' | 'unsent'> => ({}))
+vi.mock('../foundation/media', async (original) => ({ ...(await original<object>()), listAbsentMedia: () => absent }))
 
 function startExport() {
   const editor = createTestEditor({
@@ -54,6 +57,22 @@ test('an export that fails for a file names its clip', async () => {
   await compositionWorkflow(editor).runComposition('film')
   const { status, composeError } = editor.documentRef.current.windows[0]!.data
   expect([status, composeError]).toEqual(['failed', expect.stringMatching(/^This can’t be read: theme\.mp3\n/)])
+})
+
+test('an export waits for clips that only another device has, and names them', async () => {
+  const clips = ['Lamp', 'Quay', 'Gulls'].map((label) => createSampleClip(label, { label, blobHash: `sha256:${label}` }))
+  Object.assign(absent, { 'sha256:Quay': 'coming', 'sha256:Gulls': 'unsent' })
+  onTestFinished(() => {
+    for (const blobHash of Object.keys(absent)) delete absent[blobHash]
+  })
+  const editor = createTestEditor({ windows: [createSampleWindow({ id: 'film', type: 'composition', data: { clips } })] })
+  const tell = vi.spyOn(appToast, 'error')
+  composeVideo.mockClear()
+  await compositionWorkflow(editor).runComposition('film')
+  expect(composeVideo).not.toHaveBeenCalled()
+  expect(tell).toHaveBeenCalledWith('The film is not ready to be exported.', {
+    description: 'Still on the way from your other device: Quay\nNot in the cloud yet, only on your other device: Gulls',
+  })
 })
 
 test('undo brings an overlay that was put on the main track back to its own time', () => {

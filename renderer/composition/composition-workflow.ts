@@ -16,6 +16,7 @@ import { createId } from '#schema/canvas/create-id'
 import { asNode } from '#schema/canvas/node-data'
 import { isRecord, toList, toRecord } from '#schema/record-reading'
 import { readTechnicalErrorMessage } from '../foundation/errors'
+import { listAbsentMedia } from '../foundation/media'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { appToast } from '../foundation/toasts'
 import { offerSavedFile, openExportedFile } from '../library/exported-file'
@@ -26,6 +27,7 @@ import { updateStoredProjectCanvasDocumentById } from '../library/projects/store
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { createNodeDialogState } from '../workbench/features/feature-state'
 import { perEditor } from '../workbench/features/per-editor'
+import { formatAbsentClips } from './absent-clips'
 
 export const compositionDialog = createNodeDialogState()
 
@@ -71,7 +73,9 @@ export const compositionWorkflow = perEditor((editor) => {
     const node = find(windowId)
     if (!node || isExportRunning(node.data.activeExportId)) return
     const clips = compactMainTrackClips(readCompositionClips(node.data.clips))
-    if (getCompositionExportBlocker(node.data, clips)) return void appToast.error(t('canvas.compositionDialog.exportBlocked'))
+    const absence = formatAbsentClips(clips, listAbsentMedia(), t)
+    if (absence || getCompositionExportBlocker(node.data, clips))
+      return void appToast.error(t('canvas.compositionDialog.exportBlocked'), { ...(absence && { description: absence }) })
     const store = localStore()
     if (!store) return
 

@@ -1,5 +1,5 @@
 import { isRecord, toList, toRecord } from '#schema/record-reading'
-import type { EntityRevision } from '#schema/records/sync-operation'
+import type { EntityRevision, FileAbsence } from '#schema/records/sync-operation'
 import type { StoreCore } from '../store-core'
 import type { AwaitedWorld } from './awaited-world'
 
@@ -13,8 +13,8 @@ export interface LeftOut {
   unsentFiles: Record<string, string[]>
   /** The large files that a snapshot has been taken in without, by the entity's key. They are on their way. */
   awaitedFiles: Record<string, string[]>
-  /** The large files that another device has still to send, by the entity's key. */
-  comingFiles: Record<string, string[]>
+  /** What another device has said of the files that it hasn't sent, by the entity's key and the file's hash. */
+  absentFiles: Record<string, Record<string, FileAbsence>>
 }
 
 type Core = Pick<StoreCore, 'repositories'>
@@ -28,7 +28,7 @@ export function readLeftOut({ repositories: { settings } }: Core, workspaceId: s
     awaitedWorlds: toRecord(stored.awaitedWorlds) as unknown as Record<string, AwaitedWorld>,
     unsentFiles: toRecord(stored.unsentFiles) as Record<string, string[]>,
     awaitedFiles: toRecord(stored.awaitedFiles) as Record<string, string[]>,
-    comingFiles: toRecord(stored.comingFiles) as Record<string, string[]>,
+    absentFiles: toRecord(stored.absentFiles) as LeftOut['absentFiles'],
   }
 }
 
@@ -41,7 +41,7 @@ export function changeLeftOut(
     awaitedWorlds?: Record<string, AwaitedWorld | undefined>
     unsentFiles?: Record<string, string[] | undefined>
     awaitedFiles?: Record<string, string[] | undefined>
-    comingFiles?: Record<string, string[] | undefined>
+    absentFiles?: Record<string, Record<string, FileAbsence> | undefined>
   },
 ): void {
   const before = readLeftOut(core, workspaceId)
@@ -50,7 +50,7 @@ export function changeLeftOut(
     awaitedWorlds: { ...before.awaitedWorlds, ...changes.awaitedWorlds },
     unsentFiles: { ...before.unsentFiles, ...changes.unsentFiles },
     awaitedFiles: { ...before.awaitedFiles, ...changes.awaitedFiles },
-    comingFiles: { ...before.comingFiles, ...changes.comingFiles },
+    absentFiles: { ...before.absentFiles, ...changes.absentFiles },
   }
   // Nearly always nothing is left out, and nothing to write.
   if (JSON.stringify(after) !== JSON.stringify(before)) core.repositories.settings.setJson(settingKey(workspaceId), after)

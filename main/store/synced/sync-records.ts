@@ -22,16 +22,17 @@ export class SyncRecords {
     if (!workspaceId || this.#core.requireExecutionWorkspace(workspaceId).kind !== 'personal') return 'local_only'
     if (syncOperations.hasUnresolvedConflict(workspaceId, entityType, entityId)) return 'conflict'
     const entity = { workspaceId, entityType, entityId }
-    const { awaitedFiles, comingFiles, unsentFiles } = readLeftOut(this.#core, workspaceId)
+    const { awaitedFiles, absentFiles, unsentFiles } = readLeftOut(this.#core, workspaceId)
     const key = `${entityType}:${entityId}`
     const status = this.getSyncEntityOperation(entity)?.status
     if (status === 'failed') return status
-    if (awaitedFiles[key] ?? comingFiles[key]) return 'arriving'
+    const absences = Object.values(absentFiles[key] ?? {})
+    if (awaitedFiles[key] || absences.includes('coming')) return 'arriving'
     if (status === 'pending') return status
     if (syncState.isBeingPushed(entity)) return 'syncing'
     const { serverRevision, dirty } = syncState.getEntityState(entity)
     if (serverRevision === null || dirty) return 'pending'
-    return unsentFiles[key] ? 'incomplete' : 'synced'
+    return unsentFiles[key] || absences.length > 0 ? 'incomplete' : 'synced'
   }
 
   listPersonalSyncConflicts(): PersonalSyncConflict[] {

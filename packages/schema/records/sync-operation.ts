@@ -8,6 +8,11 @@ export type SyncEntityType = (typeof SYNC_ENTITY_TYPES)[number]
  * files are still on their way from another device.
  */
 export type SyncEntityStatus = 'local_only' | 'conflict' | 'failed' | 'pending' | 'syncing' | 'synced' | 'incomplete' | 'arriving'
+/**
+ * Why a file that a project or world names isn't here. "coming": it is on its way from another device. "unsent": the cloud doesn't take
+ * it, or has no room for it.
+ */
+export type FileAbsence = 'coming' | 'unsent'
 export type SyncOperationType = 'upsert' | 'delete'
 export type SyncOperationStatus = 'pending' | 'pushing' | 'synced' | 'conflict' | 'failed'
 export type SyncConflictResolution = 'local_wins' | 'remote_wins' | 'identical'

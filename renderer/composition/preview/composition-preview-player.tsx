@@ -4,7 +4,13 @@ import { type CompositionClip, getCompositionDuration, isMainTrackClip } from '#
 import type { OutputSize } from '#schema/canvas/composition/export-presets'
 import { withPlainOpening } from '#schema/canvas/composition/main-track'
 import { Spinner } from '../../foundation/controls'
-import { MediaPlayerController, mediaPlayerLabels, useComingMedia, useExclusiveMediaPlayback } from '../../foundation/media'
+import {
+  type AbsentFiles,
+  MediaPlayerController,
+  mediaPlayerLabels,
+  useAbsentMedia,
+  useExclusiveMediaPlayback,
+} from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { clipUrl } from '../clip-url'
@@ -20,12 +26,12 @@ interface CompositionPreviewPlayerProps extends OutputSize {
 
 /** The film at the playhead, with the controls of a player. */
 export function CompositionPreviewPlayer(props: CompositionPreviewPlayerProps) {
-  const coming = useComingMedia()
+  const absent = useAbsentMedia()
   // A clip that could not be read is read anew once its file has come.
-  return <Player key={props.clips.filter(({ blobHash }) => coming.has(blobHash)).length} {...props} coming={coming} />
+  return <Player key={props.clips.filter(({ blobHash }) => absent[blobHash]).length} {...props} absent={absent} />
 }
 
-function Player({ clips: cut, clock, width, height, coming }: CompositionPreviewPlayerProps & { coming: ReadonlySet<string> }) {
+function Player({ clips: cut, clock, width, height, absent }: CompositionPreviewPlayerProps & { absent: AbsentFiles }) {
   const { t } = useI18n()
   const clips = useMemo(() => withPlainOpening(cut), [cut])
   const { currentTimeSec: time, isPlaying } = useStore(clock.store)
@@ -46,7 +52,7 @@ function Player({ clips: cut, clock, width, height, coming }: CompositionPreview
   const videos = clips.filter(({ mediaKind }) => mediaKind !== 'audio')
   const active = videos.filter((clip) => isClipActive(clip, time))
   const black = mode === 'compositor' ? active.find(({ blobHash }) => unshown.has(blobHash)) : undefined
-  const blackReason = black && (coming.has(black.blobHash) ? 'coming' : (unshown.get(black.blobHash) ?? 'error'))
+  const blackReason = black && (absent[black.blobHash] ?? unshown.get(black.blobHash) ?? 'error')
   const fallback = mode === 'compositor' ? undefined : (active.find(isMainTrackClip) ?? active[0])
   return (
     <div

@@ -1,6 +1,6 @@
 import { type ComponentProps, type ReactNode, useEffect, useState } from 'react'
 import { classNames } from '../controls'
-import { useIsComing } from './coming-media'
+import { useAbsence } from './absent-media'
 import './media.css'
 import { MediaNote } from './media-note'
 import type { ImageDetail } from './prepare-session-image'
@@ -29,8 +29,8 @@ export function ImageWithFallback({
 }: ImageWithFallbackProps) {
   const { source, loading, failed, deferred } = useSessionImageSource(src, sourceDetail, active)
   const [brokenSource, setBrokenSource] = useState<string>()
-  const isComing = useIsComing(src)
-  useEffect(() => () => setBrokenSource(undefined), [src, sourceDetail, active, isComing])
+  const absence = useAbsence(src)
+  useEffect(() => () => setBrokenSource(undefined), [src, sourceDetail, active, absence])
 
   // The whole image stays on the screen until its smaller copy is ready.
   const [original, setOriginal] = useState<string>()
@@ -46,7 +46,7 @@ export function ImageWithFallback({
       {content}
     </span>
   )
-  if (isComing) return placeholder(<MediaNote reason="coming" />)
+  if (absence) return placeholder(<MediaNote reason={absence} />)
   if (deferred || (loading && !shown)) return placeholder()
   if (failed || !shown || shown === brokenSource) return placeholder(<MediaNote reason="missing" />)
   return (

@@ -1,6 +1,6 @@
 export type { PosterFrame } from './capture-poster'
 export { clearSessionMediaCache } from './clear-session-media-cache'
-export { useComingMedia, useIsComing } from './coming-media'
+export { type AbsentFiles, listAbsentMedia, useAbsence, useAbsentMedia } from './absent-media'
 export { CoverVideo, type CoverVideoProps } from './cover-video'
 export { CoverImage, ImageWithFallback, type ImageWithFallbackProps } from './image-with-fallback'
 export { MediaNote } from './media-note'

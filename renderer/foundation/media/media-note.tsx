@@ -1,9 +1,10 @@
-import { CloudDownload, TriangleAlert } from 'lucide-react'
+import { CloudDownload, CloudOff, TriangleAlert } from 'lucide-react'
 import { useI18n } from '../texts/i18n'
 import './media.css'
 
 const NOTES = {
-  coming: { Icon: CloudDownload, text: 'common.mediaComing' },
+  coming: { Icon: CloudDownload, CloudOff, text: 'common.mediaComing' },
+  unsent: { Icon: CloudOff, text: 'common.mediaUnsent' },
   missing: { Icon: TriangleAlert, text: 'common.pictureMissing' },
 } as const
 

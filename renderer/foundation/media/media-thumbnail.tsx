@@ -2,7 +2,7 @@ import { type ReactNode, useContext, useRef, useState } from 'react'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { classNames } from '../controls'
 import type { PosterFrame } from './capture-poster'
-import { useIsComing } from './coming-media'
+import { useAbsence } from './absent-media'
 import { CoverImage } from './image-with-fallback'
 import type { ImageDetail } from './prepare-session-image'
 import { MediaNote } from './media-note'
@@ -65,11 +65,11 @@ function VideoPicture({
   const takesFrame = isNear && !usable && (!videoBlobHash || !canStore)
   const video = src || (videoBlobHash && createTovanAssetUrl(videoBlobHash))
   const frame = useSessionVideoPoster(takesFrame ? video : undefined, posterFrame)
-  const isComing = useIsComing(video)
+  const absence = useAbsence(video)
   return (
     <ImagePicture
       {...rest}
-      {...(isComing && { fallback: <MediaNote reason="coming" /> })}
+      {...(absence && { fallback: <MediaNote reason={absence} /> })}
       sourceDetail={sourceDetail}
       isNear={isNear}
       src={usable ?? stored ?? frame}

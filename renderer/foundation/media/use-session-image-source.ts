@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { useIsComing } from './coming-media'
+import { useAbsence } from './absent-media'
 import { isLocalAssetUrl } from './local-asset-url'
 import type { ImageDetail } from './prepare-session-image'
 import { sessionImages } from './session-images'
@@ -22,8 +22,8 @@ export function useSessionImageSource(
   detail: ImageDetail = 'preview',
   isWanted = true,
 ): SessionImageSource {
-  const isComing = useIsComing(source)
-  const active = isWanted && !isComing
+  const absence = useAbsence(source)
+  const active = isWanted && !absence
   const stored = active && source && isLocalAssetUrl(source) ? source : undefined
   const copy = useCachedPicture(sessionImages.cache, stored, (source) => sessionImages.find(source, detail))
   const request = `${sessionImages.cache.generation} ${detail} ${stored}`

@@ -2,7 +2,7 @@ import { createContext, useContext, useEffect, useSyncExternalStore } from 'reac
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { PosterFrame } from './capture-poster'
-import { useIsComing } from './coming-media'
+import { useAbsence } from './absent-media'
 import { storedPosters } from './stored-posters'
 
 /** Whether new posters can be stored, which takes a writable workspace folder. */
@@ -15,8 +15,8 @@ export function useStoredVideoPosterAsset(
   frame: PosterFrame = 'poster',
 ): StoredAsset | undefined {
   const canStore = useContext(CanStorePosters)
-  const isComing = useIsComing(videoBlobHash && createTovanAssetUrl(videoBlobHash))
-  const wanted = active && canStore && !isComing && videoBlobHash ? videoBlobHash : undefined
+  const absence = useAbsence(videoBlobHash && createTovanAssetUrl(videoBlobHash))
+  const wanted = active && canStore && !absence && videoBlobHash ? videoBlobHash : undefined
   const asset = useSyncExternalStore(storedPosters.subscribe, () => (wanted === undefined ? undefined : storedPosters.find(wanted, frame)))
   const isMissing = asset === undefined
   useEffect(() => (wanted !== undefined && isMissing ? storedPosters.want(wanted, frame) : undefined), [wanted, isMissing, frame])

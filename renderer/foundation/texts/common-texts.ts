@@ -22,6 +22,11 @@ export const commonTexts = {
     viewAll: { en: 'View all', zh: '查看全部', ja: 'すべて表示' },
   },
   mediaComing: { en: 'On its way from your other device', zh: '正在从你的另一台设备传来', ja: 'ほかのデバイスから転送中' },
+  mediaUnsent: {
+    en: 'Not in the cloud yet, only on your other device',
+    zh: '尚未存入云端，仅在你的另一台设备上',
+    ja: 'まだクラウドになく、ほかのデバイスにだけあります',
+  },
   pictureMissing: { en: 'This picture can’t be shown', zh: '无法显示这张图片', ja: 'この画像を表示できません' },
   /** Between the names of a list. */
   listSeparator: { en: ', ', zh: '、', ja: '、' },

@@ -1,6 +1,6 @@
 import { imageAddress, resolveVisibleWorldAssetImageSource, visibleImageGenerationUrl } from '#schema/canvas/visible-images'
 import type { JsonRecord } from '#schema/record-reading'
-import { MediaNote, MediaThumbnail, useIsComing } from '../../foundation/media'
+import { MediaNote, MediaThumbnail, useAbsence } from '../../foundation/media'
 import type { IconComponent } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
@@ -44,7 +44,7 @@ export function VideoGenerationSummaryCard({
   const poster = useVideoPosterAsset(data, noteData, active)
   const src = getVideoUrl(data)
   const hasResult = src !== undefined
-  const isComing = useIsComing(src)
+  const absence = useAbsence(src)
   if (!hasResult && data.status === 'failed') {
     return (
       <CanvasNodeCard>
@@ -63,8 +63,8 @@ export function VideoGenerationSummaryCard({
           viewportManaged={visible}
           className="size-full"
         />
-      ) : isComing ? (
-        <MediaNote reason="coming" />
+      ) : absence ? (
+        <MediaNote reason={absence} />
       ) : (
         <CanvasNodeCenterIcon icon={icon} />
       )}

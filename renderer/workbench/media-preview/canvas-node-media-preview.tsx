@@ -1,6 +1,6 @@
 import { Play } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { ImageWithFallback, MediaPlayer, mediaPlayerLabels, useIsComing } from '../../foundation/media'
+import { ImageWithFallback, MediaPlayer, mediaPlayerLabels, useAbsence } from '../../foundation/media'
 import { usePortalContentLayerStyle } from '../../foundation/overlays'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -100,9 +100,9 @@ export function CanvasNodeMediaPreview({ preview, onClosed, onFrameCaptured }: C
 function PreviewMedia({ preview, onFrameCaptured }: Pick<CanvasNodeMediaPreviewProps, 'preview' | 'onFrameCaptured'>) {
   const { t } = useI18n()
   const { kind, src, poster, title, videoBlobHash } = preview
-  const isComing = useIsComing(src)
+  const absence = useAbsence(src)
   if (kind === 'image') return <ImageWithFallback src={src} alt={title} sourceDetail="original" className="size-full object-contain" />
-  if (videoBlobHash && onFrameCaptured && !isComing) {
+  if (videoBlobHash && onFrameCaptured && !absence) {
     return <VideoFrameInspector src={src} poster={poster} title={title} videoBlobHash={videoBlobHash} onFrameCaptured={onFrameCaptured} />
   }
   return (

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { classNames } from '../../controls'
-import { useIsComing } from '../coming-media'
+import { useAbsence } from '../absent-media'
 import { CoverVideo } from '../cover-video'
 import { CoverImage } from '../image-with-fallback'
 import { MediaNote } from '../media-note'
@@ -53,12 +53,13 @@ export function MediaPlayer({
     active,
     hasPoster: isVideo && Boolean(poster),
   })
-  if (useIsComing(src)) {
+  const absence = useAbsence(src)
+  if (absence) {
     return (
       <div className={classNames('media-player', surface.className)}>
         {isVideo && poster && <CoverImage src={poster} alt={posterAlt} className={mediaClassName} />}
         <span className={classNames('absolute inset-0 grid', poster ? 'bg-fill-overlay text-fg-on-media' : 'text-fg-muted')}>
-          <MediaNote reason="coming" />
+          <MediaNote reason={absence} />
         </span>
       </div>
     )

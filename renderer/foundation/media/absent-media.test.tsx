@@ -1,16 +1,17 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { TovanApi } from '#bridge/contract'
-import { CoverImage, MediaPlayer, MediaThumbnail, mediaPlayerLabels } from '.'
+import { type AbsentFiles, CoverImage, MediaPlayer, MediaThumbnail, mediaPlayerLabels } from '.'
 import { I18nProvider } from '../texts/i18n'
 import { newSource, paint, serveMedia } from './test-media'
 
-test('what is on its way from another device says so wherever it is shown, and shows by itself once it has come', async () => {
+test('what only another device has says so wherever it is shown, and shows by itself once it has come', async () => {
   const [picture, clip] = [newSource(), newSource()]
-  const coming = [picture, clip].map((source) => source.replace('tovan://blob/', ''))
+  const [pictureHash, clipHash] = [picture, clip].map((source) => source.replace('tovan://blob/', ''))
+  let absent: AbsentFiles = { [pictureHash!]: 'unsent', [clipHash!]: 'coming' }
   const listeners = new Set<() => void>()
   const sync = {
-    listComingFiles: async () => [...coming],
+    listAbsentFiles: async () => absent,
     onDidChange: (listener: () => void) => {
       listeners.add(listener)
       return () => listeners.delete(listener)
@@ -31,11 +32,12 @@ test('what is on its way from another device says so wherever it is shown, and s
     { wrapper: I18nProvider },
   )
   const notes = screen.getByText('On its way from your other device')
-  await vi.waitFor(() => expect(notes.elements()).toHaveLength(3))
+  await vi.waitFor(() => expect(notes.elements()).toHaveLength(2))
+  await expect.element(screen.getByText('Not in the cloud yet, only on your other device')).toBeVisible()
   expect(screen.getByRole('group').elements()).toHaveLength(0)
 
   files[picture] = { file: await paint(320, 180) }
-  coming.length = 0
+  absent = {}
   for (const tell of listeners) tell()
   await expect.element(notes).not.toBeInTheDocument()
   await vi.waitFor(() => expect(document.querySelector('img')?.naturalWidth).toBe(320))
