@@ -39,6 +39,7 @@ import { clientBannerTexts } from './library/cloud/client-banner-texts'
 import { clientUpdateTitle, updateNoticeTexts } from './library/desktop-update/update-notice-texts'
 import { localFileTexts } from './library/local-file-texts'
 import { projectTexts } from './library/projects/project-texts'
+import { replacedWorkTexts } from './library/replaced-work/replaced-work-texts'
 import { starterTexts } from './library/starter/starter-texts'
 import { workspaceFolderTexts, workspaceUpgradeTexts } from './library/workspace-folder/workspace-folder-texts'
 import { worldTexts } from './library/worlds/world-texts'
@@ -113,7 +114,7 @@ export const TEXT_FAMILIES = [
   },
   { clientBanners: clientBannerTexts, cloudPricing: priceErrorTexts },
   { common: commonTexts, generationErrors: generationErrorTexts },
-  { databaseRecovery: databaseRecoveryTexts, recycleBin: recycleBinTexts, starter: starterTexts },
+  { databaseRecovery: databaseRecoveryTexts, recycleBin: recycleBinTexts, replacedWork: replacedWorkTexts, starter: starterTexts },
   { desktopUpdate: { notice: updateNoticeTexts }, settings: { generation: { clientUpdate: clientUpdateTitle } } },
   { localFiles: localFileTexts, mediaHistoryRestore: mediaHistoryRestoreTexts },
   { projects: { ...projectTexts, workspaceFolder: workspaceFolderTexts, workspaceUpgrade: workspaceUpgradeTexts } },

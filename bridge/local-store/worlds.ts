@@ -1,3 +1,4 @@
+import type { Outsider } from '#schema/canvas/replaced-work/index'
 import type { WorldAssetReferenceAudit } from '#schema/production/asset-reference-audit'
 import type { JsonRecord } from '#schema/record-reading'
 import type { NewCharacter, NewSceneOrProp, WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
@@ -13,6 +14,7 @@ import type {
   WorldSharedAssetRecord,
   WorldSummary,
 } from '#schema/records/world'
+import type { KeptTexts } from '#schema/worlds/overwritten-texts'
 import { request } from '../method'
 import type { RecycleBinItem } from './workspace-folder'
 
@@ -59,6 +61,11 @@ export type NewWorldAssetGenerationState = Pick<WorldAssetGenerationState, 'worl
   state?: JsonRecord | null
 }
 
+/** What the user wrote in an asset and somebody else has replaced. */
+export interface OverwrittenText extends KeptTexts {
+  by: Outsider
+}
+
 export const worlds = {
   /** Latest change first. */
   listWorlds: request<() => Promise<WorldSummary[]>>(),
@@ -81,6 +88,8 @@ export const worlds = {
 
   deleteWorldAssets: request<(deletion: { worldId: string; assets: WorldAssetSelection[] }) => Promise<WorldAssetDeletionResult>>(),
   undoWorldAssetDeletion: request<(undoToken: string) => Promise<WorldBundle>>(),
+  /** What others have written over in the assets of a world. Each is answered once, for its user to hear of it. */
+  takeOverwrittenTexts: request<(worldId: string) => Promise<OverwrittenText[]>>(),
   /** How much of the canvases would lose its asset. */
   inspectWorldAssetReferences: request<(assets: WorldAssetSelection[]) => Promise<WorldAssetReferenceAudit>>(),
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { OverwrittenText } from '#bridge/local-store/worlds'
 import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import { isScriptShotPromptUnclear } from '#interface-rules/script-state/index'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
@@ -9,7 +10,9 @@ import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { findLockedSnapshot } from '#schema/production/locked-snapshots'
+import type { MaterializationInput } from '#schema/records/generated-world-asset'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { readAssetTexts } from '#schema/worlds/image-version-texts'
 import { addTestBlob } from '../store/test-store'
 import { shareProject, type TestDevice } from './test-devices'
 
@@ -490,6 +493,33 @@ test('two devices that open the same script make its episode and shots once', as
     const derived = store.production.listEpisodes({ projectId: id }).filter((episode) => episode.id !== episodeId)
     expect(derived.map((episode) => store.production.listShots(episode.id).map(({ prompt }) => prompt))).toEqual([['Gulls rise', 'Waves']])
   }
+})
+
+test('who wrote what another device has replaced unread hears of it once, and it comes back', async () => {
+  const { home, studio, worldId } = await shareProject()
+  const save = ({ store }: TestDevice, visualDescription: string, more: Partial<MaterializationInput> = {}) =>
+    store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', name: 'Lin', visualDescription, ...more })
+  const read = ({ store }: TestDevice) => store.worlds.getWorld(worldId)!.characters[0]!
+  const listTold = () => [home, studio].map(({ store }) => store.worldImageHistory.takeOverwrittenTexts(worldId))
+  const sync = async (...devices: TestDevice[]) => {
+    for (const device of devices) await device.sync()
+  }
+  save(home, 'Red coat')
+  await sync(home, studio)
+  const textsBeforeEditing = readAssetTexts(read(studio))
+  save(home, 'Red coat, wet')
+  await sync(home, studio)
+  expect(listTold()).toEqual([[], []])
+
+  save(studio, 'Grey coat', { textsBeforeEditing })
+  await sync(studio, home, studio)
+  const [[told, ...others], here] = listTold() as [OverwrittenText[], OverwrittenText[]]
+  expect([told?.by, others, here]).toEqual(['device', [], []])
+  expect(listTold()).toEqual([[], []])
+  home.store.worldImageHistory.activateWorldAssetImageVersion(told!)
+  expect(read(home).dna).toMatchObject({ visualDescription: 'Red coat, wet' })
+  await sync(home, studio)
+  expect(listTold()).toEqual([[], []])
 })
 
 for (const hasOtherPicture of [false, true]) {

@@ -7,6 +7,7 @@ import { useGenerationSettingsQuery } from '../generation-controls'
 import { useProjectShowAspectRatio } from '../library/projects/show-aspect-ratio'
 import { useUpsertWorldAssetGenerationStateMutation } from '../library/worlds/world-asset-mutations'
 import { resolveWorldAssetWindows } from '../library/worlds/world-asset-windows'
+import { useOverwrittenTextsNotice } from '../library/worlds/use-overwritten-texts-notice'
 import { useDraftAssetsQuery, useWorldAssetGenerationStatesQuery, useWorldQuery } from '../library/worlds/world-queries'
 import { createModuleDefinitions } from '../nodes/module-definitions'
 import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
@@ -19,6 +20,7 @@ export function useEditorSurroundings(project: LocalProject) {
   const { t, locale } = useI18n()
   const { activeWorldId } = project
   const { data: activeWorld = null, isLoading: activeWorldLoading } = useWorldQuery(activeWorldId)
+  useOverwrittenTextsNotice(activeWorld)
   const { data: generationStates = NOTHING } = useWorldAssetGenerationStatesQuery(activeWorldId)
   const { data: projectDraftAssets = NOTHING } = useDraftAssetsQuery({ projectId: project.id })
   const { mutateAsync: upsertWorldAssetGenerationState } = useUpsertWorldAssetGenerationStateMutation(activeWorldId)

@@ -1,6 +1,7 @@
 import { useI18n } from '../foundation/texts/i18n'
 import { renameStoredDraftAssetSourceNode } from '../library/worlds/rename-draft-source-node'
 import type { WorldViewProps } from '../library/interface-parts'
+import { useOverwrittenTextsNotice } from '../library/worlds/use-overwritten-texts-notice'
 import { useWorldQuery } from '../library/worlds/world-queries'
 import { Button } from '../foundation/controls'
 import { WorldHeaderBar } from './world-asset-header'
@@ -10,6 +11,7 @@ import { WorldAssetWorkspace } from './world-asset-workspace'
 export function WorldWorkspace({ worldId, leaveGuardRef, onClose, onCreateProject }: WorldViewProps) {
   const { t } = useI18n()
   const { data: bundle = null, isPending, isError, refetch } = useWorldQuery(worldId)
+  useOverwrittenTextsNotice(bundle)
   return (
     <main className="flex h-full flex-col ps-24 pe-8">
       {bundle || isPending ? (

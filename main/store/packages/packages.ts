@@ -59,7 +59,7 @@ export class Packages {
       return this.#files.import(zip, blobs, (register) => {
         const arriving = planWorldImport(this.#core, bundle, mode)
         register(arriving.workspaceId)
-        const { world } = storeWorldBundle(this.#core, arriving.bundle, arriving.workspaceId)
+        const { world } = storeWorldBundle(this.#core, arriving.bundle, arriving.workspaceId, 'package')
         return { worldId: world.id, worldName: world.name, importMode: arriving.mode, sourceWorldId: worldId }
       })
     })

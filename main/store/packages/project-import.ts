@@ -41,7 +41,7 @@ export function storeArrivingProject(
   const boundWorld = source.activeWorldId ? worlds.getWorldRecord(source.activeWorldId) : null
   const workspaceId = replaced?.workspaceId ?? (arrivingWorld ?? boundWorld)?.workspaceId ?? core.creationWorkspace().id
   register(workspaceId)
-  const storedWorld = arrivingWorld && storeWorldBundle(core, arrivingWorld.bundle, workspaceId).world
+  const storedWorld = arrivingWorld && storeWorldBundle(core, arrivingWorld.bundle, workspaceId, 'package').world
   const isWorldElsewhere = boundWorld !== null && boundWorld.workspaceId !== workspaceId
   const activeWorldId = storedWorld?.id ?? (isWorldElsewhere ? null : (source.activeWorldId ?? null))
   const project = { ...(isCopy ? copyOf(core, source) : renamed(core, source)), workspaceId, activeWorldId }

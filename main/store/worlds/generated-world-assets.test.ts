@@ -37,6 +37,25 @@ test('a new asset beside one of the same name gets a number that no asset and no
   expect(materialize({ reuseByName: false }).world.characters).toMatchObject([{ name: 'Lin-2' }])
 })
 
+test('several assets are made in one save, or none of them', () => {
+  const { store, worldId } = openWorld()
+  const lin = { worldId, name: 'Lin', reuseByName: false }
+  const changes = recordChanges(store)
+  const made = store.generatedWorldAssets.materializeGeneratedWorldAssets(worldId, [
+    { ...lin, kind: 'character' },
+    { ...lin, kind: 'prop' },
+  ])
+  expect(made.world).toMatchObject({
+    characters: [{ id: made.entityIds[0], name: 'Lin' }],
+    props: [{ id: made.entityIds[1], name: 'Lin-1' }],
+  })
+  expect(changes).toMatchObject([{ scope: 'worlds', worldId }])
+
+  const refused = { ...lin, kind: 'scene', blobHash: 'sha256:missing' } as const
+  expect(() => store.generatedWorldAssets.materializeGeneratedWorldAssets(worldId, [{ ...lin, kind: 'scene' }, refused])).toThrow()
+  expect(store.worlds.getWorld(worldId)!.scenes).toEqual([])
+})
+
 test('an empty text empties what is stored, a missing one leaves it', () => {
   const { materialize } = openWorld()
   const stored = { profile: 'A ferryman', visualDescription: 'Grey beard', wardrobe: 'Oilskins', imagePrompt: 'Sheet', species: 'human' }

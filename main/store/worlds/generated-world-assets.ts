@@ -1,8 +1,8 @@
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { normalizeNameKey } from '#schema/entity-names'
 import type { JsonRecord } from '#schema/record-reading'
-import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
-import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
+import type { MaterializationInput, MaterializationResult, MaterializedEntities } from '#schema/records/generated-world-asset'
+import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import { normalizeAssetDescription } from '#schema/scripts/assets/asset-naming'
 import {
   describesAsset,
@@ -39,6 +39,18 @@ export class GeneratedWorldAssets {
 
   /** Finds the asset that is meant, or creates it, and gives it the facts and the image. */
   materializeGeneratedWorldAsset(input: MaterializationInput): MaterializationResult {
+    return this.#core.writeTogether(() => ({ ...this.#materialize(input), world: this.#readWorld(input.worldId) }))
+  }
+
+  /** All in one save, since reading a large world after each takes longer than making them. */
+  materializeGeneratedWorldAssets(worldId: string, inputs: readonly MaterializationInput[]): MaterializedEntities {
+    return this.#core.writeTogether(() => {
+      const entityIds = inputs.map((input) => this.#materialize({ ...input, worldId }).entityId)
+      return { entityIds, world: this.#readWorld(worldId) }
+    })
+  }
+
+  #materialize(input: MaterializationInput): Omit<MaterializationResult, 'world'> {
     const { worldId, kind, blobHash, imageVersion } = input
     // A generated image has been paid for: it is kept even while the workspace folder takes no other changes.
     const guard = imageVersion?.source === 'generated' ? 'media' : 'content'
@@ -50,10 +62,14 @@ export class GeneratedWorldAssets {
       const isShown = !found || imageVersion?.isCurrent !== false
       const image = blobHash ? this.#takeImage(entity, blobHash, input, isShown) : { assetId: null, imageVersionId: null }
       announceWorldChange(this.#core, worldId, entity.id)
-      const world = this.#worlds.getWorld(worldId)
-      if (!world) throw new Error(`World ${worldId} was not found after materializing its asset.`)
-      return { kind, entityId: entity.id, ...image, created: !found, world }
+      return { kind, entityId: entity.id, ...image, created: !found }
     }, guard)
+  }
+
+  #readWorld(worldId: string): WorldBundle {
+    const world = this.#worlds.getWorld(worldId)
+    if (!world) throw new Error(`World ${worldId} was not found after materializing its asset.`)
+    return world
   }
 
   #keepTexts(kind: WorldAssetKind, before: Entity, after: Entity, { blobHash, textsBeforeEditing }: MaterializationInput): void {

@@ -1,19 +1,21 @@
+import type { Outsider } from '#schema/canvas/replaced-work/index'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
 import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
 import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
 import type { StoreCore } from '../store-core'
+import { noteOverwrittenTexts } from './overwritten-texts'
 import { announceWorldChange, bindArrivedBlobs, findOwnVoiceSample, type WorldBlob } from './world-writes'
 
 /**
  * Stores a world that arrives as a whole, in the given workspace when there is none of that id. What it names of media must
  * have been stored before, or must be checked by the caller: other blobs stay out of the account's reach.
  */
-export function storeWorldBundle(core: StoreCore, bundle: ArrivingWorldBundle, workspaceId?: string): WorldBundle {
+export function storeWorldBundle(core: StoreCore, bundle: ArrivingWorldBundle, workspaceId?: string, by?: Outsider): WorldBundle {
   return core.write(() => {
     const { worlds } = core.repositories
     const settled = settleWorldBundle(bundle, worlds.getWorld(bundle.world.id))
-    const stored = replaceWorldUnderRuns(core, withCharacterGendersAndVoices(settled), workspaceId).bundle
+    const stored = replaceWorldUnderRuns(core, withCharacterGendersAndVoices(settled), workspaceId, by).bundle
     bindArrivedBlobs(core, stored.world.id, listBundleBlobs(stored))
     announceWorldChange(core, stored.world.id)
     return stored
@@ -22,12 +24,15 @@ export function storeWorldBundle(core: StoreCore, bundle: ArrivingWorldBundle, w
 
 /**
  * Replaces a world whose assets may be generating here. Their states stay: without them, a picture that is paid for would
- * not be found again after a restart, and its asset would offer to buy another. Returns them, too.
+ * not be found again after a restart, and its asset would offer to buy another. Returns them, too. Where it arrives `by` somebody else, the
+ * user hears of texts that were replaced.
  */
-export function replaceWorldUnderRuns(core: StoreCore, arriving: ArrivingWorldBundle, workspaceId?: string) {
+export function replaceWorldUnderRuns(core: StoreCore, arriving: ArrivingWorldBundle, workspaceId?: string, by?: Outsider) {
   const { worlds, worldAssetGenerationStates: states } = core.repositories
   const known = states.list(arriving.world.id)
+  const before = by && worlds.getWorld(arriving.world.id)
   const bundle = worlds.replaceWorldBundle(arriving, workspaceId)
+  if (before) noteOverwrittenTexts(core, before, bundle, by)
   const assetIds = new Set([...bundle.characters, ...bundle.scenes, ...bundle.props].map(({ id }) => id))
   const runs = known.filter(({ entityId, state }) => assetIds.has(entityId) && isUnfinished(state))
   for (const run of runs) states.restore(run)

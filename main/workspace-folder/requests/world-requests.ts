@@ -52,6 +52,7 @@ export function worldRequests(store: LocalStore, folder: LocalWorkspaceService):
       (kind, entityId) => worlds.removeWorldAssetGenerationReference(kind, entityId),
     ),
 
+    takeOverwrittenTexts: byId('World id', (worldId) => store.worldImageHistory.takeOverwrittenTexts(worldId)),
     copyWorldToAccount: byId('World id', (worldId) => store.sync.createPersonalWorldFork(worldId, { renewsDeleted: true })),
     archiveWorld: byId('World id', (worldId) => folder.recycleBin.moveWorldToRecycleBin(worldId)),
     deleteWorldAssets: byInput(deleteWorldAssetsInput, (deletion) => folder.recycleBin.deleteWorldAssets(deletion)),

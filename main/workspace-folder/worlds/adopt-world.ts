@@ -167,7 +167,7 @@ async function storeBundle(
       )
   }
   await registerStoredMedia(context, collectBundleBlobHashes(bundle), manifest.workspaceId)
-  store.write(() => storeWorldBundle(store, settle(bundle), manifest.workspaceId))
+  store.write(() => storeWorldBundle(store, settle(bundle), manifest.workspaceId, 'folder'))
 }
 
 /** What the file of a world replaces in it stays in the histories of its assets. Texts that another studio wrote later are no loss. */

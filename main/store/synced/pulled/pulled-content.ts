@@ -195,7 +195,7 @@ export class PulledContent {
     validateSyncWorldBundle(bundle, entityId, workspaceId)
     const settled = keepLockedPictures(this.#core, withCharacterGendersAndVoices(bundle))
     const known = new Map(states.list(entityId).map((stored) => [stored.entityId, stored.state]))
-    const { runs } = replaceWorldUnderRuns(this.#core, settled, workspaceId)
+    const { runs } = replaceWorldUnderRuns(this.#core, settled, workspaceId, 'device')
     const ownRunIds = new Map(runs.map((run) => [run.entityId, run.state.generationRunId]))
     for (const pulled of readWorldGenerationStatesFromSyncPayload(payload, entityId)) {
       const state = withOwnGenerationOnly(pulled.state, known.get(pulled.entityId))
