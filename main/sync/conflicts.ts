@@ -164,7 +164,7 @@ export async function resolveConflict(run: SyncRun, conflict: PersonalSyncConfli
     throw new Error('SYNC_CONFLICT_STALE')
   }
   if (resolution === 'local_wins') return keepLocal(run, remote)
-  await downloadMissingAssets(run, remote)
+  await downloadMissingAssets(run, remote, { isAskedFor: true })
   requireOperation()
   takeRemote(run, remote)
   pulled.emitPulledSyncBatchChanges([remote])

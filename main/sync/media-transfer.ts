@@ -6,7 +6,7 @@ import type { FileAbsence, PulledSyncEntity } from '#schema/records/sync-operati
 import { AuthRequestError, FileForm } from '../account'
 import { changeLeftOut, readChunks, readLeftOut, readSyncAssetBlobHashes } from '../store'
 import { entityKey, readEntityKey } from './sync-cloud'
-import { isNotFound, type SyncRun } from './sync-run'
+import { isNotFound, MS_FOR_FILES, queueEntity, type SyncRun } from './sync-run'
 
 /** Counted from the last bytes that moved. */
 const TRANSFER_TIMEOUT_MS = 120_000
@@ -26,17 +26,17 @@ const REFUSAL_PAUSE_MS = 60 * 60_000
 
 /** Uploads the media that the cloud lacks. Answers those that it refuses, that are missing here too, or that go later. */
 export async function ensureRemoteAssets(run: SyncRun, blobHashes: readonly string[]): Promise<string[]> {
-  const { inCloud, unsendable, largeToSend } = run.media
+  const { inCloud, unsendable, lateToSend } = run.media
   const unsent: string[] = []
   for (const blobHash of blobHashes) {
     if (inCloud.has(blobHash)) continue
     const reason = unsendable.get(blobHash)
     const isHopeless =
-      largeToSend.has(blobHash) ||
+      lateToSend.has(blobHash) ||
       reason === 'refused' ||
       reason === 'no-room' ||
       (reason === 'lost' && !run.store.blobs.getAssetFile(blobHash))
-    if (!isHopeless && ((await findCloudAsset(run, blobHash)) || (await upload(run, blobHash)))) inCloud.add(blobHash)
+    if (!isHopeless && ((await findCloudAsset(run, blobHash)) || (await uploadSoon(run, blobHash)))) inCloud.add(blobHash)
     else unsent.push(blobHash)
   }
   return unsent
@@ -50,44 +50,52 @@ function listLargeFiles(payload: JsonRecord): string[] {
 const isStillToCome = ({ media, store }: SyncRun, blobHash: string) =>
   !media.unsendable.has(blobHash) && !store.blobs.getAssetFile(blobHash)
 
-/** Whether the files that a snapshot went without are only large ones on their way. */
-export function areOnTheirWay({ store, media }: SyncRun, blobHashes: readonly string[]): boolean {
-  return blobHashes.every((blobHash) => {
-    const sizeBytes = store.blobs.getAssetFile(blobHash)?.sizeBytes ?? 0
-    return sizeBytes > LARGE_BYTES && !media.unsendable.has(blobHash)
-  })
+/** Whether the files that a snapshot went without only go later. */
+export function areOnTheirWay({ media }: SyncRun, blobHashes: readonly string[]): boolean {
+  return blobHashes.every((blobHash) => media.lateToSend.has(blobHash))
 }
 
 /** Tells whether any file has gone or come, which the next synchronisation makes use of. One that can't keeps back no other. */
-export async function carryLargeFiles(run: SyncRun): Promise<boolean> {
-  const { inCloud, unsendable, largeToSend, largeToFetch } = run.media
-  const { awaitedFiles } = readLeftOut(run.store, run.workspace.id)
-  // The program may have started anew since.
-  for (const blobHash of Object.values(awaitedFiles).flat()) if (isStillToCome(run, blobHash)) largeToFetch.add(blobHash)
+export async function carryLateFiles(run: SyncRun): Promise<boolean> {
+  const { store, media, workspace } = run
+  const awaited = Object.values(readLeftOut(store, workspace.id).awaitedFiles).flat()
+  const toFetch = [...new Set(awaited)].filter((blobHash) => isStillToCome(run, blobHash))
+  const sizes = new Map(
+    [...store.blobs.getAssetBlobRows([...toFetch, ...media.lateToSend])].map(([hash, row]) => [hash, row.sizeBytes ?? 0]),
+  )
   const failures: unknown[] = []
   let hasMoved = false
-  const carryEach = async (blobHashes: Set<string>, carry: (blobHash: string) => Promise<void>) => {
-    for (const blobHash of blobHashes) {
+  const carryEach = async (blobHashes: Iterable<string>, carry: (blobHash: string) => Promise<void>) => {
+    for (const blobHash of [...blobHashes].toSorted((one, other) => (sizes.get(one) ?? 0) - (sizes.get(other) ?? 0))) {
       try {
         await carry(blobHash)
-        hasMoved = blobHashes.delete(blobHash)
+        hasMoved = true
       } catch (error) {
         run.assertActiveOwner()
         failures.push(error)
       }
     }
   }
-  await carryEach(largeToFetch, async (blobHash) => {
-    if (run.store.blobs.getAssetFile(blobHash)) return
-    if (await findCloudAsset(run, blobHash)) await download(run, blobHash)
-    else unsendable.set(blobHash, 'lost')
-  })
-  forgetArrivedFiles(run)
-  await carryEach(largeToSend, async (blobHash) => {
-    if ((await findCloudAsset(run, blobHash)) || (await upload(run, blobHash, Number.POSITIVE_INFINITY))) inCloud.add(blobHash)
-  })
+  await Promise.all([
+    carryEach(toFetch, async (blobHash) => {
+      if (await findCloudAsset(run, blobHash)) await download(run, blobHash)
+      else media.unsendable.set(blobHash, 'lost')
+      forgetArrivedFiles(run)
+    }),
+    carryEach(media.lateToSend, async (blobHash) => {
+      if ((await findCloudAsset(run, blobHash)) || (await upload(run, blobHash))) media.inCloud.add(blobHash)
+      media.lateToSend.delete(blobHash)
+      if (!media.inCloud.has(blobHash)) tellRefusal(run, blobHash)
+    }),
+  ])
   if (failures.length > 0 && !hasMoved) throw failures[0]
   return hasMoved
+}
+
+/** The other devices have been told that it comes. */
+function tellRefusal(run: SyncRun, refused: string): void {
+  for (const [key, blobHashes] of Object.entries(readLeftOut(run.store, run.workspace.id).unsentFiles))
+    if (blobHashes.includes(refused)) queueEntity(run, readEntityKey(key))
 }
 
 /** The canvas that shows them is told. */
@@ -100,15 +108,22 @@ function forgetArrivedFiles(run: SyncRun): void {
 }
 
 /**
- * All but the large files that come later. A file that only another account of this computer may read counts as missing: naming its
- * hash must not open it.
+ * All but those that come later. Who has asked for the content learns of a file that can't come. A file that only another account of
+ * this computer may read counts as missing: naming its hash must not open it.
  */
-export async function downloadMissingAssets(run: SyncRun, { payload, ...entity }: PulledSyncEntity): Promise<void> {
-  const large = listLargeFiles(payload)
+export async function downloadMissingAssets(
+  run: SyncRun,
+  { payload, ...entity }: PulledSyncEntity,
+  { isAskedFor = false } = {},
+): Promise<void> {
+  const late = listLargeFiles(payload)
   const missing = readSyncAssetBlobHashes(payload).filter((blobHash) => !run.store.blobs.getAssetFile(blobHash))
-  for (const blobHash of missing) if (!large.includes(blobHash)) await download(run, blobHash)
+  for (const blobHash of missing.filter((each) => !late.includes(each))) {
+    if (isAskedFor) await download(run, blobHash)
+    else if (!(await run.waitForFile(() => download(run, blobHash, MS_FOR_FILES)))) late.push(blobHash)
+  }
   run.assertActiveOwner()
-  noteAwaitedFiles(run, entityKey(entity), large)
+  noteAwaitedFiles(run, entityKey(entity), late)
   const absent = Object.entries(toRecord(payload.absentFiles)).filter(([blobHash]) => !run.store.blobs.getAssetFile(blobHash))
   changeLeftOut(run.store, run.workspace.id, {
     absentFiles: { [entityKey(entity)]: absent.length > 0 ? (Object.fromEntries(absent) as Record<string, FileAbsence>) : undefined },
@@ -127,16 +142,20 @@ export function noteAwaitedFiles(run: SyncRun, key: string, blobHashes: readonly
   })
 }
 
+/** False for a file that goes later or can't go. */
+async function uploadSoon(run: SyncRun, blobHash: string): Promise<boolean> {
+  const isLarge = (run.store.blobs.getAssetFile(blobHash)?.sizeBytes ?? 0) > LARGE_BYTES
+  const isSent = isLarge ? undefined : await run.waitForFile(() => upload(run, blobHash))
+  if (isSent === undefined) run.media.lateToSend.add(blobHash)
+  return isSent === true
+}
+
 /** False for a file that can't go. */
-async function upload(run: SyncRun, blobHash: string, mostBytes = LARGE_BYTES): Promise<boolean> {
+async function upload(run: SyncRun, blobHash: string): Promise<boolean> {
   const file = run.store.blobs.getAssetFile(blobHash)
   const sizeBytes = file && (await stat(file.filePath).catch(() => null))?.size
   if (!file || !sizeBytes) {
     run.media.unsendable.set(blobHash, 'lost')
-    return false
-  }
-  if (sizeBytes > mostBytes) {
-    run.media.largeToSend.add(blobHash)
     return false
   }
   try {
@@ -185,12 +204,12 @@ async function send(run: SyncRun, blobHash: string, file: AssetFile, sizeBytes: 
   const uploadPath = readString(started, 'upload_path')
   if (!uploadPath) return
   // The workspace folder may have moved the file meanwhile.
-  const content = whileOwnerIsActive(run, readChunks((run.store.blobs.getAssetFile(blobHash) ?? file).filePath))
+  const content = whileWanted(run, readChunks((run.store.blobs.getAssetFile(blobHash) ?? file).filePath))
   await run.request('POST', uploadPath, new FileForm({ fileName, contentType, sizeBytes, content }), TRANSFER_TIMEOUT_MS)
   await run.request('POST', assetPath(toRecord(started.asset), 'complete-upload'))
 }
 
-async function download(run: SyncRun, blobHash: string): Promise<void> {
+async function download(run: SyncRun, blobHash: string, timeoutMs = TRANSFER_TIMEOUT_MS): Promise<true> {
   const asset = await findCloudAsset(run, blobHash)
   if (!asset) throw new Error(`Cloud sync asset ${blobHash} was not found.`)
   const { url } = await run.request('GET', assetPath(asset, 'signed-url'))
@@ -198,13 +217,14 @@ async function download(run: SyncRun, blobHash: string): Promise<void> {
   await run.store.pulled.storePulledSyncAsset({
     workspaceId: run.workspace.id,
     blobHash,
-    content: whileOwnerIsActive(run, run.account.downloadCloudAsset(toText(url), { timeoutMs: TRANSFER_TIMEOUT_MS })),
+    content: whileWanted(run, run.account.downloadCloudAsset(toText(url), { timeoutMs })),
     kind: readString(asset, 'kind') ?? 'image',
     mimeType: readString(asset, 'content_type') ?? null,
     width: measure(asset.width),
     height: measure(asset.height),
     durationSeconds: measure(asset.duration_seconds),
   })
+  return true
 }
 
 async function findCloudAsset(run: SyncRun, blobHash: string): Promise<JsonRecord | null> {
@@ -217,10 +237,10 @@ async function findCloudAsset(run: SyncRun, blobHash: string): Promise<JsonRecor
   }
 }
 
-/** Signing out waits for the run, and must not wait for the rest of a film. */
-async function* whileOwnerIsActive(run: SyncRun, chunks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+/** Signing out waits for the run, and must not wait for the rest of a film. Nor must what is written. */
+async function* whileWanted(run: SyncRun, chunks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   for await (const chunk of chunks) {
-    run.assertActiveOwner()
+    run.assertFileIsWaitedFor()
     yield chunk
   }
 }

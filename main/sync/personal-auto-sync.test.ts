@@ -22,7 +22,7 @@ async function startScheduler() {
       },
       countUnsent: () => 0,
       resolveConflict: async () => {},
-      carryLargeFiles: async () => false,
+      carryLateFiles: async () => false,
       isCarryingRestOf: () => false,
       stopCarrying: () => {},
     },

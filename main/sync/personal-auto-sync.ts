@@ -9,7 +9,7 @@ import { findSyncUser, requireSyncUser, type SyncDeps } from './sync-run'
 interface Deps extends SyncDeps {
   service: Pick<
     PersonalSyncService,
-    'synchronizePersonalWorkspace' | 'countUnsent' | 'resolveConflict' | 'carryLargeFiles' | 'isCarryingRestOf' | 'stopCarrying'
+    'synchronizePersonalWorkspace' | 'countUnsent' | 'resolveConflict' | 'carryLateFiles' | 'isCarryingRestOf' | 'stopCarrying'
   >
   /** Any status may have changed. */
   notify: () => void
@@ -19,7 +19,7 @@ interface Deps extends SyncDeps {
 const LOCAL_CHANGE_DELAY_MS = 2000
 const REMOTE_CHECK_INTERVAL_MS = 60_000
 const FAILURE_RETRY_DELAY_MS = 30_000
-/** A large file that can't get through would use up the line, since its upload begins anew. */
+/** A file that can't get through would use up the line, since its upload begins anew. */
 const LONGEST_CARRY_PAUSE_MS = 60 * 60_000
 const WATCHED_SCOPES: LocalStoreScope[] = ['worlds', 'projects', 'canvas', 'shows', 'episodes', 'shots', 'draft_assets']
 
@@ -164,17 +164,17 @@ export class PersonalAutoSync {
       this.#running = undefined
       notify()
     }
-    if (this.#started) this.#carrying ??= this.#carryLargeFiles().finally(() => (this.#carrying = undefined))
+    if (this.#started) this.#carrying ??= this.#carryLateFiles().finally(() => (this.#carrying = undefined))
   }
 
   /** Beside the next runs. What has arrived is made use of by one of them. */
-  async #carryLargeFiles(): Promise<void> {
+  async #carryLateFiles(): Promise<void> {
     if (performance.now() < this.#carryPauseEnd || findSyncUser(this.#deps) === null) return
     try {
-      if (await this.#deps.service.carryLargeFiles()) this.schedule({ pull: true })
+      if (await this.#deps.service.carryLateFiles()) this.schedule({ pull: true })
       this.#carryPauseMs = 0
     } catch (error) {
-      console.warn('[personal-sync] A large file is still to come:', failureMessage(error))
+      console.warn('[personal-sync] A file is still to come or to go:', failureMessage(error))
       this.#carryPauseMs = Math.min(Math.max(this.#carryPauseMs * 2, FAILURE_RETRY_DELAY_MS), LONGEST_CARRY_PAUSE_MS)
       this.#carryPauseEnd = performance.now() + this.#carryPauseMs
     }

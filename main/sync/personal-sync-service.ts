@@ -3,7 +3,7 @@ import type { PullProgress } from './pull-progress'
 import type { CloudWorldSummary, SyncResolution, WorldSyncInput, WorldSyncPreview, WorldSyncResult } from '#bridge/sync'
 import type { FileAbsence, PersonalSyncConflict, SyncEntityType } from '#schema/records/sync-operation'
 import { resolveConflict } from './conflicts'
-import { areOnTheirWay, carryLargeFiles } from './media-transfer'
+import { areOnTheirWay, carryLateFiles } from './media-transfer'
 import { pullChanges } from './pull'
 import { pushPendingPersonalWorkspace, type ReportActivity, sendLeftOutFiles } from './push'
 import { readLeftOut } from '../store'
@@ -27,6 +27,7 @@ export class PersonalSyncService {
   /** What the pull had to skip is reported after the push. The last push before the program ends takes all that waits. */
   async synchronizePersonalWorkspace(pull = true, onActivity: ReportActivity = () => {}, { isLast = false } = {}): Promise<void> {
     const run = this.#beginWriting()
+    if (isLast) run.takeTimeForFiles()
     while (run.store.sync.rememberNextUnchangedSnapshot(run.workspace.id)) {
       await setImmediate()
       run.assertActiveOwner()
@@ -49,12 +50,12 @@ export class PersonalSyncService {
   }
 
   /** What a synchronisation has left for later. It may run beside the next ones. */
-  async carryLargeFiles(): Promise<boolean> {
+  async carryLateFiles(): Promise<boolean> {
     this.#carrying = this.#beginWriting()
-    return carryLargeFiles(this.#carrying)
+    return carryLateFiles(this.#carrying)
   }
 
-  /** Whether nothing but large files that are on their way keeps it from being alike here and in the cloud. */
+  /** Whether nothing but files that are on their way keeps it from being alike here and in the cloud. */
   isCarryingRestOf(entityType: SyncEntityType, entityId: string): boolean {
     if (findSyncUser(this.#deps) === null) return false
     const run = this.#begin()
@@ -114,8 +115,7 @@ export class PersonalSyncService {
         inCloud: new Set(),
         unsendable: new Map(),
         noRoomEnd: undefined,
-        largeToSend: new Set(),
-        largeToFetch: new Set(),
+        lateToSend: new Set(),
         rests: new Map(),
       }
       this.#media.set(ownerId, known)

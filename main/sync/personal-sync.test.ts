@@ -295,7 +295,7 @@ test('the other device starts none of the runs, and its edits do not call them o
 })
 
 test('a corrupt file and a malformed entity hold back nothing else, and are fetched again', async () => {
-  const { cloud, home, studio, id, worldId, write, read } = await shareProject()
+  const { cloud, home, studio, worldId, write, read } = await shareProject()
   const image = addTestBlob(home.store)
   write(home, 'with image', { image })
   home.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
@@ -309,14 +309,18 @@ test('a corrupt file and a malformed entity hold back nothing else, and are fetc
 
   await expect(studio.sync()).rejects.toThrow('Pulled World bundle is incomplete.')
   expect(studio.store.projects.listProjects()).toHaveLength(3)
-  expect([read(studio), studio.store.blobs.getAssetFile(image)]).toEqual(['first', null])
+  expect([read(studio), studio.store.blobs.getAssetFile(image), studio.service.listAbsentFiles()]).toEqual([
+    ...['with image', null],
+    { [image]: 'coming' },
+  ])
   expect(cloud.synced.latest(own.id)).toBeDefined()
 
   Object.assign(asset, { bytes })
   world.payload = payload
   await studio.sync()
-  expect([studio.store.canvas.getCanvasDocument(id)?.image, studio.store.worlds.getWorld(worldId)?.world.name]).toEqual([
-    image,
+  await studio.service.carryLateFiles()
+  expect([studio.store.blobs.getAssetFile(image)?.sizeBytes, studio.store.worlds.getWorld(worldId)?.world.name]).toEqual([
+    expect.any(Number),
     'Old harbour',
   ])
 })
@@ -389,6 +393,51 @@ test.each([402, 403, 409, 507])(
   },
 )
 
+test('on a slow line, or while the cloud stores no files, a text waits only briefly for its pictures, which follow', async () => {
+  const { cloud, home, studio, write, read, status } = await shareProject()
+  const images = Array.from({ length: 12 }, (_, index) => addTestBlob(home.store, `picture ${index}`))
+  const countArrived = () => images.filter((hash) => studio.store.blobs.getAssetFile(hash)).length
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 500))
+  write(home, 'second', { images })
+  await home.sync()
+  await studio.sync()
+  clock.mockRestore()
+  expect([read(studio), status(studio), home.service.isCarryingRestOf('project', studio.store.projects.listProjects()[0]!.id)]).toEqual([
+    ...['second', 'arriving', true],
+  ])
+  expect(countArrived()).toBeGreaterThan(0)
+  expect(countArrived()).toBeLessThan(images.length)
+
+  cloud.faults.at('library-init', { kind: 'fail', status: 503 })
+  const another = addTestBlob(home.store, 'another')
+  write(home, 'third', { images: [...images, another] })
+  await home.sync()
+  await studio.sync()
+  expect([read(studio), studio.service.listAbsentFiles()[another]]).toEqual(['third', 'coming'])
+
+  await home.service.carryLateFiles()
+  await home.sync()
+  await studio.sync()
+  await studio.service.carryLateFiles()
+  expect([countArrived(), status(home), status(studio)]).toEqual([images.length, 'synced', 'synced'])
+})
+
+test('a file that was to follow, and that the cloud then refuses, is no longer said to come', async () => {
+  const { cloud, home, studio, write } = await shareProject()
+  const clip = addTestBlob(home.store, 'clip')
+  cloud.faults.at('library-init', { kind: 'fail', status: 503 })
+  write(home, 'second', { clip })
+  await home.sync()
+  await studio.sync()
+  expect(studio.service.listAbsentFiles()).toEqual({ [clip]: 'coming' })
+  cloud.faults.at('library-init', { kind: 'fail', status: 413 })
+  await home.service.carryLateFiles()
+  await home.sync()
+  await studio.sync()
+  expect(studio.service.listAbsentFiles()).toEqual({ [clip]: 'unsent' })
+})
+
 test('a project that is too large for the cloud keeps no other from it', async () => {
   const { cloud, home, id, write, status } = await shareProject()
   write(home, 'a whole serial')
@@ -434,7 +483,7 @@ test('a large project is sent compressed, rests between two pushes while it is o
 test('a large file goes and comes after all else, though the line breaks, and no text waits for it', async () => {
   const { cloud, count, home, studio, id, worldId, write, read, status } = await shareProject()
   const film = addTestBlob(home.store, 'a film '.repeat(5_000_000))
-  const finish = (device: TestDevice) => device.service.carryLargeFiles().then(() => device.sync())
+  const finish = (device: TestDevice) => device.service.carryLateFiles().then(() => device.sync())
   write(home, 'with film', { film })
   home.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
   await home.sync()
@@ -468,7 +517,7 @@ test('a new device opens a project without its large files, goes on with it, and
   await home.sync()
   await studio.sync()
   expect([read(studio), status(studio)]).toEqual(['with film', 'arriving'])
-  await home.service.carryLargeFiles()
+  await home.service.carryLateFiles()
   write(home, 'with film, uploaded', { film })
   await home.sync()
   await studio.sync()
@@ -488,7 +537,7 @@ test('a new device opens a project without its large files, goes on with it, and
   expect([read(home), status(home), status(fresh)]).toEqual(['edited', 'synced', 'arriving'])
 
   const changes = recordChanges(fresh.store)
-  await new PersonalSyncService(fresh).carryLargeFiles()
+  await new PersonalSyncService(fresh).carryLateFiles()
   expect([status(fresh), fresh.store.blobs.getAssetFile(film)?.sizeBytes]).toEqual(['synced', 35_000_000])
   expect(fresh.service.listAbsentFiles()).toEqual({})
   expect(changes).toContainEqual({ scope: 'canvas', projectIds: [id] })
@@ -503,12 +552,12 @@ test('a large file that the cloud has lost keeps back no other, is told, and com
     return { id, film }
   })
   await home.sync()
-  await home.service.carryLargeFiles()
+  await home.service.carryLateFiles()
   await home.sync()
   const { facts } = cloud.assets.all.find((asset) => asset.facts.source_blob_hash === lost!.film)!
   facts.source_blob_hash = 'sha256:other'
   await studio.sync()
-  await studio.service.carryLargeFiles()
+  await studio.service.carryLateFiles()
   await studio.sync()
   const hasFile = ({ id, film }: { id: string; film: string }) => [
     studio.store.canvas.getCanvasDocument(id),
@@ -524,7 +573,7 @@ test('a large file that the cloud has lost keeps back no other, is told, and com
   facts.source_blob_hash = lost!.film
   const restarted = new PersonalSyncService(studio)
   await restarted.synchronizePersonalWorkspace()
-  await restarted.carryLargeFiles()
+  await restarted.carryLateFiles()
   expect([hasFile(lost!)[1], ...statuses()]).toEqual([true, 'synced', 'synced'])
 })
 

@@ -48,7 +48,7 @@ async function pull(run: SyncRun, remote: RemoteEntity | undefined): Promise<Wor
   const entity = worldKey(run, remote.entityId)
   const readRevision = () => repositories.syncState.getEntityState(entity).serverRevision
   const [operationId, revision] = [sync.getSyncEntityOperation(entity)?.id, readRevision()]
-  await downloadMissingAssets(run, remote)
+  await downloadMissingAssets(run, remote, { isAskedFor: true })
   // The user has agreed to give up what the preview showed, not what they did during the download.
   const isUnchanged = sync.getSyncEntityOperation(entity)?.id === operationId && readRevision() === revision
   if (!isUnchanged || repositories.syncState.isBeingPushed(entity)) throw new Error('SYNC_PREVIEW_STALE')

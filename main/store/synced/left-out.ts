@@ -11,7 +11,7 @@ export interface LeftOut {
   awaitedWorlds: Record<string, AwaitedWorld>
   /** The files that a snapshot went without, by the entity's key. */
   unsentFiles: Record<string, string[]>
-  /** The large files that a snapshot has been taken in without, by the entity's key. They are on their way. */
+  /** The files that a snapshot has been taken in without, by the entity's key. They are on their way. */
   awaitedFiles: Record<string, string[]>
   /** What another device has said of the files that it hasn't sent, by the entity's key and the file's hash. */
   absentFiles: Record<string, Record<string, FileAbsence>>
