@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Entry, open } from 'yauzl'
@@ -332,7 +332,7 @@ test('a clip whose file breaks off fails the export, unless only what is there i
   await expect(compose(1)).resolves.toMatchObject({ width: 160 })
 })
 
-test('a picture that the canvas shows as a smaller copy leaves as it came in', async () => {
+test('a picture that the canvas shows as a smaller copy leaves as it came in, also where its project was taken', async () => {
   const { store, media, destination } = openStudio()
   const photo = makeMedia('photo.png', '-f', 'lavfi', '-i', 'nullsrc=s=1200x900,geq=random(1)*255:128:128', '-frames:v', '1')
   const copy = makeMedia('copy.webp')
@@ -341,10 +341,23 @@ test('a picture that the canvas shows as a smaller copy leaves as it came in', a
   const image = { ...imported, fileName: 'photo.png', width: 1200, height: 900, durationSeconds: null }
   const { blobHash } = await optimizeCanvasImportedImage(store, image, async () => ({ copy: { filePath: copy }, release: () => {} }))
   expect(blobHash).not.toBe(imported.blobHash)
+
+  const generationSource = { source: 'canvas_external_drop', originalBlobHash: imported.blobHash }
+  const data = { imageBlobHash: blobHash, imageMimeType: 'image/webp', generationSource }
+  const project = store.projects.createProject('Album')
+  store.canvas.saveCanvasDocument(project.id, { windows: [{ id: 'photo', type: 'image-generation', data }] })
+  const [there, packagePath] = [openStudio(), makeMedia('album.tovanproject')]
+  await store.packages.exportProjectPackage(project.id, packagePath)
+  await there.store.packages.importProjectPackage(packagePath)
+
   const chooseDestination = vi.fn(async () => destination)
-  await media.exportStoredMediaFile({ blobHash, kind: 'image', fileName: 'Photo' }, store.blobs.getAssetFile(blobHash)!, chooseDestination)
-  expect(readFileSync(destination)).toEqual(readFileSync(photo))
-  expect(chooseDestination).toHaveBeenCalledWith(expect.objectContaining({ defaultPath: 'Photo.png' }))
+  for (const studio of [{ store, media }, there]) {
+    rmSync(destination, { force: true })
+    const file = studio.store.blobs.getAssetFile(blobHash)!
+    await studio.media.exportStoredMediaFile({ blobHash, kind: 'image', fileName: 'Photo' }, file, chooseDestination)
+    expect(readFileSync(destination)).toEqual(readFileSync(photo))
+    expect(chooseDestination).toHaveBeenLastCalledWith(expect.objectContaining({ defaultPath: 'Photo.png' }))
+  }
 })
 
 test('stored media leave as what they are, and as a package that other programs read', async () => {
