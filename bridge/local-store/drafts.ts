@@ -1,5 +1,5 @@
 import type { DraftAdoption, DraftAsset, DraftFilter, DraftPromotionInput, DraftStatus, NewDraftAsset } from '#schema/records/draft-asset'
-import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
+import type { MaterializationInput, MaterializationResult, MaterializedEntities } from '#schema/records/generated-world-asset'
 import type { WorldAssetImageVersion, WorldAssetKind, WorldBundle } from '#schema/records/world'
 import { request } from '../method'
 
@@ -19,6 +19,8 @@ export const drafts = {
   adoptProjectDraftAssets: request<(adoption: DraftAdoption) => Promise<DraftAsset[]>>(),
   promoteDraftAsset: request<(promotion: DraftPromotionInput) => Promise<{ draftAsset: DraftAsset; world: WorldBundle }>>(),
   materializeGeneratedWorldAsset: request<(asset: MaterializationInput) => Promise<MaterializationResult>>(),
+  /** Several assets of one world. */
+  materializeGeneratedWorldAssets: request<(worldId: string, assets: readonly MaterializationInput[]) => Promise<MaterializedEntities>>(),
   activateWorldAssetImageVersion:
     request<(selection: ImageVersionSelection) => Promise<{ version: WorldAssetImageVersion; world: WorldBundle }>>(),
 }

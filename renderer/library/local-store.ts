@@ -31,6 +31,7 @@ type SharedRequest =
   | 'adoptProjectDraftAssets'
   | 'promoteDraftAsset'
   | 'materializeGeneratedWorldAsset'
+  | 'materializeGeneratedWorldAssets'
   | 'activateWorldAssetImageVersion'
   | 'exportWorldPackage'
   | 'importWorldPackage'

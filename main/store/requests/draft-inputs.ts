@@ -20,6 +20,7 @@ import {
   optionalString,
   optionalRequiredString,
   optionalStringArray,
+  requireArray,
   requireOneOf,
   requireRecord,
   requireString,
@@ -87,6 +88,10 @@ export function activateWorldAssetImageVersionInput(value: unknown): ImageVersio
     entityId: requireString(input.entityId, 'World entity id'),
     versionId: requireString(input.versionId, 'World asset image version id'),
   }
+}
+
+export function materializeGeneratedWorldAssetsInput(value: unknown): MaterializationInput[] {
+  return requireArray(value, 'Materialized World assets must be an array.').map(materializeGeneratedWorldAssetInput)
 }
 
 /** An absent field tells nothing and an empty text that there is none; what null means, the store decides. */

@@ -53,6 +53,13 @@ export interface MaterializationInput extends MaterializedTexts {
   }
 }
 
+/** What became of several assets of one world. */
+export interface MaterializedEntities {
+  /** In the order of the requests. */
+  entityIds: string[]
+  world: WorldBundle
+}
+
 export interface MaterializationResult {
   kind: WorldAssetKind
   entityId: string

@@ -3,7 +3,7 @@ import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { findDuplicateName } from '#schema/entity-names'
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import type { JsonRecord } from '#schema/record-reading'
-import type { MaterializationInput } from '#schema/records/generated-world-asset'
+import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
 import type { NewCharacter } from '#schema/records/new-world-records'
 import { findVoiceOfPerson } from '#schema/worlds/character-voices'
 import type { CharacterRecord, SceneRecord, WorldBundle } from '#schema/records/world'
@@ -29,19 +29,30 @@ import {
 
 export const generatedAssets = {
   async materializeGeneratedWorldAsset(input) {
-    const { worldId, kind, blobHash } = input
     return changeWorldState((state) => {
-      const bundle = requireBrowserBundle(state, worldId)
-      const found = findMeantAsset(bundle, input)
-      const isChanged = !found || isDescribed(found, input)
-      const asset = found ? updateAsset(bundle, found, input) : createAsset(bundle, state, input)
-      const isShown = !found || input.imageVersion?.isCurrent !== false
-      const image = blobHash ? takeMadeImage(bundle, asset, blobHash, input, isShown) : { assetId: null, imageVersionId: null }
-      if (isChanged || blobHash) bundle.world.updatedAt = now()
-      return { kind, entityId: asset.id, ...image, created: !found, world: visibleBrowserBundle(bundle) }
+      const made = materialize(state, input)
+      return { ...made, world: visibleBrowserBundle(requireBrowserBundle(state, input.worldId)) }
+    })
+  },
+  async materializeGeneratedWorldAssets(worldId, inputs) {
+    return changeWorldState((state) => {
+      const entityIds = inputs.map((input) => materialize(state, { ...input, worldId }).entityId)
+      return { entityIds, world: visibleBrowserBundle(requireBrowserBundle(state, worldId)) }
     })
   },
 } satisfies Partial<ContentStore>
+
+function materialize(state: BrowserWorldState, input: MaterializationInput): Omit<MaterializationResult, 'world'> {
+  const { worldId, kind, blobHash } = input
+  const bundle = requireBrowserBundle(state, worldId)
+  const found = findMeantAsset(bundle, input)
+  const isChanged = !found || isDescribed(found, input)
+  const asset = found ? updateAsset(bundle, found, input) : createAsset(bundle, state, input)
+  const isShown = !found || input.imageVersion?.isCurrent !== false
+  const image = blobHash ? takeMadeImage(bundle, asset, blobHash, input, isShown) : { assetId: null, imageVersionId: null }
+  if (isChanged || blobHash) bundle.world.updatedAt = now()
+  return { kind, entityId: asset.id, ...image, created: !found }
+}
 
 function findMeantAsset(bundle: WorldBundle, { kind, entityId, reuseByName, name }: MaterializationInput): WorldAsset | undefined {
   const present = assetsOf(bundle, kind).filter(({ status }) => status !== 'deleted')

@@ -10,5 +10,6 @@ export const updateStoredDraftAsset = storeRequest('updateDraftAsset')
 export const promoteStoredDraftAsset = storeRequest('promoteDraftAsset')
 /** Makes an image, and what is told with it, the canonical one of a character, scene or prop, which it creates when there is none. */
 export const materializeStoredGeneratedWorldAsset = storeRequest('materializeGeneratedWorldAsset')
+export const materializeStoredGeneratedWorldAssets = storeRequest('materializeGeneratedWorldAssets')
 /** Shows an earlier image of an asset again. */
 export const activateStoredWorldAssetImageVersion = storeRequest('activateWorldAssetImageVersion')

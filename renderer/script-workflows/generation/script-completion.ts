@@ -28,9 +28,10 @@ import { type ShotPlanIssue, validateGeneratedScriptShotPlan } from '#interface-
 import { removeSupersededAssetNodes } from '#interface-rules/script-generation/superseded-nodes'
 import type { ScriptWorldReuseScope } from '#interface-rules/script-generation/world-reuse'
 import { isScriptSpreadsheetImport, patchScriptAssets } from '#interface-rules/script-state/index'
-import { storeWorldAsset } from '../../asset-editor/materialization/store-world-asset'
+import { storeWorldAssets } from '../../asset-editor/materialization/store-world-asset'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { nextTask } from '../../foundation/next-task'
 import { appToast } from '../../foundation/toasts'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { scriptDialogSlot } from '../../workbench/features/workbench-slots'
@@ -79,15 +80,19 @@ export async function completeScriptGenerationRun(editor: CanvasEditor, answered
   // Then the script that it finds is its own.
   const undoStepId = previousScript && !isRepeated ? answered.runId : undefined
   showUngroupedScript(editor, answered, change, isRepeated ? {} : describeTaskStart('shotGrouping', groupingRun.runId), undoStepId)
+  await nextTask()
+  if (!run.read()) return
 
   const grouping = Promise.allSettled([requestShotGroupingPlan(editor, groupingRun, rows, model, limits)])
   const { script, worldBundle } = await createMissingEntities(answered, rows)
   const [plan] = await grouping
+  if (!run.read()) return
+  const { t } = editor.get()
+  const { grouped, groupingEnd } = groupOrRetain(script, plan, limits, t)
+  await nextTask()
   const node = run.read() && findScriptNode(editor, windowId)
   if (!node) return
 
-  const { t } = editor.get()
-  const { grouped, groupingEnd } = groupOrRetain(script, plan, limits, t)
   // A script whose run was cut off before its end has named nothing yet.
   const isFirstOfNode = !previousScript || (!data.generatedAt && !isScriptSpreadsheetImport(previousScript))
   const naming = resolveNaming(editor, { node, title: script.title, world: worldBundle.world, isFirstOfNode })
@@ -100,7 +105,8 @@ export async function completeScriptGenerationRun(editor: CanvasEditor, answered
   }
   const finished = { ...change, nextScript: carryUnitPrompts(grouped, previousScript) }
   saveFinishedScript(editor, undoStepId, finished, { ...end, ...groupingEnd }, naming.scriptNodeTitle, worldBundle)
-  scriptDialogSlot.of(editor)?.(windowId)
+  await nextTask()
+  if (editor.isOpen()) scriptDialogSlot.of(editor)?.(windowId)
   appToast.success(t('canvas.scriptDialog.generationComplete'))
   await renameAfterScript(editor, worldBundle.world.id, naming)
 }
@@ -136,19 +142,22 @@ function showUngroupedScript(
   savePaidWork(editor)
 }
 
-/** One after the other, since each name must be unique. The store knows an entity that an earlier attempt has made. */
-async function createMissingEntities({ windowId, run, worldBundle: first }: AnsweredScriptRun, rows: GeneratedScript) {
-  let worldBundle = first
-  let script = rows
-  for (const asset of listSpeakersFirst(rows)) {
-    if (createScriptWorldAssetData(asset, worldBundle) || !run.read()) continue
-    const source = createScriptAssetProvenance('script_asset_preparation', windowId, asset)
-    const { world, entityId } = await storeWorldAsset(createEntityRequest(asset, worldBundle.world.id, source))
-    worldBundle = world
-    script = patchScriptAssets(script, (other) => (other.id === asset.id ? linkPreparedAsset(other, world, entityId) : other))
-    run.write({ script })
-  }
-  return { script, worldBundle }
+/** The store knows an entity that an earlier attempt has made. */
+async function createMissingEntities({ windowId, run, worldBundle }: AnsweredScriptRun, rows: GeneratedScript) {
+  const missing = listSpeakersFirst(rows).filter((asset) => !createScriptWorldAssetData(asset, worldBundle))
+  if (missing.length === 0 || !run.read()) return { script: rows, worldBundle }
+  const worldId = worldBundle.world.id
+  const requests = missing.map((asset) =>
+    createEntityRequest(asset, worldId, createScriptAssetProvenance('script_asset_preparation', windowId, asset)),
+  )
+  const { world, entityIds } = await storeWorldAssets(worldId, requests)
+  const entityIdOf = new Map(missing.map(({ id }, position) => [id, entityIds[position]]))
+  const script = patchScriptAssets(rows, (asset) => {
+    const entityId = entityIdOf.get(asset.id)
+    return entityId ? linkPreparedAsset(asset, world, entityId) : asset
+  })
+  run.write({ script })
+  return { script, worldBundle: world }
 }
 
 /** Without a usable plan each row becomes a clip of its own. */
