@@ -6,10 +6,8 @@ import type { FileAbsence, PulledSyncEntity } from '#schema/records/sync-operati
 import { AuthRequestError, FileForm } from '../account'
 import { changeLeftOut, readChunks, readLeftOut, readSyncAssetBlobHashes } from '../store'
 import { entityKey, readEntityKey } from './sync-cloud'
-import { isNotFound, MS_FOR_FILES, queueEntity, type SyncRun } from './sync-run'
+import { isNotFound, queueEntity, type SyncRun } from './sync-run'
 
-/** Counted from the last bytes that moved. */
-const TRANSFER_TIMEOUT_MS = 120_000
 /** On a slow line such a file takes hours, and every project and world would wait for it. */
 const LARGE_BYTES = 32 * 2 ** 20
 type AssetFile = NonNullable<ReturnType<SyncRun['store']['blobs']['getAssetFile']>>
@@ -120,7 +118,7 @@ export async function downloadMissingAssets(
   const missing = readSyncAssetBlobHashes(payload).filter((blobHash) => !run.store.blobs.getAssetFile(blobHash))
   for (const blobHash of missing.filter((each) => !late.includes(each))) {
     if (isAskedFor) await download(run, blobHash)
-    else if (!(await run.waitForFile(() => download(run, blobHash, MS_FOR_FILES)))) late.push(blobHash)
+    else if (!(await run.waitForFile(() => download(run, blobHash)))) late.push(blobHash)
   }
   run.assertActiveOwner()
   noteAwaitedFiles(run, entityKey(entity), late)
@@ -205,11 +203,11 @@ async function send(run: SyncRun, blobHash: string, file: AssetFile, sizeBytes: 
   if (!uploadPath) return
   // The workspace folder may have moved the file meanwhile.
   const content = whileWanted(run, readChunks((run.store.blobs.getAssetFile(blobHash) ?? file).filePath))
-  await run.request('POST', uploadPath, new FileForm({ fileName, contentType, sizeBytes, content }), TRANSFER_TIMEOUT_MS)
+  await run.request('POST', uploadPath, new FileForm({ fileName, contentType, sizeBytes, content }), run.transferTimeoutMs)
   await run.request('POST', assetPath(toRecord(started.asset), 'complete-upload'))
 }
 
-async function download(run: SyncRun, blobHash: string, timeoutMs = TRANSFER_TIMEOUT_MS): Promise<true> {
+async function download(run: SyncRun, blobHash: string): Promise<true> {
   const asset = await findCloudAsset(run, blobHash)
   if (!asset) throw new Error(`Cloud sync asset ${blobHash} was not found.`)
   const { url } = await run.request('GET', assetPath(asset, 'signed-url'))
@@ -217,7 +215,7 @@ async function download(run: SyncRun, blobHash: string, timeoutMs = TRANSFER_TIM
   await run.store.pulled.storePulledSyncAsset({
     workspaceId: run.workspace.id,
     blobHash,
-    content: whileWanted(run, run.account.downloadCloudAsset(toText(url), { timeoutMs })),
+    content: whileWanted(run, run.account.downloadCloudAsset(toText(url), { timeoutMs: run.transferTimeoutMs })),
     kind: readString(asset, 'kind') ?? 'image',
     mimeType: readString(asset, 'content_type') ?? null,
     width: measure(asset.width),

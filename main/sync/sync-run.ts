@@ -24,8 +24,9 @@ export interface KnownMedia {
 
 /** Counted from the last bytes that moved. */
 const METADATA_TIMEOUT_MS = 15_000
+const TRANSFER_TIMEOUT_MS = 120_000
 /** In one synchronisation. On a slow line, or while the cloud's storage is down, nothing that was written waits longer for pictures. */
-export const MS_FOR_FILES = 10_000
+const MS_FOR_FILES = 10_000
 
 /** One piece of work with the cloud, for the account that was active when it began and for no other. */
 export class SyncRun {
@@ -77,6 +78,10 @@ export class SyncRun {
       this.#msForFiles -= performance.now() - startedAt
       this.#fileEnd = Number.POSITIVE_INFINITY
     }
+  }
+
+  get transferTimeoutMs(): number {
+    return Math.min(TRANSFER_TIMEOUT_MS, Math.max(0, this.#fileEnd - performance.now()))
   }
 
   assertFileIsWaitedFor(): void {
