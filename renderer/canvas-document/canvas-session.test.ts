@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
+import { recordReplacedWork, replaceCanvasWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { CANVAS_CORRECTION, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { type JsonRecord, toList } from '#schema/record-reading'
@@ -306,6 +306,42 @@ test.each(AGENT_EDITS)('what an agent does to a %s is one undo step of the user'
   expect(read()).toMatchObject(theirsAgain)
 })
 
+test.each(AGENT_EDITS)('what an agent does to a %s after a while is a step of its own, also in its own work', async (type, ...versions) => {
+  const { edits, documentWith } = editAsAgent(type, {}, ...versions)
+  const store = new TestCanvasStore(documentWith(edits[0]!))
+  const { session } = openCanvas(store)
+  const read = () => copy(session.document.windows[0]?.data)
+  await session.load()
+  for (const data of edits.slice(1)) {
+    store.write(documentWith(data))
+    await vi.advanceTimersByTimeAsync(60_000)
+  }
+  const shown = [read()]
+  for (const _ of edits.slice(1)) {
+    session.undo()
+    shown.unshift(read())
+  }
+  expect(shown).toMatchObject(versions)
+  expect(session.getState().history.canUndo).toBe(false)
+})
+
+test('a canvas that a package has replaced while it was closed comes back whole with one undo', async () => {
+  const replaced = documentOf({ text: 'Mine' }, createSampleWindow({ id: 'added' }))
+  const store = new TestCanvasStore({ ...replaceCanvasWork(replaced, documentOf({ text: 'Theirs' }), 'package') })
+  getProjectHistorySession(projectId).replaced = { document: copy(replaced), by: 'package' }
+  for (const isFirst of [true, false]) {
+    const { session, view, close } = openCanvas(store)
+    await session.load()
+    expect([session.getState().history.undoCount, view.onReplaced.mock.calls]).toEqual([1, isFirst ? [['package']] : []])
+    if (!isFirst) {
+      session.undo()
+      expect(session.document.windows).toMatchObject([{ data: { text: 'Mine' } }, { id: 'added' }])
+    }
+    await session.flush()
+    close()
+  }
+})
+
 test('what the user was typing when an agent replaced it comes back with one undo', async () => {
   const { edits, documentWith } = editAsAgent('text-editor', { text: 'Mine' }, { text: 'Theirs' })
   const store = new TestCanvasStore(documentWith({ text: 'Mine' }))
@@ -542,6 +578,9 @@ test('a window with edits that can’t be saved stays open once', async () => {
   await session.flush()
   expect(close()).toBe(true)
 })
+
+const documentOf = (data: JsonRecord, ...others: CanvasDocument['windows']) =>
+  createSampleDocument([createSampleWindow({ id: 'story', type: 'text-editor', data }), ...others])
 
 /** A node of that type as an agent leaves it after its first and its second change. */
 function editAsAgent(type: string, mine: object, ...changes: object[]) {

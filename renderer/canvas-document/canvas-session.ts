@@ -6,12 +6,13 @@ import {
   ignoredCanvasHistoryCommit,
   replacingCanvasCommit,
 } from '#schema/canvas/canvas-history-commit'
-import { forgetOldReplacements, listWorkReplacements } from '#interface-rules/canvas/work-replacements'
+import { forgetOldReplacements, listWorkReplacements, type WorkReplacement } from '#interface-rules/canvas/work-replacements'
 import { readStoryboardsAhead } from '#interface-rules/canvas/read-ahead'
 import type { CanvasHistoryState } from '#interface-rules/canvas/canvas-history-manager'
 import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
 import { isValidCanvasViewport, normalizeCanvasViewport } from '#interface-rules/canvas/canvas-viewport'
 import { isEqual } from '#schema/is-equal'
+import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { Outsider } from '#schema/canvas/replaced-work/index'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { getProjectHistorySession, type ProjectHistorySession } from '#interface-rules/canvas/project-history'
@@ -246,12 +247,16 @@ export class CanvasSession {
     const isRepaired = !isEqual(normalized, read)
     const document = isRepaired ? touchDocument(normalized) : read
 
-    if (this.#history.documentId !== undefined && this.#history.documentId !== document.id) this.#history.manager.clear()
+    if (this.#history.documentId !== undefined && this.#history.documentId !== document.id) {
+      this.#history.manager.clear()
+      this.#history.recordedStates.clear()
+    }
     this.#history.documentId = document.id
     this.#adapter.stage?.(document)
     this.#change({ status: 'ready', history: this.#history.manager.getState() })
     this.#show({ document, presence })
     this.#recordReplacements()
+    this.#recordReplacedCanvas(view)
     if (isEdited || isRepaired) this.#saver.schedule({ changesContent: isEdited })
   }
 
@@ -280,13 +285,28 @@ export class CanvasSession {
   /** Where an outsider has replaced the user's work, that is an undo step of the user's, also when it was done while the canvas was closed. */
   #recordReplacements(known?: CanvasDocument): void {
     const { document } = this.#snapshot
-    const { manager } = this.#history
+    const { manager, recordedStates, replaced } = this.#history
     const found = document === known ? [] : listWorkReplacements(document, known)
-    const replacements = known ? found : takeNewReplacements(this.#projectId, found)
-    for (const { windowId, id, kind, before } of replacements)
-      manager.record(before, document, replacingCanvasCommit(kind, { transactionId: id, screen: windowId }))
+    const isUnknown = ({ states, by }: WorkReplacement) => by !== replaced?.by && !states.every((state) => recordedStates.has(state))
+    const replacements = known ? found : takeNewReplacements(this.#projectId, found).filter(isUnknown)
+    for (const { before, commit } of replacements) manager.record(before, document, commit)
+    for (const state of found.flatMap(({ states }) => states)) recordedStates.add(state)
     if (replacements.length > 0) this.#change({ history: manager.getState() })
     for (const by of new Set(replacements.map((replacement) => replacement.by))) if (by !== 'agent') this.#view?.onReplaced(by)
+  }
+
+  /** One step brings back all of it, with the nodes that are gone. */
+  #recordReplacedCanvas(view: CanvasView): void {
+    const { manager, replaced } = this.#history
+    const { document } = this.#snapshot
+    this.#history.replaced = undefined
+    const before = replaced && readCanvasDocument(replaced.document, document.mode)
+    if (!before) return
+    const { undoCount } = manager.getState()
+    manager.record(view.normalize(before), document, replacingCanvasCommit('canvas.replace'))
+    const history = manager.getState()
+    this.#change({ history })
+    if (history.undoCount !== undoCount) view.onReplaced(replaced.by)
   }
 
   #show(snapshot: CanvasSnapshot, drawing?: { canWait: boolean }): void {

@@ -10,11 +10,13 @@ export function takeNewReplacements(projectId: string, replacements: readonly Wo
   const offered = new StoredValue(`tovan-studio:offered-replacements:${projectId}`, toTexts)
   try {
     const known = new Set(offered.get())
-    if (replacements.length > 0) offered.set(replacements.map(({ state }) => state))
+    if (replacements.length > 0) offered.set(replacements.map(nameReplacement))
     else if (known.size > 0) offered.clear()
-    return replacements.filter(({ state }) => !known.has(state))
+    return replacements.filter((replacement) => !known.has(nameReplacement(replacement)))
   } catch {
     // Without storage an undo step too many does less harm than one too few.
     return [...replacements]
   }
 }
+
+const nameReplacement = ({ states }: WorkReplacement) => states.join(' ')

@@ -95,7 +95,7 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
     appToast.warning(t('canvasDocument.closingUnsaved'), { id: `${noticeId}:closing`, duration: 10_000 }),
   )
   const tellReplaced = useEffectEvent((by: Exclude<Outsider, 'agent'>) =>
-    appToast.info(t(`canvasDocument.replacedBy.${by}`), { id: `canvas-replaced:${project.id}:${by}`, duration: 15_000 }),
+    appToast.info(t(`canvasDocument.replacedBy.${by}`), { id: replacementNoticeId(project.id, by), duration: 15_000 }),
   )
   const touchProject = useEffectEvent(({ updateProjectModifiedAt }: CanvasSaveOptions) => {
     if (updateProjectModifiedAt && !localStore()) onProjectTouched()
@@ -128,6 +128,8 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
   return useMemo(() => {
     const step = (direction: 'undo' | 'redo', screen?: string) => {
       const taken = session[direction](screen)
+      // Whoever follows its advice once more would lose an edit of their own.
+      for (const by of ['device', 'folder', 'package'] as const) appToast.dismiss(replacementNoticeId(project.id, by))
       followWorld()
       return taken ?? []
     }
@@ -144,5 +146,7 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
       undoOnScreen: (windowId) => void step('undo', windowId),
       redoOnScreen: (windowId) => void step('redo', windowId),
     }
-  }, [session, status, loadError, history, followWorld])
+  }, [session, project.id, status, loadError, history, followWorld])
 }
+
+const replacementNoticeId = (projectId: string, by: Exclude<Outsider, 'agent'>) => `canvas-replaced:${projectId}:${by}`

@@ -197,7 +197,7 @@ test('a story that the user has corrected stays when its agent lays the episode 
   expect(node(ids.story).data.text).toBe(text)
   for (const other of ['Ann falls.', 'Ann waits.']) await layOut(other)
   expect(node(ids.story).data.text).toBe('Ann waits.')
-  const replaced = listWorkReplacements(canvas()).find(({ windowId }) => windowId === ids.story)
+  const replaced = listWorkReplacements(canvas()).find(({ commit }) => commit.screen === ids.story)
   expect(replaced?.before.windows.find(({ id }) => id === ids.story)?.data.text).toBe(text)
 })
 
@@ -264,7 +264,7 @@ test.each([
     window.id === ids.script ? { ...window, data: { ...window.data, script: own } } : window,
   )
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
-  const listReplaced = () => listWorkReplacements(canvas()).filter(({ windowId }) => windowId === ids.script)
+  const listReplaced = () => listWorkReplacements(canvas()).filter(({ commit }) => commit.screen === ids.script)
   await call('update_shot', { shotId: shotIds[0], durationSeconds: 6 })
   expect(listReplaced()).toEqual([])
   if (replaces === 'replace_episode_shots') await call(replaces, { episodeId, shots: [{ index: 1, prompt: 'Gulls' }] })

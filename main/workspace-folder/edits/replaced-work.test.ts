@@ -4,7 +4,6 @@ import { expect, test } from 'vitest'
 import { CanvasHistoryManager } from '#interface-rules/canvas/canvas-history-manager'
 import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { replacingCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { WorldAssetImageVersion } from '#schema/records/world'
@@ -61,9 +60,7 @@ function openPlace(store: LocalStore): Place {
 function search({ store, projectId, worldId }: Place) {
   const document = store.canvas.getCanvasDocument(projectId) as CanvasDocument & Record<string, unknown>
   const manager = new CanvasHistoryManager()
-  for (const { before, id, kind } of listWorkReplacements(document)) {
-    manager.record(before, document, replacingCanvasCommit(kind, { transactionId: id }))
-  }
+  for (const { before, commit } of listWorkReplacements(document)) manager.record(before, document, commit)
   const read = ({ windows }: CanvasDocument) => {
     const texts: Record<string, string> = {}
     for (const { type, data } of windows) texts[type] = (texts[type] ?? '') + JSON.stringify(withoutReplacedWork(data))

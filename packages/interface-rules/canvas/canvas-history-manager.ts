@@ -93,7 +93,8 @@ export class CanvasHistoryManager {
     // What comes by itself must not take away what the user was about to redo.
     if (commit.source === 'user') this.#redo = []
     if (joined) this.#undo = this.#undo.filter((entry) => entry !== joined)
-    if (!isEmptyHistoryPatch(patch)) this.#undo.push(this.#createEntry(patch, commit, now))
+    const screen = !joined || joined.screen === commit.screen ? commit.screen : undefined
+    if (!isEmptyHistoryPatch(patch)) this.#undo.push(this.#createEntry(patch, { ...commit, screen }, now))
     this.trim()
   }
 
@@ -125,7 +126,7 @@ export class CanvasHistoryManager {
   }
 
   #findJoined(commit: CanvasHistoryCommit, now: number): HistoryEntry | undefined {
-    if (commit.source === 'user') return this.#undo.slice(-1).find((last) => canMergeHistoryEntry(last, commit, now))
+    if (commit.source === 'user' || commit.mergeKey) return this.#undo.slice(-1).find((last) => canMergeHistoryEntry(last, commit, now))
     return this.#undo.findLast(({ transactionId }) => transactionId !== undefined && transactionId === commit.transactionId)
   }
 

@@ -39,7 +39,7 @@ test.each<[type: string, mine: JsonRecord, theirs: JsonRecord]>([
   ],
 ])('what an earlier version of the program kept of a %s comes back', (type, mine, theirs) => {
   const [replacement] = listWorkReplacements(createSampleDocument([createSampleWindow({ id: 'node', type, data: theirs })]))
-  expect(replacement).toMatchObject({ id: 'kept', windowId: 'node' })
+  expect(replacement).toMatchObject({ commit: { transactionId: 'kept', screen: 'node' } })
   expect(replacement?.before.windows[0]?.data).toEqual(mine)
 })
 

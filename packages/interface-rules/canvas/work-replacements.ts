@@ -1,22 +1,38 @@
-import { findReplacedWork, forgetReplacedWork, type Outsider, restoreReplacedWork } from '#schema/canvas/replaced-work/index'
+import {
+  findAgentWork,
+  findReplacedWork,
+  forgetReplacedWork,
+  type Outsider,
+  restoreReplacedWork,
+  returnToSeenWork,
+} from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
-import type { RecordedCanvasCommitKind } from '#schema/canvas/canvas-history-commit'
+import { type CanvasHistoryCommit, type RecordedCanvasCommitKind, replacingCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import { mapGeneratedScripts } from '#schema/canvas/script-shots'
 import { type JsonRecord, toText, toTexts } from '#schema/record-reading'
 
 export interface WorkReplacement {
-  id: string
-  /** Another one once the outsider has changed the same again. */
-  state: string
-  /** Nothing for a change of several nodes. */
-  windowId?: string
-  kind: RecordedCanvasCommitKind
+  /** One for each node in which work of the user's is kept. It is another one once the outsider has changed the same again. */
+  states: readonly string[]
   by: Outsider
-  /** The canvas with the user's own work. */
+  /** The canvas with what was there before. */
   before: CanvasDocument
+  commit: CanvasHistoryCommit
 }
+
+interface ReplacedNode extends Pick<CanvasWindow, 'type' | 'data'> {
+  id: string
+  windowId: string
+  by: Outsider
+  state: string | undefined
+}
+
+/** Of changes that an agent makes while the user looks on. */
+const SEEN_CHANGE = 'seen'
+/** An agent can take several calls to do what it was asked for. */
+const AGENT_PAUSE_MS = 15_000
 
 const STEP_KINDS: Readonly<Record<string, RecordedCanvasCommitKind>> = {
   composition: 'composition.edit',
@@ -26,30 +42,39 @@ const STEP_KINDS: Readonly<Record<string, RecordedCanvasCommitKind>> = {
 
 /**
  * The work that an outsider has replaced and whose user has yet to hear of it: it isn't in the document that was known, or has gone on
- * since. What was replaced together comes back together.
+ * since. What was replaced together comes back together. Of what an agent changes before the user's eyes each step leads back to what they
+ * saw; later, their own work is what counts.
  */
 export function listWorkReplacements(document: CanvasDocument, known?: CanvasDocument): WorkReplacement[] {
   const earlier = indexWindows(known?.windows ?? [])
-  const found = document.windows.flatMap((node) => {
-    const { id: windowId, type } = node
-    const data = earlier.get(windowId)?.data
-    // Nearly all, each time that anybody else saves.
-    if (data === node.data) return []
-    const state = findReplacedWork(type, node.data)
-    if (!state || (data && findReplacedWork(type, data) === state)) return []
-    // Last, since it reads the whole work, and a run's every step arrives as a new document.
-    const own = restoreReplacedWork(type, node.data, data)
-    return own ? { ...own, windowId, type, state } : []
-  })
+  const found = document.windows.flatMap((node) => findReplacedNode(node, earlier.get(node.id)?.data) ?? [])
   return [...new Set(found.map(({ id }) => id))].flatMap((id) => {
     const works = found.filter((work) => work.id === id)
     const [first, ...others] = works
     if (!first) return []
-    const kind = others.length > 0 ? 'node.data' : (STEP_KINDS[first.type] ?? 'node.data')
-    const state = works.map((work) => work.state).join(' ')
-    const before = returnWork(document, new Map(works.map(({ windowId, data }) => [windowId, data])))
-    return { id, state, ...(others.length === 0 && { windowId: first.windowId }), kind, by: first.by, before }
+    const states = works.flatMap(({ state }) => state ?? [])
+    const isOne = others.length === 0
+    const commit = replacingCanvasCommit((isOne && STEP_KINDS[first.type]) || 'node.data', {
+      ...(isOne && { screen: first.windowId }),
+      ...(id === SEEN_CHANGE ? { mergeKey: id, mergeWindowMs: AGENT_PAUSE_MS } : { transactionId: id }),
+    })
+    return { states, by: first.by, before: returnWork(document, new Map(works.map(({ windowId, data }) => [windowId, data]))), commit }
   })
+}
+
+function findReplacedNode({ id: windowId, type, data }: CanvasWindow, seen: JsonRecord | undefined): ReplacedNode | undefined {
+  // Nearly all, each time that anybody else saves.
+  if (seen === data) return undefined
+  const state = findReplacedWork(type, data)
+  const agentWork = seen && findAgentWork(type, data)
+  // Reading the whole work comes last, since a run's every step arrives as a new document.
+  if (agentWork) {
+    const own = agentWork === findAgentWork(type, seen) ? undefined : returnToSeenWork(type, data, seen)
+    return own && { id: SEEN_CHANGE, by: 'agent', windowId, type, data: own, state }
+  }
+  if (!state || (seen && state === findReplacedWork(type, seen))) return undefined
+  const own = restoreReplacedWork(type, data, seen)
+  return own && { ...own, windowId, type, state }
 }
 
 /** The canvas with work that comes back. What is bound to the shots of a storyboard follows, as when its user edits it. */
@@ -81,12 +106,13 @@ export function forgetOldReplacements(document: CanvasDocument): CanvasDocument 
   return windows.some((node, at) => node !== document.windows[at]) ? { ...document, windows } : document
 }
 
-/** The nodes in which an undo step has brought back the user's work or the agent's. */
+/** The nodes in which an undo step has brought back the user's work or an outsider's. */
 export function listExchangedWork(before: CanvasDocument, after: CanvasDocument): string[] {
   if (before.windows === after.windows) return []
   const earlier = indexWindows(before.windows)
   return after.windows.flatMap(({ id, type, data }) => {
     const known = earlier.get(id)?.data
-    return known && known !== data && findReplacedWork(type, known) !== findReplacedWork(type, data) ? id : []
+    if (!known || known === data) return []
+    return [findReplacedWork, findAgentWork].some((find) => find(type, known) !== find(type, data)) ? id : []
   })
 }

@@ -31,6 +31,7 @@ export type RecordedCanvasCommitKind =
   | 'node.move'
   | 'node.resize'
   | 'node.delete'
+  | 'canvas.replace'
   | 'selection.move'
   | 'selection.delete'
   | 'group.create'
@@ -94,7 +95,7 @@ export function recordedCanvasHistoryCommit(
  */
 export function replacingCanvasCommit(
   kind: RecordedCanvasCommitKind,
-  options: Pick<CanvasHistoryCommit, 'transactionId' | 'screen'> = {},
+  options: Pick<CanvasHistoryCommit, 'transactionId' | 'mergeKey' | 'mergeWindowMs' | 'screen'> = {},
 ): CanvasHistoryCommit {
   return { kind, history: 'record', source: 'system', ...options }
 }

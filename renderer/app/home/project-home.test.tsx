@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { getProjectHistorySession } from '#interface-rules/canvas/project-history'
 import { deleted } from '../../library/test-shell'
 import { numbered, renderHome } from './test-home'
 import { queryClient } from '../../library/query-cache'
@@ -130,7 +131,13 @@ test('an export that takes its time says so until it is done', async () => {
 })
 
 const found = { selectionId: 's1', sourceProjectId: 'Rain', projectName: 'Rain', embeddedWorldId: 'w', projectConflict: true }
-const imported = { projectName: 'Rain', importedBlobCount: 2, missingBlobHashes: ['a', 'b', 'c', 'd', 'e'], projectImportMode: 'replace' }
+const imported = {
+  projectId: 'Rain',
+  projectName: 'Rain',
+  importedBlobCount: 2,
+  missingBlobHashes: ['a', 'b', 'c', 'd', 'e'],
+  projectImportMode: 'replace',
+}
 
 const answers = [
   { worldConflict: true, answer: 'Import as a copy', modes: { projectMode: 'duplicate', worldMode: 'duplicate' } },
@@ -142,13 +149,19 @@ for (const { worldConflict, answer, modes } of answers) {
     const importProjectPackage = vi.fn().mockResolvedValue(imported)
     const selectProjectPackage = async () => ({ ...found, worldConflict })
     const discardProjectPackageImportSelection = async () => {}
-    const { screen } = await renderHome({ store: { selectProjectPackage, importProjectPackage, discardProjectPackageImportSelection } })
+    const getCanvasDocument = async () => ({ id: 'own' })
+    const store = { selectProjectPackage, importProjectPackage, discardProjectPackageImportSelection, getCanvasDocument }
+    const { screen } = await renderHome({ store })
+    getProjectHistorySession(imported.projectId).replaced = undefined
     await screen.getByRole('button', { name: 'Import project' }).click()
     await screen.getByRole('button', { name: answer }).click()
     const result = screen.getByRole('alertdialog', { name: 'Project imported, with media missing' })
     await expect.element(result).toHaveTextContent('Media files that could not be found: 5')
     await expect.element(result).toHaveTextContent('and 2 more')
     expect(importProjectPackage.mock.calls).toEqual([['s1', modes]])
+    expect(getProjectHistorySession(imported.projectId).replaced?.document).toEqual(
+      modes.projectMode === 'replace' ? { id: 'own' } : undefined,
+    )
   })
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ProjectImportModes, ProjectPackageInspection } from '#bridge/local-store/packages'
+import { getProjectHistorySession } from '#interface-rules/canvas/project-history'
 import { failureMessage } from '#schema/generation/technical-message'
 import { localizeUserError } from '../../foundation/errors'
 import { type Translate, useI18n } from '../../foundation/texts/i18n'
@@ -9,6 +10,7 @@ import type { PackageFeedback } from '../../library/projects/package-feedback-di
 import { projectImportFeedback } from '../../library/projects/project-package-feedback'
 import { useImportProjectPackageMutation, useSelectProjectPackageMutation } from '../../library/projects/project-package-mutations'
 import { discardStoredProjectPackageImportSelection } from '../../library/projects/project-packages'
+import { getStoredProjectCanvasDocumentById } from '../../library/projects/stored-canvas-documents'
 import { packageProblem } from '../../library/package-problem'
 
 export type ProjectPackageSelection = ProjectPackageInspection & { selectionId: string }
@@ -70,7 +72,11 @@ export function useProjectPackageImport(onImported: (feedback: PackageFeedback) 
     }
     try {
       const options = projectPackageImportOptions(selection, mode)
+      const isReplacing = selection.projectConflict && options.projectMode === 'replace'
+      const replaced = isReplacing && (await getStoredProjectCanvasDocumentById(selection.sourceProjectId).catch(() => null))
       const imported = await importing.mutateAsync({ selectionId: selection.selectionId, options, onProgress })
+      // Of several packages in a row, what the user had before the first is their own.
+      if (replaced) getProjectHistorySession(imported.projectId).replaced ??= { document: replaced, by: 'package' }
       setPending(null)
       onImported(projectImportFeedback(imported, t))
     } catch (error) {

@@ -5,12 +5,14 @@
 export { includeSourcesOfClips, withoutRecutClips } from './film-cuts'
 export { isWorkLost, listNewTexts, readScriptTexts } from './lost-work'
 export {
+  findAgentWork,
   findReplacedWork,
   forgetReplacedWork,
   NO_REPLACED_WORK,
   type Outsider,
   recordReplacedWork,
   restoreReplacedWork,
+  returnToSeenWork,
   withoutReplacedWork,
 } from './node-work'
 export { listNodes, mapNodeData, replaceCanvasWork, settleMergedWork, withTextOfBoth } from './outside-work'

@@ -73,6 +73,18 @@ export function findReplacedWork(type: string, data: JsonRecord): string | undef
   return replaced && `${replaced.id} ${signature}`
 }
 
+/** The same for what agents have done to work that was there, be it their own. */
+export function findAgentWork(type: string, data: JsonRecord): string | undefined {
+  const work = readOutsideWork(type, data)
+  return work && !work.by ? `${work.replaced?.id ?? ''} ${work.signature}` : undefined
+}
+
+/** The data with the work that the node showed until an agent changed it. Nothing when it showed none, or the same. */
+export function returnToSeenWork(type: string, data: JsonRecord, seen: JsonRecord): JsonRecord | undefined {
+  if (!hasWork(type, seen) || signWork(type, seen) === signWork(type, data)) return undefined
+  return setFields({ ...withoutWork(type, data), ...pickWork(type, seen), agentWork: readOutsideWork(type, seen) })
+}
+
 /**
  * The data with what an outsider has replaced back in its place; nothing once the user has gone on with the outsider's work. `seen` is what
  * the node showed until this moment: the user may have typed there what the outsider never knew. Where it shows the same now, the work of
@@ -89,8 +101,7 @@ export function restoreReplacedWork(
   if (!work?.replaced || !(isSeen || isLeftByOutsider(type, data, work))) return undefined
   const { id } = work.replaced
   const own = isSeen ? pickWork(type, seen) : work.replaced.data
-  const cleared = Object.fromEntries(listFields(type).map((field) => [field, undefined]))
-  return { id, data: setFields({ ...withoutReplacedWork(data), ...cleared, ...own }), by: work.by ?? 'agent' }
+  return { id, data: setFields({ ...withoutWork(type, data), ...own }), by: work.by ?? 'agent' }
 }
 
 /** The data without what an outsider has replaced, where the user has gone on with the outsider's work: nothing leads back behind that. */
@@ -149,5 +160,10 @@ const listFields = (type: string): readonly string[] => {
   const { essential, others = [] } = WORK_FIELDS[type] ?? { essential: [] }
   return [...essential, ...others]
 }
+
+const withoutWork = (type: string, data: JsonRecord): JsonRecord => ({
+  ...withoutReplacedWork(data),
+  ...Object.fromEntries(listFields(type).map((field) => [field, undefined])),
+})
 
 const pickWork = (type: string, data: JsonRecord) => setFields(Object.fromEntries(listFields(type).map((field) => [field, data[field]])))
