@@ -3,11 +3,13 @@ import { createSampleConnection, createSampleWindow } from '#schema/canvas/sampl
 import { storedPosters } from '../foundation/media'
 import { appToast } from '../foundation/toasts'
 import { createTestEditor } from '../workbench/editor/test-editor'
+import type { CanvasNodeMediaPreviewRecord } from '../workbench/media-preview/canvas-node-media-preview'
 import { compositionDialog } from './composition-workflow'
 import { offerFinishedFilms } from './offer-finished-films'
 
-test('a finished film is offered until the cutting room is open, and not to whoever is there already', async () => {
+function setUp() {
   const [offer, withdraw] = [vi.spyOn(appToast, 'success'), vi.spyOn(appToast, 'dismiss')]
+  offer.mockClear()
   const made = { videoBlobHash: 'sha256:clip', videoResultDurationSeconds: 4 }
   const clip = (id: string, data = {}) => createSampleWindow({ id, type: 'video-generation', data })
   const film = createSampleWindow({ id: 'film', type: 'composition', data: { expectedShotCount: 2 } })
@@ -20,6 +22,11 @@ test('a finished film is offered until the cutting room is open, and not to whoe
     editor.updateWindowDataWithoutHistory('two', { videoBlobHash: '' })
     editor.updateWindowDataWithoutHistory('two', made)
   }
+  return { editor, offer, withdraw, finish }
+}
+
+test('a finished film is offered until the cutting room is open, and not to whoever is there already', async () => {
+  const { editor, offer, withdraw, finish } = setUp()
   finish()
   await expect.poll(() => offer.mock.calls).toHaveLength(1)
   compositionDialog.set(editor, { windowId: 'film' })
@@ -27,4 +34,20 @@ test('a finished film is offered until the cutting room is open, and not to whoe
   finish()
   await storedPosters.settle()
   expect(offer).toHaveBeenCalledOnce()
+})
+
+test('its notice lies over no clip that is open large, and comes when that is closed', async () => {
+  const { editor, offer, withdraw, finish } = setUp()
+  const mediaPreview: CanvasNodeMediaPreviewRecord = {
+    ...{ kind: 'video', src: 'tovan-asset://clip', title: 'One', windowId: 'one' },
+    anchorRect: { left: 0, top: 0, width: 1, height: 1 },
+  }
+  editor.set({ mediaPreview })
+  finish()
+  await storedPosters.settle()
+  expect(offer).not.toHaveBeenCalled()
+  editor.set({ mediaPreview: null })
+  await expect.poll(() => offer.mock.calls).toHaveLength(1)
+  editor.set({ mediaPreview })
+  expect(withdraw).toHaveBeenCalledWith('film-film')
 })
