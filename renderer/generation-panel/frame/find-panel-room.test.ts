@@ -21,6 +21,17 @@ test('a panel opens over none of the clips where the window has room beside them
   expect(place.y + panel.height).toBeLessThanOrEqual(room.y + room.height)
 })
 
+test('not even by a few pixels, wherever the clips stand', () => {
+  for (let down = 0; down < 24; down += 1) {
+    const moved = clips.map((clip) => ({ ...clip, y: clip.y + down }))
+    const [first, ...rest] = moved as [(typeof clips)[0], ...typeof clips]
+    for (const now of [undefined, { x: 250, y: 330 }]) {
+      const { y } = findPanelRoom(panel, { room, node: first, others: rest, covers: [] }, now)
+      expect(y).toBeGreaterThanOrEqual(moved.at(-1)!.y + 72)
+    }
+  }
+})
+
 test('it keeps its place while that covers nothing, and makes way for what comes below it', () => {
   const now = { x: 250, y: 400 }
   expect(findPanelRoom(panel, surroundings, now)).toEqual(now)
