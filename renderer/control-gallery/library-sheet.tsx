@@ -121,12 +121,13 @@ export function LibrarySheet() {
         {more}
       </LibraryEntityRow>
     ) : (
-      <LibraryEntityCard key={id} {...shared} previewOverlay={checkbox} previewBadge={workspace} previewBadgePlacement="left">
+      <LibraryEntityCard key={id} {...shared} previewOverlay={checkbox}>
         <div className="flex h-6 items-center gap-1">
           {title}
           {more}
         </div>
         <CutText className="text-xs text-fg-muted tabular-nums">{edited}</CutText>
+        <CutText className="text-xs text-fg-muted">{workspace}</CutText>
       </LibraryEntityCard>
     )
   }

@@ -3,6 +3,7 @@ import { Skeleton } from '../foundation/controls'
 import { libraryEntityCardSizeClass } from '../foundation/page-chrome'
 import { useI18n } from '../foundation/texts/i18n'
 import { useCompactDate } from '../library/collections/use-compact-date'
+import { describeWorkspace } from '../library/collections/workspace-marker'
 import { useWorldPreview } from '../library/worlds/use-world-preview'
 import { WorldSummaryCard, type WorldSummaryCardProps } from '../library/worlds/world-summary-card'
 
@@ -16,7 +17,7 @@ export function WorldChoice({ world, ...card }: WorldChoiceProps & { world: Worl
     <WorldSummaryCard
       {...card}
       worldName={world.name}
-      marker={t(world.ownerId ? 'worlds.sync.personalMarker' : 'worlds.sync.localSharedMarker')}
+      marker={describeWorkspace(Boolean(world.ownerId), t)}
       meta={formatDate(world.updatedAt)}
       preview={useWorldPreview(world)}
     />

@@ -13,12 +13,12 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { CollectionCoverMosaic, EmptyCover } from '../../library/collections/collection-cover-mosaic'
 import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import { type LibraryEntityNaming, LibraryEntityTitle } from '../../library/collections/library-entity-title'
+import { WorkspaceLine, type WorkspaceMarker } from '../../library/collections/workspace-marker'
 
 interface HomeEntityProps extends LibraryEntityNaming {
   icon: IconComponent
   title: string
-  /** Names the workspace. */
-  marker: string
+  marker: WorkspaceMarker
   /** Undefined until they are known. */
   previewImages: readonly CollectionCoverMedia[] | undefined
   selected?: boolean
@@ -35,18 +35,13 @@ export function HomeEntityCard({ meta, ...props }: HomeEntityProps & { meta: str
   const { t } = useI18n()
   const { menu, title, entity } = useHomeEntity(props)
   return (
-    <LibraryEntityCard
-      {...entity}
-      preview={<HomeEntityCover {...props} framed />}
-      previewOverlay={props.selectionControl}
-      previewBadge={props.marker}
-      previewBadgePlacement={props.selectionControl ? 'left' : 'right'}
-    >
+    <LibraryEntityCard {...entity} preview={<HomeEntityCover {...props} framed />} previewOverlay={props.selectionControl}>
       <div className="flex h-6 items-center gap-1">
         <LibraryEntityTitle {...title} className="flex-1" />
         {menu.length > 0 && <EntityMoreMenu actions={menu} label={t('projects.actions.more')} triggerSize="iconSm" />}
       </div>
       <CutText className="text-xs text-fg-muted tabular-nums">{meta}</CutText>
+      <WorkspaceLine marker={props.marker} onClick={props.onClick} />
     </LibraryEntityCard>
   )
 }
@@ -69,7 +64,7 @@ export function HomeEntityRow({ moreLabel, createdAt, updatedAt, ...props }: Hom
     >
       <LibraryEntityTitle {...title} className="max-w-full justify-self-start" />
       <Badge className="max-w-full justify-self-center">
-        <CutText>{props.marker}</CutText>
+        <WorkspaceLine marker={props.marker} onClick={props.onClick} />
       </Badge>
       <CutText>{updatedAt}</CutText>
       <CutText>{createdAt}</CutText>

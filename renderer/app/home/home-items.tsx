@@ -6,6 +6,7 @@ import { CollectionSelectionCheckbox, type EntityAction } from '../../foundation
 import { useI18n } from '../../foundation/texts/i18n'
 import type { LibraryEntityNaming } from '../../library/collections/library-entity-title'
 import type { LibraryViewMode } from '../../library/collections/library-view-mode'
+import type { WorkspaceMarker } from '../../library/collections/workspace-marker'
 import { useWorldPreview } from '../../library/worlds/use-world-preview'
 import { WorldSummaryCard } from '../../library/worlds/world-summary-card'
 import { type KnownCovers, useProjectCovers } from './cover-queries'
@@ -19,8 +20,7 @@ export interface HomeItemSettings {
   viewMode: LibraryViewMode
   sortField: LibrarySortField
   formatDate: (time: string) => string
-  /** Names the workspace. */
-  markerOf: (workspaceId: string) => string
+  markerOf: (workspaceId: string) => WorkspaceMarker
   selection: HomeSelection
   knownCovers: KnownCovers
 }

@@ -14,6 +14,7 @@ import {
 import { useI18n } from '../../foundation/texts/i18n'
 import { toIntlLocale } from '../../foundation/texts/locale'
 import type { LibraryViewMode } from '../../library/collections/library-view-mode'
+import { describeWorkspace, WorkspaceLine } from '../../library/collections/workspace-marker'
 import { fileManagerRevealLabel } from '../../library/reveal-local-file'
 import { RecycleCardPreview } from './recycle-card-preview'
 import { scopeName } from './scope-name'
@@ -37,7 +38,7 @@ export interface RecycleBinCardProps {
 export function RecycleBinCard({ item, viewMode, selected, selectionActive, disabled, ...props }: RecycleBinCardProps) {
   const { t, locale } = useI18n()
   const { displayName } = item
-  const marker = scopeName(item, t)
+  const marker = { ...describeWorkspace(item.scope === 'personal', t), name: scopeName(item, t) }
   const origin = item.parentName ?? t(`recycleBin.kinds.${item.kind}`)
   const time = Date.parse(item.deletedAt)
   const deletedAt = Number.isNaN(time)
@@ -77,18 +78,15 @@ export function RecycleBinCard({ item, viewMode, selected, selectionActive, disa
 
   if (viewMode === 'cards') {
     return (
-      <LibraryEntityCard
-        {...entity}
-        preview={<RecycleCardPreview item={item} framed />}
-        previewOverlay={checkbox('overlay')}
-        previewBadge={marker}
-        previewBadgePlacement="left"
-      >
+      <LibraryEntityCard {...entity} preview={<RecycleCardPreview item={item} framed />} previewOverlay={checkbox('overlay')}>
         <div className="flex h-6 items-center gap-1">
           <CutText className="flex-1 font-semibold">{displayName}</CutText>
           {menu}
         </div>
-        <CutText className="text-xs leading-tight text-fg-muted">{origin}</CutText>
+        <div className="flex justify-between gap-2">
+          <CutText className="text-xs leading-tight text-fg-muted">{origin}</CutText>
+          <WorkspaceLine marker={marker} onClick={props.onClick} className="leading-tight" />
+        </div>
         <CutText className="text-xs leading-tight text-fg-muted tabular-nums">{deletedAt}</CutText>
       </LibraryEntityCard>
     )
@@ -105,7 +103,7 @@ export function RecycleBinCard({ item, viewMode, selected, selectionActive, disa
         <CutText className="text-xs text-fg-muted">{origin}</CutText>
       </div>
       <Badge className="max-w-full justify-self-center">
-        <CutText>{marker}</CutText>
+        <WorkspaceLine marker={marker} onClick={props.onClick} />
       </Badge>
       <CutText>{deletedAt}</CutText>
       {menu}

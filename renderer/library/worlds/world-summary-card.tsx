@@ -6,11 +6,12 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { CollectionCoverMosaic, EmptyCover } from '../collections/collection-cover-mosaic'
 import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import { type LibraryEntityNaming, LibraryEntityTitle } from '../collections/library-entity-title'
+import { WorkspaceLine, type WorkspaceMarker } from '../collections/workspace-marker'
 import type { WorldPreviewSummary } from './world-preview'
 
 export interface WorldSummaryCardProps extends LibraryEntityNaming {
   worldName: string
-  marker?: string | undefined
+  marker?: WorkspaceMarker | undefined
   /** A short text, such as a date. */
   meta?: string | undefined
   /** Undefined until it is known, null when the world can't be read. */
@@ -51,8 +52,6 @@ export function WorldSummaryCard({
       ariaLabel={worldName}
       preview={preview !== undefined && <WorldPreviewMosaic worldName={worldName} images={preview?.images ?? []} />}
       previewOverlay={previewOverlay}
-      previewBadge={marker}
-      previewBadgePlacement={previewOverlay ? 'left' : 'right'}
       selected={selected}
       disabled={disabled}
       ariaPressed={selectionActive ? selected : undefined}
@@ -69,6 +68,7 @@ export function WorldSummaryCard({
         {showStats && <WorldAssetStatLine preview={preview} />}
         {meta && <CutText>{meta}</CutText>}
       </div>
+      {marker && <WorkspaceLine marker={marker} onClick={onClick} />}
     </LibraryEntityCard>
   )
 }

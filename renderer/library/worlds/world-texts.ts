@@ -113,6 +113,12 @@ export const worldTexts = {
   },
   sync: {
     localSharedMarker: { en: 'This device', zh: '本机', ja: 'このデバイス' },
+    localSharedMeaning: { en: 'Kept on this computer only', zh: '仅保存在这台电脑上', ja: 'このコンピューターにだけ保存されています' },
     personalMarker: { en: 'Personal', zh: '个人', ja: '個人' },
+    personalMeaning: {
+      en: 'Belongs to your account and is synced to your other devices',
+      zh: '属于你的账号，会同步到你的其他设备',
+      ja: 'アカウントに属し、ほかのデバイスとも同期されます',
+    },
   },
 } satisfies TextTree
