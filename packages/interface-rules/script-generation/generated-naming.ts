@@ -32,8 +32,9 @@ export function resolveScriptGeneratedNaming(input: ScriptNamingInput): ScriptNa
   }
 }
 
-function isAutomaticNumberedName(givenName: string, givenBase: string): boolean {
+/** "Untitled project 2" of "Untitled project", and "Text2" of "Text". */
+export function isAutomaticNumberedName(givenName: string, givenBase: string): boolean {
   const name = givenName.normalize('NFKC').trim()
   const base = givenBase.normalize('NFKC').trim()
-  return name.startsWith(base) && /^(?: \d+)?$/.test(name.slice(base.length))
+  return name.startsWith(base) && /^ ?\d*$/.test(name.slice(base.length))
 }

@@ -8,6 +8,7 @@ import { queryClient } from '../../library/query-cache'
 import { listStoredWorlds, updateStoredWorld } from '../../library/worlds/stored-worlds'
 import { showWorldRecord } from '../../library/worlds/world-cache'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { suggestWorldName } from '../../world-library/project-world/suggest-world-name'
 
 interface NamedScript {
   node: { id: string; title: string }
@@ -26,7 +27,7 @@ export function resolveNaming(editor: CanvasEditor, { node, title, world, isFirs
     projectName: project.name,
     defaultProjectName: t('projects.defaultName'),
     worldName: world.name,
-    automaticWorldNameBase: project.name || t('worlds.defaultName'),
+    automaticWorldNameBase: suggestWorldName(editor, node.id),
     worldCreatedForScript: isScriptStyleWorldForNode(world, project.id, node.id),
     formatWorldName: (name) => interpolateMessage(t('canvas.scriptDialog.generatedNaming.worldName'), { title: name }),
   })

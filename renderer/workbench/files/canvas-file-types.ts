@@ -42,6 +42,11 @@ export function classifyCanvasFile(file: NamedFile): 'media' | 'novel' | 'spread
   return SPREADSHEET_EXTENSIONS.includes(extension) ? 'spreadsheet' : undefined
 }
 
+/** "The Ferry" of "The Ferry.docx" and "The Ferry.en.docx". Any other name is a title as it stands. */
+export function readNovelTitle(name: string): string {
+  return NOVEL_EXTENSIONS.includes(readExtension(name)) ? name.replace(/(?:\.[a-z]{2})?\.[^.]+$/, '') : name
+}
+
 function readExtension(name: string): string {
   return /\.[^.]+$/.exec(name.toLowerCase())?.[0] ?? ''
 }

@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react'
 import { emptyStyleForm, isStyleFormComplete } from '#interface-rules/styles/style-changes'
 import { WorldStyleEditorDialog, WorldStyleLibraryDialog, worldStylePresetName } from '../../asset-controls'
 import { useI18n } from '../../foundation/texts/i18n'
-import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { WorldBindingDialog } from '../world-binding-dialog'
+import { suggestWorldName } from './suggest-world-name'
 import { type WorldBindingFlow, worldBinding, worldBindingFlow } from './world-binding'
 
 /** An existing world or the name of a new one, and then the new one's style. */
@@ -22,7 +22,6 @@ function Steps({ flow }: { flow: WorldBindingFlow }) {
   const binding = worldBinding(editor)
   const project = useEditorState((state) => state.project)
   const [form, setForm] = useState(emptyStyleForm)
-  const title = project.name || t('worlds.defaultName')
 
   function createWithCustomStyle() {
     const style = { name: form.name.trim(), stylePrompt: form.stylePrompt.trim(), negativePrompt: form.negativePrompt.trim() || undefined }
@@ -35,7 +34,7 @@ function Steps({ flow }: { flow: WorldBindingFlow }) {
       <WorldBindingDialog
         open={flow.step === 'world'}
         projectWorkspaceId={project.workspaceId}
-        defaultWorldName={flow.worldName ?? interpolateMessage(t('canvas.scriptDialog.generatedNaming.worldName'), { title })}
+        defaultWorldName={flow.worldName ?? suggestWorldName(editor, flow.scriptWindowId)}
         onOpenChange={binding.cancel}
         onBindWorld={binding.bindExistingWorld}
         onCreateNew={binding.nameNewWorld}
