@@ -52,5 +52,5 @@ test('a composition moves out of the way of the videos that have joined the othe
 test('compositions get the next free number', () => {
   const cut = (title: string) => createSampleWindow({ id: title, type: 'composition', title })
   expect(createUniqueCompositionTitle('Cut', [cut('Cut 1'), cut('Cut 2')])).toBe('Cut 3')
-  expect(createUniqueCompositionTitle('Cut', [cut('Cut 2')])).toBe('Cut 3')
+  expect(createUniqueCompositionTitle('Cut', [cut('Cut2')])).toBe('Cut 3')
 })

@@ -93,9 +93,10 @@ export function moveRightPastWindows({ x, y, width, height }: CanvasBox, windows
   return { x, y }
 }
 
+/** "Composition 3". Stored films may have no space before their number. */
 export function createUniqueCompositionTitle(baseTitle: string, windows: readonly CanvasWindow[]): string {
   const taken = new Set(windows.filter(({ type }) => type === 'composition').map(({ title }) => title))
   let number = taken.size + 1
-  while (taken.has(`${baseTitle} ${number}`)) number += 1
+  while (taken.has(`${baseTitle} ${number}`) || taken.has(`${baseTitle}${number}`)) number += 1
   return `${baseTitle} ${number}`
 }

@@ -1,6 +1,7 @@
 import { rectsIntersect } from '#interface-rules/layout/canvas-selection'
 import { findFreePosition } from '#interface-rules/layout/free-position'
 import { derivedModuleGap } from '#interface-rules/layout/layout-gaps'
+import { createUniqueCompositionTitle } from '#interface-rules/layout/script-composition'
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
@@ -32,11 +33,12 @@ export function getTopZIndex(windows: readonly Pick<CanvasWindow, 'zIndex'>[]): 
   return windows.reduce((top, { zIndex }) => Math.max(top, zIndex), 0)
 }
 
-/** "Image3": the type and a number that no other node of the type has. */
+/** "Image3": the type and a number that no other node of the type has. Films are called the same whoever makes them. */
 export function createDefaultNodeTitle(
   { type, title }: Pick<ModuleDefinition, 'type' | 'title'>,
   windows: readonly CanvasWindow[],
 ): string {
+  if (type === 'composition') return createUniqueCompositionTitle(title, windows)
   const isBoard = type === 'storyboard-guide-board'
   const siblings = windows
     .filter((window) => (isBoard ? getShownNodeType(window) : window.type) === type)
