@@ -1,10 +1,11 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { blobPackagePath } from '#schema/package-file-name'
 import { isRecord } from '#schema/record-reading'
 import { type BlobFile, blobFilePath, storeBlobFile } from '../blobs/blob-files'
 import type { BlobStore } from '../blobs/blob-store'
 import type { StoreCore } from '../store-core'
+import { ArrivingFiles } from './arriving-files'
 import type { PackageBlob } from './package-manifest'
 import type { StoredZip } from './stored-zip-reader'
 import { createStoredZip, type StoredZipWriter } from './stored-zip-writer'
@@ -28,16 +29,25 @@ export interface ImportedBlobs {
   missingBlobHashes: string[]
 }
 
+type IncludedBlob = [hash: string, packagePath: string]
+
 const BLOBS_AT_A_TIME = 3
 
 /** What packages of all kinds have in common: JSON files, and the blobs that these name. */
 export class PackageFiles {
   readonly #core: StoreCore
   readonly #blobs: BlobStore
+  readonly #arriving: ArrivingFiles
 
   constructor(core: StoreCore, blobs: BlobStore) {
     this.#core = core
     this.#blobs = blobs
+    this.#arriving = new ArrivingFiles(core)
+  }
+
+  /** What an import has left behind that the end of the program cut off. */
+  removeUnfinishedImports(): Promise<void> {
+    return this.#arriving.removeLeftOver()
   }
 
   async write(filePath: string, { manifest, files, blobHashes }: PackageContents): Promise<WrittenBlobs> {
@@ -65,21 +75,23 @@ export class PackageFiles {
     onProgress?: (share: number) => void,
   ): Promise<Result & ImportedBlobs> {
     return this.#core.writeInSteps(async () => {
-      const newPaths: string[] = []
+      const waiting = listIncludedBlobs(zip, blobs)
+      const paths = waiting.map(([hash]) => blobFilePath(this.#core.assetRoot, hash, ''))
       try {
-        const arrived = await this.#storeBlobs(zip, blobs, newPaths, onProgress)
-        const result = this.#core.write(() => {
-          const stored = store((workspaceId) => this.#register(blobs, arrived, workspaceId))
-          // The content's own records tell better how a blob was made.
-          for (const { hash } of blobs) {
-            this.#core.repositories.worlds.ensureAssetBlob({ blobHash: hash, generationSource: { source: 'world_package' } })
-          }
-          return stored
+        return await this.#arriving.during(paths, async () => {
+          const arrived = await this.#storeBlobs(zip, waiting, onProgress)
+          const result = this.#core.write(() => {
+            const stored = store((workspaceId) => this.#register(blobs, arrived, workspaceId))
+            // The content's own records tell better how a blob was made.
+            for (const { hash } of blobs) {
+              this.#core.repositories.worlds.ensureAssetBlob({ blobHash: hash, generationSource: { source: 'world_package' } })
+            }
+            return stored
+          })
+          const missing = blobs.filter(({ hash }) => !arrived.has(hash))
+          return { ...result, importedBlobCount: arrived.size, missingBlobHashes: [...new Set(missing.map(({ hash }) => hash))] }
         })
-        const missing = blobs.filter(({ hash }) => !arrived.has(hash))
-        return { ...result, importedBlobCount: arrived.size, missingBlobHashes: [...new Set(missing.map(({ hash }) => hash))] }
       } catch (error) {
-        this.#removeUnregisteredFiles(newPaths)
         throw isConstraintError(error)
           ? new Error('Invalid package: its records contradict each other or use the ids of other content.', { cause: error })
           : error
@@ -119,12 +131,10 @@ export class PackageFiles {
   /** Some at a time, so that one is being read while the disk still writes another. */
   async #storeBlobs(
     zip: StoredZip,
-    blobs: readonly PackageBlob[],
-    newPaths: string[],
+    included: readonly IncludedBlob[],
     onProgress?: (share: number) => void,
   ): Promise<Map<string, BlobFile>> {
-    const brought = blobs.filter(({ included, packagePath }) => included && zip.has(packagePath))
-    const waiting = [...new Map(brought.map(({ hash, packagePath }) => [hash, packagePath]))]
+    const waiting = [...included]
     const total = waiting.length
     const blobsPerPercent = Math.ceil(total / 100)
     const arrived = new Map<string, BlobFile>()
@@ -132,8 +142,6 @@ export class PackageFiles {
       for (let next = waiting.shift(); next; next = waiting.shift()) {
         const [hash, packagePath] = next
         this.#core.assertWorkspaceWritable()
-        const filePath = blobFilePath(this.#core.assetRoot, hash, '')
-        if (!existsSync(filePath)) newPaths.push(filePath)
         arrived.set(hash, await this.#storeBlob(zip, hash, packagePath))
         if (arrived.size % blobsPerPercent === 0 || arrived.size === total) onProgress?.(arrived.size / total)
       }
@@ -174,12 +182,12 @@ export class PackageFiles {
       if (file || blobReferences.canAccessBlob(hash)) blobReferences.bindBlobToWorkspace(hash, workspaceId, 'package_asset', hash)
     }
   }
+}
 
-  /** Another import or a generation may have stored the same bytes meanwhile. */
-  #removeUnregisteredFiles(paths: readonly string[]): void {
-    const registered = this.#core.db.prepare('SELECT 1 FROM asset_files WHERE file_path = ?')
-    for (const path of paths) if (!registered.get(path)) rmSync(path, { force: true })
-  }
+/** Each once, with its place in the package. */
+function listIncludedBlobs(zip: StoredZip, blobs: readonly PackageBlob[]): IncludedBlob[] {
+  const included = blobs.filter((blob) => blob.included && zip.has(blob.packagePath))
+  return [...new Map(included.map(({ hash, packagePath }) => [hash, packagePath]))]
 }
 
 function digitsOf(blobHash: string): string {

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import { LocalStore } from '../local-store'
@@ -304,6 +304,24 @@ test('a replaced project is not bound to a world of another workspace', async ()
   await writeProjectPackage({ ...project, activeWorldId: worldId })
   await store.packages.importProjectPackage(packagePath)
   expect(store.projects.listProjects()).toMatchObject([{ id: project.id, activeWorldId: null }])
+})
+
+test('an import that the end of the program cuts off leaves no files behind, and can be made again', async () => {
+  const [here, there] = [openTestStore(), openTestStore()]
+  const { projectId } = fillStore(here)
+  const own = addTestBlob(there, 'pier')
+  await here.packages.exportProjectPackage(projectId, packagePath)
+  const listMedia = () => readdirSync(there.assetRoot, { recursive: true, encoding: 'utf8' }).filter((path) => /[0-9a-f]{64}/.test(path))
+  const before = listMedia()
+  await expect(there.packages.importProjectPackage(packagePath, {}, (share) => share > 0.5 && there.close())).rejects.toThrow()
+  expect(listMedia().length).toBeGreaterThan(before.length)
+
+  const restarted = new LocalStore(there)
+  onTestFinished(() => restarted.close())
+  await restarted.packages.removeUnfinishedImports()
+  expect(listMedia()).toEqual(before)
+  expect(readBlob(restarted, own)).toBe('pier')
+  expect(await restarted.packages.importProjectPackage(packagePath)).toMatchObject({ projectId, missingBlobHashes: [] })
 })
 
 test.each([{ id: '../../x' }, { name: ' ' }])('refuses a project with %o', async (fault) => {

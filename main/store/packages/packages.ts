@@ -39,6 +39,11 @@ export class Packages {
     this.#files = new PackageFiles(core, blobs)
   }
 
+  /** What an import has left behind that the end of the program cut off. */
+  removeUnfinishedImports(): Promise<void> {
+    return this.#files.removeUnfinishedImports()
+  }
+
   async exportWorldPackage(worldId: string, filePath: string): Promise<ExportedWorldPackage> {
     const bundle = this.#core.repositories.worlds.getTravellingWorld(worldId)
     if (!bundle) throw new Error(`World ${worldId} was not found.`)

@@ -293,6 +293,7 @@ function collectGarbageLater(context: FolderContext, rootPath: string): void {
   context.turns
     .run(() =>
       context.runMaintenance(async () => {
+        await context.store.packages.removeUnfinishedImports()
         await releaseReplacedFilms(recycleBinHost(context))
         await collectWorkspaceCasGarbage(context.store, rootPath)
         for (const [directory] of context.baseline.list())
