@@ -57,20 +57,21 @@ export function areOnTheirWay({ media }: SyncRun, blobHashes: readonly string[])
 export async function carryLateFiles(run: SyncRun): Promise<boolean> {
   const { store, media, workspace } = run
   const awaited = Object.values(readLeftOut(store, workspace.id).awaitedFiles).flat()
-  const toFetch = [...new Set(awaited)].filter((blobHash) => isStillToCome(run, blobHash))
-  const sizes = new Map(
-    [...store.blobs.getAssetBlobRows([...toFetch, ...media.lateToSend])].map(([hash, row]) => [hash, row.sizeBytes ?? 0]),
-  )
+  const toFetch = [...new Set(awaited)].filter((blobHash) => isStillToCome(run, blobHash) && !media.carried.has(blobHash))
+  const toSend = [...media.lateToSend].filter((blobHash) => !media.carried.has(blobHash))
+  const sizes = new Map([...store.blobs.getAssetBlobRows([...toFetch, ...toSend])].map(([hash, row]) => [hash, row.sizeBytes ?? 0]))
   const failures: unknown[] = []
   let hasMoved = false
-  const carryEach = async (blobHashes: Iterable<string>, carry: (blobHash: string) => Promise<void>) => {
-    for (const blobHash of [...blobHashes].toSorted((one, other) => (sizes.get(one) ?? 0) - (sizes.get(other) ?? 0))) {
+  const carryEach = async (blobHashes: readonly string[], carry: (blobHash: string) => Promise<void>) => {
+    for (const blobHash of blobHashes) media.carried.add(blobHash)
+    for (const blobHash of blobHashes.toSorted((one, other) => (sizes.get(one) ?? 0) - (sizes.get(other) ?? 0))) {
       try {
         await carry(blobHash)
         hasMoved = true
       } catch (error) {
-        run.assertActiveOwner()
         failures.push(error)
+      } finally {
+        media.carried.delete(blobHash)
       }
     }
   }
@@ -80,12 +81,13 @@ export async function carryLateFiles(run: SyncRun): Promise<boolean> {
       else media.unsendable.set(blobHash, 'lost')
       forgetArrivedFiles(run)
     }),
-    carryEach(media.lateToSend, async (blobHash) => {
+    carryEach(toSend, async (blobHash) => {
       if ((await findCloudAsset(run, blobHash)) || (await upload(run, blobHash))) media.inCloud.add(blobHash)
       media.lateToSend.delete(blobHash)
       if (!media.inCloud.has(blobHash)) tellRefusal(run, blobHash)
     }),
   ])
+  run.assertActiveOwner()
   if (failures.length > 0 && !hasMoved) throw failures[0]
   return hasMoved
 }
@@ -114,17 +116,19 @@ export async function downloadMissingAssets(
   { payload, ...entity }: PulledSyncEntity,
   { isAskedFor = false } = {},
 ): Promise<void> {
-  const late = listLargeFiles(payload)
+  const key = entityKey(entity)
+  const late = new Set(listLargeFiles(payload))
+  const awaited = readLeftOut(run.store, run.workspace.id).awaitedFiles[key] ?? []
   const missing = readSyncAssetBlobHashes(payload).filter((blobHash) => !run.store.blobs.getAssetFile(blobHash))
-  for (const blobHash of missing.filter((each) => !late.includes(each))) {
+  for (const blobHash of missing.filter((each) => !late.has(each))) {
     if (isAskedFor) await download(run, blobHash)
-    else if (!(await run.waitForFile(() => download(run, blobHash)))) late.push(blobHash)
+    else if (awaited.includes(blobHash) || !(await run.waitForFile(() => download(run, blobHash)))) late.add(blobHash)
   }
   run.assertActiveOwner()
-  noteAwaitedFiles(run, entityKey(entity), late)
+  noteAwaitedFiles(run, key, [...late])
   const absent = Object.entries(toRecord(payload.absentFiles)).filter(([blobHash]) => !run.store.blobs.getAssetFile(blobHash))
   changeLeftOut(run.store, run.workspace.id, {
-    absentFiles: { [entityKey(entity)]: absent.length > 0 ? (Object.fromEntries(absent) as Record<string, FileAbsence>) : undefined },
+    absentFiles: { [key]: absent.length > 0 ? (Object.fromEntries(absent) as Record<string, FileAbsence>) : undefined },
   })
 }
 

@@ -30,7 +30,7 @@ export class PersonalAutoSync {
   #started: { interval: NodeJS.Timeout; unsubscribe: () => void } | undefined
   #pending: { timer: NodeJS.Timeout; pull: boolean } | undefined
   #running: Promise<void> | undefined
-  #carrying: Promise<void> | undefined
+  readonly #carrying = new Set<Promise<void>>()
   #carryPauseMs = 0
   #carryPauseEnd = 0
   #pullRequested = true
@@ -85,7 +85,7 @@ export class PersonalAutoSync {
     this.stop()
     this.#deps.service.stopCarrying()
     await this.#running?.catch(() => {})
-    await this.#carrying
+    await Promise.all(this.#carrying)
   }
 
   onAccountChanged(): void {
@@ -164,14 +164,17 @@ export class PersonalAutoSync {
       this.#running = undefined
       notify()
     }
-    if (this.#started) this.#carrying ??= this.#carryLateFiles().finally(() => (this.#carrying = undefined))
+    if (!this.#started) return
+    const carrying = this.#carryLateFiles().finally(() => this.#carrying.delete(carrying))
+    this.#carrying.add(carrying)
   }
 
   /** Beside the next runs. What has arrived is made use of by one of them. */
   async #carryLateFiles(): Promise<void> {
     if (performance.now() < this.#carryPauseEnd || findSyncUser(this.#deps) === null) return
     try {
-      if (await this.#deps.service.carryLateFiles()) this.schedule({ pull: true })
+      if (!(await this.#deps.service.carryLateFiles())) return
+      this.schedule({ pull: true })
       this.#carryPauseMs = 0
     } catch (error) {
       console.warn('[personal-sync] A file is still to come or to go:', failureMessage(error))

@@ -18,7 +18,7 @@ import { previewWorld } from './world-preview'
 export class PersonalSyncService {
   readonly #deps: SyncDeps
   readonly #media = new Map<string, KnownMedia>()
-  #carrying: SyncRun | undefined
+  readonly #carrying = new Set<SyncRun>()
 
   constructor(deps: SyncDeps) {
     this.#deps = deps
@@ -51,8 +51,9 @@ export class PersonalSyncService {
 
   /** What a synchronisation has left for later. It may run beside the next ones. */
   async carryLateFiles(): Promise<boolean> {
-    this.#carrying = this.#beginWriting()
-    return carryLateFiles(this.#carrying)
+    const run = this.#beginWriting()
+    this.#carrying.add(run)
+    return carryLateFiles(run).finally(() => this.#carrying.delete(run))
   }
 
   /** Whether nothing but files that are on their way keeps it from being alike here and in the cloud. */
@@ -74,7 +75,7 @@ export class PersonalSyncService {
   }
 
   stopCarrying(): void {
-    this.#carrying?.end()
+    for (const run of this.#carrying) run.end()
   }
 
   async pullPersonalWorkspace(onProgress: (progress: PullProgress) => void = () => {}): Promise<void> {
@@ -116,6 +117,7 @@ export class PersonalSyncService {
         unsendable: new Map(),
         noRoomEnd: undefined,
         lateToSend: new Set(),
+        carried: new Set(),
         rests: new Map(),
       }
       this.#media.set(ownerId, known)

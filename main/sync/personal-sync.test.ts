@@ -423,6 +423,31 @@ test('on a slow line, or while the cloud stores no files, a text waits only brie
   expect([countArrived(), status(home), status(studio)]).toEqual([images.length, 'synced', 'synced'])
 })
 
+test('a picture that is late doesn’t wait for a film that is on its way', async () => {
+  const { cloud, during, home, studio, write } = await shareProject()
+  const [film, picture] = [addTestBlob(home.store, 'a film '.repeat(5_000_000)), addTestBlob(home.store, 'picture')]
+  write(home, 'second', { film })
+  await home.sync()
+  await home.service.carryLateFiles()
+  await home.sync()
+  await studio.sync()
+  const absent: unknown[] = []
+  await during(
+    'download',
+    () => studio.service.carryLateFiles(),
+    async () => {
+      write(home, 'third', { film, picture })
+      await home.sync()
+      cloud.faults.at('download', { kind: 'fail', status: 503 })
+      await studio.sync()
+      absent.push(studio.service.listAbsentFiles())
+      await studio.service.carryLateFiles()
+      absent.push(studio.service.listAbsentFiles())
+    },
+  )
+  expect([...absent, studio.service.listAbsentFiles()]).toEqual([{ [film]: 'coming', [picture]: 'coming' }, { [film]: 'coming' }, {}])
+})
+
 test('a file that was to follow, and that the cloud then refuses, is no longer said to come', async () => {
   const { cloud, home, studio, write } = await shareProject()
   const clip = addTestBlob(home.store, 'clip')

@@ -18,6 +18,8 @@ export interface KnownMedia {
   noRoomEnd: number | undefined
   /** The files that go after all else: those that are large, take long or have failed. */
   lateToSend: Set<string>
+  /** The late files that have their turn in some work that is under way, also those that wait there for a film. */
+  carried: Set<string>
   /** When a large project or world was last sent, on the clock of `performance`, and for how long it is left alone since, by its key. */
   rests: Map<string, { from: number; ms: number }>
 }
