@@ -2,6 +2,7 @@ import { FileUp, Focus, Pencil, ScanText } from 'lucide-react'
 import type { ScriptData, TextEditorData } from '#schema/canvas/node-data'
 import { toText } from '#schema/record-reading'
 import { resolveCanvasWorldAssetEditorTarget } from '#interface-rules/image-editing/image-management'
+import { hasFinishedScript } from '#interface-rules/canvas/is-canvas-node-workflow-active'
 import { useI18n } from '../foundation/texts/i18n'
 import { NodeBarButton } from '../generation-controls'
 import { NovelDocumentImportConfirmDialog } from '../nodes/text/novel-document-import-confirm-dialog'
@@ -59,7 +60,7 @@ export function ScriptControls({ windowId, data }: { windowId: string; data: Scr
         onClick={() => productionFocusActions(editor).enterProductionImmersion(windowId)}
       />
       <SlotControls slot={scriptStepsBarSlot} windowId={windowId} />
-      {data.script && <SlotControls slot={scriptVideosBarSlot} windowId={windowId} />}
+      {hasFinishedScript(data) && <SlotControls slot={scriptVideosBarSlot} windowId={windowId} />}
     </>
   )
 }

@@ -6,7 +6,11 @@ export const scriptDialogTexts = {
       script: {
         stepProgress: {
           assets: { en: '{ready} of {total} ready', zh: '已就绪 {ready}/{total}', ja: '{ready}/{total} 準備完了' },
-          prompts: { en: '{ready} of {total} ready', zh: '已就绪 {ready}/{total}', ja: '{ready}/{total} 準備完了' },
+          prompts: {
+            en: 'Shot list · {ready} of {total} ready',
+            zh: '镜头表 · 已就绪 {ready}/{total}',
+            ja: 'ショット表 · {ready}/{total} 準備完了',
+          },
           grouping: { en: 'Grouping shots…', zh: '正在编组…', ja: 'ショットをまとめています…' },
           groupingFailed: { en: 'Grouping failed', zh: '编组失败', ja: 'まとめに失敗しました' },
         },

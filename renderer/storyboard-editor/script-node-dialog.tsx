@@ -43,7 +43,10 @@ export function ScriptNodeDialog({ windowId, workspace }: { windowId: string; wo
         noticeRef={setNoticeTarget}
         notices={<ScriptDialogNotices data={data} workspace={workspace} />}
       />
-      <div className="col-start-3 flex justify-end">{script && <ScriptBatchButton {...{ windowId, workspace, data, workflow }} />}</div>
+      {/* The second press of a double click falls beside the smaller button that is there by then, and marks no word. */}
+      <div className="col-start-3 flex items-center justify-end self-stretch select-none">
+        {script && <ScriptBatchButton {...{ windowId, workspace, data, workflow }} />}
+      </div>
     </footer>
   )
 

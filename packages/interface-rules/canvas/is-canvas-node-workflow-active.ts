@@ -35,6 +35,11 @@ export function isScriptNodeGenerationActive({ status, spreadsheetImportJob }: J
   return status === 'queued' || status === 'processing' || toRecord(spreadsheetImportJob).status === 'processing'
 }
 
+/** The rows of a node's first script are there some time before it is finished. */
+export function hasFinishedScript(data: JsonRecord): boolean {
+  return data.script !== undefined && (data.generatedAt !== undefined || !isScriptNodeGenerationActive(data))
+}
+
 export function canGenerateScriptNode(data: JsonRecord, sourceRefs: readonly { text?: string | undefined }[]): boolean {
   if (isScriptNodeGenerationActive(data) || data.promptCompositionStatus === 'processing') return false
   return [data.prompt, ...sourceRefs.map(({ text }) => text)].some((text) => toText(text) !== '')

@@ -65,6 +65,18 @@ test.each([INTERRUPTED, UNENHANCED])('nothing is queued for the cloud while sign
   expect(open(data).press(100, false).status).not.toBe('queued')
 })
 
+test.each([
+  { name: 'while the first one is being written', data: { status: 'processing' }, label: 'canvas.prompt.generate' },
+  {
+    name: 'while another one is',
+    data: { status: 'processing', generatedAt: 'before' },
+    label: 'canvas.scriptDialog.footer.regenerateScript',
+  },
+  { name: 'of an imported one', data: {}, label: 'canvas.scriptDialog.footer.regenerateScript' },
+])('a storyboard is written again once there is one: $name', ({ data, label }) => {
+  expect(resolveRunAction({ type: 'script', data: { script: {}, ...data } }, OFFER, 0).label).toBe(label)
+})
+
 test('a run has the last letters that were typed, and a second click replaces nothing', () => {
   const { editor, stored } = open({ prompt: 'Rain' })
   promptEdits(editor).type('shot', { text: 'Rain at night', references: [] })

@@ -4,6 +4,7 @@ import { readFailedSuperResolution } from '#schema/canvas/video-upscale'
 import type { CloudPricingDetails } from '#schema/generation/cloud-account'
 import type { RunEstimate } from '#schema/generation/run-estimates'
 import { type JsonRecord, toText } from '#schema/record-reading'
+import { hasFinishedScript } from '#interface-rules/canvas/is-canvas-node-workflow-active'
 import type { MessageKey } from '../../foundation/texts/messages'
 
 /** What a new generation of the node would be. */
@@ -59,7 +60,7 @@ function chooseAction(node: Node, offer: RunOffer): Pick<RunAction, 'kind' | 'la
 }
 
 function generateLabel({ type, data }: Node, { isBatch }: RunOffer): MessageKey {
-  if (type === 'script') return data.script ? 'canvas.scriptDialog.footer.regenerateScript' : 'canvas.prompt.generate'
+  if (type === 'script') return hasFinishedScript(data) ? 'canvas.scriptDialog.footer.regenerateScript' : 'canvas.prompt.generate'
   const hasResult = hasGeneratedMediaResult({ type }, data)
   if (isBatch) return hasResult ? 'imageBatch.regenerate' : 'imageBatch.generate'
   const isLost = LOST_RESULT_CODES.includes(toText(data.generationErrorCode).toUpperCase())

@@ -1,6 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
-import { canGenerateScriptNode, isScriptNodeGenerationActive } from '#interface-rules/canvas/is-canvas-node-workflow-active'
+import {
+  canGenerateScriptNode,
+  hasFinishedScript,
+  isScriptNodeGenerationActive,
+} from '#interface-rules/canvas/is-canvas-node-workflow-active'
 import type { CanvasNode, ScriptData } from '#schema/canvas/node-data'
 import { resolveGenerationMode } from '#schema/generation/generation-mode'
 import { isLocalByokProviderId } from '#schema/generation/own-key-providers'
@@ -107,7 +111,7 @@ export function ScriptPanel({ node }: { node: CanvasNode<'script'> }) {
           node={node}
           action={resolveRunAction(node, offer, access.account?.balanceCredits)}
           missingKey={mode === 'local_byok' && !isLoading && options.length === 0 ? 'text' : undefined}
-          isAside={data.script !== undefined}
+          isAside={hasFinishedScript(data)}
           onRun={() => {
             promptEdits(editor).flush()
             requestGeneration?.(id)

@@ -12,6 +12,7 @@ export const nodeCardTexts = {
     /** Follows the number of characters. */
     characters: { en: 'characters', zh: '字', ja: '文字' },
     createScript: { en: 'Start a production', zh: '创建制片', ja: 'プロダクションを始める' },
+    goToScript: { en: 'Go to its production', zh: '前往已连接的制片', ja: 'つないだプロダクションへ' },
     docLayoutWarning: {
       en: 'Only the text was taken over, not the layout of the Word document.',
       zh: '仅导入了文字，未保留 Word 文档的版式。',

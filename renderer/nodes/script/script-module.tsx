@@ -1,6 +1,6 @@
 import type { ScriptData } from '#schema/canvas/node-data'
 import { toRecord, toText } from '#schema/record-reading'
-import { isScriptNodeGenerationActive } from '#interface-rules/script-state/index'
+import { hasFinishedScript, isScriptNodeGenerationActive } from '#interface-rules/canvas/is-canvas-node-workflow-active'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { GenerationLoadingIndicator } from '../../generation-controls'
@@ -43,7 +43,7 @@ function ScriptNodeLoadingState({ data, onCancel }: LoadingStateProps) {
   const isQueued = data.status === 'queued'
   const label = isImporting
     ? t(`canvas.scriptDialog.spreadsheet.background.${job.phase === 'duration' ? 'duration' : 'analysis'}`)
-    : t(`canvas.nodeCards.script.${data.script && data.generatedAt ? 'regenerating' : 'generating'}`)
+    : t(`canvas.nodeCards.script.${hasFinishedScript(data) ? 'regenerating' : 'generating'}`)
   return (
     <CanvasNodeCard aria-busy className="script-card-loading">
       <div aria-hidden className="script-card-skeleton">

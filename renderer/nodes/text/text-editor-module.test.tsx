@@ -31,6 +31,16 @@ test('an empty text offers ways to begin, and what is written is one undo step o
   expect(dataOf('note')).toMatchObject({ text: '  ', extractedAssets: ['lamp'], worldDraft: { name: 'Old' } })
 })
 
+test('an empty text starts a production once, and then leads to it', async () => {
+  const { editor, screen } = await renderNodes([note()])
+  await screen.getByRole('button', { name: 'Start a production' }).click()
+  const production = editor.get().selectedWindowId
+  editor.selectWindow('note')
+  await screen.getByRole('button', { name: 'Go to its production' }).click()
+  expect(editor.get().selectedWindowId).toBe(production)
+  expect(editor.documentRef.current.windows.map(({ type }) => type)).toEqual(['text-editor', 'script'])
+})
+
 test('a text with the line ends of Windows is not edited by being shown', async () => {
   const { editor, screen } = await renderNodes([note({ text: 'Rain\r\nSnow' })], { editingTextWindowId: 'note' })
   await expect.element(screen.getByRole('textbox')).toHaveFocus()

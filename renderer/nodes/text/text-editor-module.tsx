@@ -1,8 +1,9 @@
 import { Clapperboard, FileUp, Pencil } from 'lucide-react'
 import { useState } from 'react'
+import { indexTargets, indexWindows } from '#schema/canvas/canvas-index'
 import { toIntlLocale } from '../../foundation/texts/locale'
 import { useI18n } from '../../foundation/texts/i18n'
-import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
 import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
 import { CanvasNodeStartAction } from '../cards/node-card-buttons'
@@ -59,11 +60,7 @@ export function TextEditorModule({ windowId, data, updateData, actions, state }:
             loading={novel.importing}
             onClick={novel.requestImport}
           />
-          <CanvasNodeStartAction
-            icon={Clapperboard}
-            label={t('canvas.nodeCards.textImport.createScript')}
-            onClick={actions.prepareScriptFromText && (() => actions.prepareScriptFromText?.(windowId))}
-          />
+          <ProductionAction windowId={windowId} onCreate={actions.prepareScriptFromText} />
         </div>
       </CanvasNodeCard>
     )
@@ -92,6 +89,33 @@ export function TextEditorModule({ windowId, data, updateData, actions, state }:
         {text.length.toLocaleString(toIntlLocale(locale))} {t('canvas.nodeCards.textImport.characters')}
       </p>
     </CanvasNodeCard>
+  )
+}
+
+interface ProductionActionProps {
+  windowId: string
+  onCreate: NodeModuleProps['actions']['prepareScriptFromText']
+}
+
+/** Starts a production with the text, or leads to the one that it is connected with. */
+function ProductionAction({ windowId, onCreate }: ProductionActionProps) {
+  const { t } = useI18n()
+  const editor = useCanvasEditor()
+  const connectedId = useEditorState(({ document }) =>
+    indexTargets(document.connections)
+      .get(windowId)
+      ?.find((id) => indexWindows(document.windows).get(id)?.type === 'script'),
+  )
+  function goToProduction(id: string) {
+    editor.selectWindow(id)
+    editor.revealWindows([id])
+  }
+  return (
+    <CanvasNodeStartAction
+      icon={Clapperboard}
+      label={t(`canvas.nodeCards.textImport.${connectedId ? 'goToScript' : 'createScript'}`)}
+      onClick={connectedId ? () => goToProduction(connectedId) : onCreate && (() => onCreate(windowId))}
+    />
   )
 }
 

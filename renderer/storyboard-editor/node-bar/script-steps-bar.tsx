@@ -2,7 +2,7 @@ import { Images, RefreshCw, Sparkles, WandSparkles } from 'lucide-react'
 import { useMemo } from 'react'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
-import { canGenerateScriptNode } from '#interface-rules/canvas/is-canvas-node-workflow-active'
+import { canGenerateScriptNode, hasFinishedScript } from '#interface-rules/canvas/is-canvas-node-workflow-active'
 import { asNode } from '#schema/canvas/node-data'
 import { hasActiveScriptVideoGeneration } from '#interface-rules/canvas/production-scope'
 import { getScriptWorkflowActionState } from '#interface-rules/script-state/index'
@@ -37,7 +37,7 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
   const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
   const assetImages = useAssetImageOffer(windowId, data)
   const generate = () => scriptGeneration(editor).requestScriptGeneration(windowId)
-  if (!data?.script) return canGenerate && <GenerateScriptButton onClick={generate} />
+  if (!data || !hasFinishedScript(data)) return canGenerate && <GenerateScriptButton onClick={generate} />
 
   const hinder = (obstacle: MessageKey | undefined) => obstacle && { disabled: true, tooltip: t(obstacle) }
   return (

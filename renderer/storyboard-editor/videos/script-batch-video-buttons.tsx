@@ -1,6 +1,7 @@
 import { Clapperboard, ScrollText } from 'lucide-react'
 import type { ComponentType, ReactNode } from 'react'
 import { Button } from '../../foundation/controls'
+import { WithTooltip } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { NodeBarButton } from '../../generation-controls'
 import { requestScriptVideoCreation } from '../../script-workflows/videos/video-creation'
@@ -12,16 +13,16 @@ import { useBatchVideoState } from './use-batch-video-state'
 interface BatchButtonProps {
   icon: ReactNode
   label: string
-  /** Why it is disabled. */
-  tooltip: string | undefined
+  /** What it does, or why it can't. */
+  tooltip: string
   disabled: boolean
   isNextStep?: boolean
   onClick: () => void
 }
 
 const ACTIONS = [
-  { action: 'create', Icon: ScrollText, label: 'canvas.scriptDialog.footer.createVideoNodesShort' },
-  { action: 'generate', Icon: Clapperboard, label: 'canvas.scriptDialog.footer.generateVideosShort' },
+  { action: 'create', Icon: ScrollText, name: 'createVideoNodes' },
+  { action: 'generate', Icon: Clapperboard, name: 'generateVideos' },
 ] as const
 
 /** For the header of the script dialog. `isNextStep` tells that nothing else is left to prepare. */
@@ -45,14 +46,14 @@ function ScriptBatchVideoActions({ windowId, BatchButton, nextStep }: ScriptBatc
   const editor = useCanvasEditor()
   const { isGenerating, obstacles } = useBatchVideoState(windowId)
   if (isGenerating) return <BatchCancelButton className="mx-2" windowId={windowId} batch="videos" />
-  return ACTIONS.map(({ action, Icon, label }) => {
+  return ACTIONS.map(({ action, Icon, name }) => {
     const obstacle = obstacles[action]
     return (
       <BatchButton
         key={action}
         icon={<Icon />}
-        label={t(label)}
-        tooltip={obstacle && t(obstacle)}
+        label={t(`canvas.scriptDialog.footer.${name}Short`)}
+        tooltip={t(obstacle ?? `canvas.scriptDialog.footer.${name}Help`)}
         disabled={obstacle !== undefined}
         {...(action === nextStep && !obstacle && { isNextStep: true })}
         onClick={() => void requestScriptVideoCreation(editor, windowId, { autoGenerate: action === 'generate' })}
@@ -64,16 +65,18 @@ function ScriptBatchVideoActions({ windowId, BatchButton, nextStep }: ScriptBatc
 function HeaderButton({ icon, label, tooltip, disabled, isNextStep, onClick }: BatchButtonProps) {
   return (
     <ScriptBatchActionTooltip disabled={disabled} reason={tooltip}>
-      <Button
-        type="button"
-        variant={isNextStep ? 'default' : 'secondary'}
-        iconLeft={icon}
-        aria-label={label}
-        disabled={disabled}
-        onClick={onClick}
-      >
-        <span className="max-xl:sr-only">{label}</span>
-      </Button>
+      <WithTooltip tooltip={!disabled && tooltip} side="bottom">
+        <Button
+          type="button"
+          variant={isNextStep ? 'default' : 'secondary'}
+          iconLeft={icon}
+          aria-label={label}
+          disabled={disabled}
+          onClick={onClick}
+        >
+          <span className="max-xl:sr-only">{label}</span>
+        </Button>
+      </WithTooltip>
     </ScriptBatchActionTooltip>
   )
 }

@@ -98,7 +98,17 @@ export const shotVideoTexts = {
       },
       footer: {
         createVideoNodesShort: { en: 'Create nodes', zh: '创建节点', ja: 'ノードを作成' },
+        createVideoNodesHelp: {
+          en: 'Puts the clips on the canvas, where you can change each of them before anything is generated',
+          zh: '先把片段放到画布上，可逐个调整，暂不生成视频',
+          ja: 'クリップをキャンバスに並べます。生成はまだせず、1 本ずつ調整できます',
+        },
         generateVideosShort: { en: 'Generate videos', zh: '生成视频', ja: '動画を生成' },
+        generateVideosHelp: {
+          en: 'Generates the clips that you choose in the next step',
+          zh: '生成下一步中所选的片段',
+          ja: '次の画面で選んだクリップを生成します',
+        },
         batchVideoDisabled: {
           en: 'A shot needs its prompt and the images of its assets first.',
           zh: '镜头需要先完成提示词和相关资产图片。',

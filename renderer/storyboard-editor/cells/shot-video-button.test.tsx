@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { TooltipProvider } from '../../foundation/overlays'
+import { I18nProvider } from '../../foundation/texts/i18n'
+import { ShotVideoButton } from './shot-video-button'
+
+const ignore = () => {}
+
+test.each<{ name: string; video: VideoGenerationData | undefined; label: string }>([
+  { name: 'without a node', video: undefined, label: 'Try shot' },
+  { name: 'whose node is new', video: {}, label: 'Try shot' },
+  { name: 'that failed', video: { status: 'failed' }, label: 'Try again' },
+  { name: 'with a video', video: { status: 'complete', videoBlobHash: 'sha256:clip' }, label: 'Try again' },
+])('a clip $name offers "$label"', async ({ video, label }) => {
+  await render(
+    <I18nProvider>
+      <TooltipProvider>
+        <ShotVideoButton
+          {...{ video, submitting: false, disabled: false, ready: true, isOutdated: false }}
+          {...{ onCreate: ignore, onFollowStoryboard: ignore, onUnavailable: ignore }}
+        />
+      </TooltipProvider>
+    </I18nProvider>,
+  )
+  await expect.element(page.getByRole('button', { name: label })).toBeEnabled()
+})
