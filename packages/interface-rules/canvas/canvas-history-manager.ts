@@ -106,9 +106,9 @@ export class CanvasHistoryManager {
     return step(this.#undo, this.#redo, document, 'undo', screen)
   }
 
-  /** The nodes that the last undo took away with results which no step holds: only redo and the recycle bin still have them. */
+  /** The nodes that the undos in a row took away with results which no step holds: only redo and the recycle bin still have them. */
   get takenWithResults(): readonly string[] {
-    return this.#redo.at(-1)?.takenWithResults ?? []
+    return this.#redo.flatMap(({ takenWithResults = [] }) => takenWithResults)
   }
 
   redo(document: CanvasDocument, screen?: string): CanvasDocument | undefined {

@@ -41,6 +41,8 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
   const { get, set, documentRef, undo } = editor
   let isConfirming = false
   let stopWatchingNotice = () => {}
+  /** What undos in a row have taken away with finished work, the latest last. */
+  let taken: readonly { windowIds: readonly string[]; takeBack: DeletionUndo }[] = []
 
   async function carryOut(plan: CanvasDeletionPlan, kind: DeletionKind, transactionId = createId('history')) {
     const takeBack = await persistCanvasDeletionPlan({
@@ -59,7 +61,7 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
     try {
       const takeBack = await carryOut(plan, kind, transactionId)
       if (!takeBack) return false
-      if (notice) offerWayBack(notice, plan, takeBack, recordedCanvasHistoryCommit(kind, { transactionId }))
+      if (notice) offerWayBack(notice, plan.windowIds, takeBack, recordedCanvasHistoryCommit(kind, { transactionId }))
       return true
     } catch (error) {
       appToast.errorFrom(error, get().t('common.cardNotices.saveFailed'))
@@ -68,7 +70,7 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
   }
 
   /** The deletion's own commit: together they are no undo step, unless something else was done in between. */
-  function offerWayBack(notice: Notice, { windowIds }: CanvasDeletionPlan, takeBack: DeletionUndo, commit: CanvasHistoryCommit) {
+  function offerWayBack(notice: Notice, windowIds: readonly string[], takeBack: DeletionUndo, commit: CanvasHistoryCommit) {
     const { t, project } = get()
     const id = getDeletionNoticeId(project.id)
     const isUndone = ({ windows }: CanvasDocument) => windowIds.every((windowId) => indexWindows(windows).has(windowId))
@@ -133,16 +135,21 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
     deleteWindows: async (plan, kind) => (await carryOut(plan, kind)) !== undefined,
     undo() {
       const before = documentRef.current
-      const taken = undo()
+      const takenIds = undo()
       const after = documentRef.current
       const present = indexWindows(after.windows)
-      const plan = createCanvasDeletionPlan(
-        before,
-        taken.filter((id) => !present.has(id)),
-      )
+      const missing = takenIds.filter((id) => !present.has(id))
+      const plan = createCanvasDeletionPlan(before, missing)
+      if (!plan) return takenIds
+      const { windowIds } = plan
+      const earlier = taken.filter((step) => step.windowIds.some((id) => missing.includes(id)))
+      const steps = [...earlier, { windowIds, takeBack: createDeletionUndo(before, after, plan) }]
+      taken = steps
+      const takeAllBack: DeletionUndo = (latest) => steps.reduceRight((document, { takeBack }) => takeBack(document), latest)
       // No step of its own: what else was undone can still be redone.
-      if (plan) offerWayBack(TAKEN_NOTICE, plan, createDeletionUndo(before, after, plan), unrecordedUserCanvasCommit('history.redo'))
-      return taken
+      const commit = unrecordedUserCanvasCommit('history.redo')
+      offerWayBack(TAKEN_NOTICE, [...new Set(steps.flatMap((step) => step.windowIds))], takeAllBack, commit)
+      return takenIds
     },
   }
 }

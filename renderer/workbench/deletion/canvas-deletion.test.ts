@@ -153,6 +153,34 @@ describe('an undo that takes a node away', () => {
     expect(find(editor, 'story')?.title).toBe('Pier')
   })
 
+  test('brings back at once what several in a row have taken, and nothing from before another edit', () => {
+    const notices = watchNotices()
+    const editor = createTestEditor({ windows: [story] })
+    function addPicture(id: string) {
+      const { windows, connections } = editor.documentRef.current
+      const added = {
+        windows: [...windows, node({ id, type: 'image-generation' })],
+        connections: [...connections, createSampleConnection(windows.at(-1)!.id, id)],
+      }
+      editor.saveDocument({ ...editor.documentRef.current, ...added }, recordedCanvasHistoryCommit('node.add'))
+      editor.updateWindowDataWithoutHistory(id, { imageBlobHash: `sha256:${id}` })
+    }
+    const undoTwice = () => [editor.undo(), editor.undo()]
+    for (const id of ['a', 'b']) addPicture(id)
+    const { windows, connections } = editor.documentRef.current
+    undoTwice()
+    expect(editor.documentRef.current.windows).toEqual([story])
+    notices.press()
+    expect(editor.documentRef.current).toMatchObject({ windows, connections })
+
+    for (const _ of ['a', 'b']) editor.redo()
+    undoTwice()
+    for (const id of ['c', 'd']) addPicture(id)
+    undoTwice()
+    notices.press()
+    expect(editor.documentRef.current.windows.map(({ id }) => id)).toEqual(['story', 'c', 'd'])
+  })
+
   test.each([
     { name: 'an empty one', type: 'image-generation', added: {}, since: { status: 'error' }, isTold: false },
     { name: 'an empty script', type: 'script', added: {}, since: { status: 'error' }, isTold: false },

@@ -72,9 +72,9 @@ export const deletionTexts = {
       ja: '元に戻す操作で、作成済みの内容が削除されました',
     },
     description: {
-      en: 'A storyboard, picture or video went with its node.',
-      zh: '分镜、图片或视频已随节点一并移除。',
-      ja: '絵コンテ・画像・動画がノードごとなくなりました。',
+      en: 'Storyboards, pictures and videos that went with their nodes are in the recycle bin.',
+      zh: '随节点一并移除的分镜、图片和视频可在回收站中找到。',
+      ja: 'ノードと一緒に削除された絵コンテ・画像・動画は、ごみ箱に入っています。',
     },
     bringBack: { en: 'Bring back', zh: '恢复', ja: '復元' },
   },
