@@ -3,9 +3,10 @@ import { VOICE_NAMES, VOICE_TONES } from './voice-words'
 
 type Locale = 'zh' | 'en' | 'ja'
 
-/** A built-in voice is stored under its Chinese name, and shown in the user's language. Any other keeps the name it was given. */
+/** A built-in voice is stored under its Chinese name, and shown by what it is in the user's language. Any other keeps the name it was given. */
 export function voiceDisplayName({ id, name }: { id?: string; name: string }, locale: Locale): string {
-  if (locale === 'zh' || findCatalogueVoice(id)?.name !== name) return name
+  if (findCatalogueVoice(id)?.name !== name) return name
+  if (locale === 'zh') return VOICE_NAMES[name]?.zh ?? name
   return name.replace(/^[^-]+/, (kind) => VOICE_NAMES[kind]?.[locale] ?? kind).replace(/-(?=\d+$)/, ' ')
 }
 

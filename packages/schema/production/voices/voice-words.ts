@@ -1,11 +1,15 @@
 type Translation = Record<'en' | 'ja', string>
+type VoiceName = Translation & { zh?: string }
 
-/** By the catalogue's own names, without the number that tells voices of one kind apart. */
-export const VOICE_NAMES: Record<string, Translation> = {
+/**
+ * By the catalogue's own names, without the number that tells voices of one kind apart. Some have a person's name there, which would
+ * look like another character's.
+ */
+export const VOICE_NAMES: Record<string, VoiceName> = {
   少女: { en: 'Teenage girl', ja: '少女' },
-  冯玉蝉: { en: 'Feng Yuchan', ja: '馮玉蝉' },
-  沈砚秋: { en: 'Shen Yanqiu', ja: '沈硯秋' },
-  霍青鸾: { en: 'Huo Qingluan', ja: '霍青鸞' },
+  冯玉蝉: { zh: '烈性女声', en: 'Fiery young woman', ja: '気性の激しい若い女性' },
+  沈砚秋: { zh: '冷静女声', en: 'Calm woman', ja: '落ち着いた女性' },
+  霍青鸾: { zh: '决绝女声', en: 'Resolute young woman', ja: '意志の強い若い女性' },
   温柔母亲: { en: 'Gentle mother', ja: '優しい母親' },
   小女孩: { en: 'Little girl', ja: '幼い女の子' },
   欧美温柔女声: { en: 'Gentle Western woman', ja: '欧米の優しい女性' },

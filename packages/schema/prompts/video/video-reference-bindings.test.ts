@@ -68,8 +68,8 @@ const lines = [
   {
     name: 'the sound of a built-in voice that is known by its name',
     reference: { referenceRole: 'audio', voiceProfileName: '沈砚秋' },
-    zh: '@Image1=音色（音色配置“沈砚秋”，声音特征“冷静、叙述、宿命感”）：',
-    en: '@Image1=voice (profile "Shen Yanqiu", voice character "calm, narrating, fateful"): ',
+    zh: '@Image1=音色（音色配置“冷静女声”，声音特征“冷静、叙述、宿命感”）：',
+    en: '@Image1=voice (profile "Calm woman", voice character "calm, narrating, fateful"): ',
   },
   {
     name: 'that a refined sheet outranks the acting',
