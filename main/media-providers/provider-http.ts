@@ -47,7 +47,7 @@ async function fetchOnce(fetch: Fetch, url: string, init: RequestInit, limits: R
     for await (const chunk of body ?? []) {
       renew()
       size += chunk.length
-      if (size > (limits.maxBytes ?? 96 * MB)) throw limits.tooLarge?.() ?? new Error("The provider's answer is too large.")
+      if (size > (limits.maxBytes ?? 96 * MB)) throw (limits.tooLarge ?? tooLarge)()
       chunks.push(chunk)
     }
     const text = Buffer.concat(chunks).toString()
@@ -59,6 +59,8 @@ async function fetchOnce(fetch: Fetch, url: string, init: RequestInit, limits: R
     clearTimeout(timer)
   }
 }
+
+const tooLarge = () => Object.assign(new Error("The provider's answer is too large."), { code: 'PROVIDER_RESPONSE_INVALID' })
 
 export function joinUrl(baseUrl: string, path: string): string {
   return baseUrl.replace(/\/$/, '') + path

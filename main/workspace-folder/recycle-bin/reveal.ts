@@ -15,7 +15,7 @@ export async function findRecycleBinPayload(host: RecycleBinHost, itemId: string
 /** The folder need not be ready: users open it to see what is wrong with it. */
 export async function requireOpenableRoot(getRootPath: () => string | null): Promise<string> {
   const rootPath = getRootPath()
-  if (!rootPath) throw new Error('Workspace folder is not configured.')
+  if (!rootPath) throw new Error('[WORKSPACE_FOLDER_UNAVAILABLE] No workspace folder is chosen.')
   await assertSafeWorkspacePath(rootPath, rootPath)
   if (!(await stat(rootPath)).isDirectory()) throw new Error('Workspace path is not a directory.')
   if (getRootPath() !== rootPath) throw new Error('Workspace folder changed while opening it.')

@@ -109,6 +109,11 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
     code: 'GENERATION_REFERENCE_IMAGE_UNREADABLE',
     reads: 'A reference picture can’t be used. It must be readable, with sides of 300 to 6000 px.',
   },
+  {
+    name: 'a provider that could not be reached at all',
+    error: refused('[PROVIDER_UNAVAILABLE] The generation provider is temporarily unavailable. Please retry later.\nfetch failed'),
+    reads: 'The service can’t be reached. Check your connection, then retry.',
+  },
   { name: 'a status', error: { httpStatus: 503, message: 'x' }, reads: 'The service is not available right now. Try again later.' },
   {
     name: 'a status that tells nothing, so the message counts',

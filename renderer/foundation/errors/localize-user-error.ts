@@ -1,4 +1,4 @@
-import { BROAD_GENERATION_ERROR_CODES } from '#schema/generation/generation-error'
+import { BROAD_GENERATION_ERROR_CODES, isNetworkFault } from '#schema/generation/generation-error'
 import { LEGACY_DESKTOP_INTERRUPTED } from '#schema/records/generation-task'
 import { contentSafetyCode } from '#schema/generation/content-safety-code'
 import { generationInputErrorCode } from '#schema/generation/generation-input-error-code'
@@ -48,6 +48,8 @@ export function localizeUserError(
   }
   const key =
     (!code || GENERIC_CODES.has(code) ? keyOfCause(message) : undefined) ??
+    // The provider may well be there, and the user's own line be down.
+    (code === 'PROVIDER_UNAVAILABLE' && isNetworkFault(message) ? 'common.errors.networkUnavailable' : undefined) ??
     (code ? keyOfErrorCode(code) : undefined) ??
     keyFromHttpStatus(error)
   return key ? t(key) : (translateInterfaceText(message, t) ?? t(keyOfMessagePattern(message) ?? fallbackKey))
