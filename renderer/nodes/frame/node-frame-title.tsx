@@ -79,8 +79,10 @@ function FullTitle({
         </span>
       )}
       {resolution && (
-        <span className="ml-auto tabular-nums">
-          {resolution.width} × {resolution.height}
+        <span className="node-frame-size">
+          <span>
+            {resolution.width} × {resolution.height}
+          </span>
         </span>
       )}
     </>

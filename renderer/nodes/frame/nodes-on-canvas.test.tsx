@@ -32,6 +32,19 @@ describe('a node’s title', () => {
     expect(editor.get().selectedWindowId).toBeNull()
   })
 
+  test('leaves out the size of its media rather than cut its name', async () => {
+    const data = { status: 'complete', imageUrl: PICTURE, imageWidth: 720, imageHeight: 1280 }
+    const { screen } = await renderNodes([
+      node('image-generation', data, { id: 'narrow', title: 'Clip 12', width: 180 }),
+      node('image-generation', data, { id: 'wide', title: 'Clip 7', x: 20, y: 400 }),
+    ])
+    const [narrow, wide] = [screen.getByText('720 × 1280').first(), screen.getByText('720 × 1280').last()]
+    await expect.element(wide).toBeInViewport()
+    await expect.element(narrow).not.toBeInViewport()
+    const name = screen.getByText('Clip 12').element()
+    expect(name.scrollWidth).toBe(name.clientWidth)
+  })
+
   test('renames the node, but not to a name that another one has', async () => {
     const other = node('text-editor', { text: 'Rain' }, { id: 'other', title: 'Rain', x: 600 })
     const { editor, screen } = await renderNodes([node('text-editor', { text: 'Snow' }), other])
