@@ -118,6 +118,8 @@ test('the model is shown few tools until it asks for more, or reads a module tha
   expect(await added('discover_studio_tools', { names: ['update_shot', 'create_prop'] })).toEqual(['create_prop', 'update_shot'])
   expect(await added('discover_studio_tools', { query: 'delete remove' })).toEqual(['delete_world_assets'])
   expect(await added('discover_studio_tools', { query: 'cancel running generations' })).toEqual(['cancel_generation_task'])
+  expect(await added('discover_studio_tools', { query: 'reorder the shots' })).toEqual(['replace_episode_shots'])
+  expect(await added('discover_studio_tools', { query: 'volume of the music' })).toEqual(['compose_video', 'update_composition'])
   const missed = await turn.call('discover_studio_tools', { names: ['undo_last_edit'] })
   expect(missed).toMatchObject({ tools: [], unknown: ['undo_last_edit'], instructions: expect.stringMatching(/^No tool matches/) })
   expect(JSON.stringify(missed.groups)).toContain('activate_canvas_media_version')

@@ -142,20 +142,41 @@ export class StudioToolDiscovery {
     if (!query) return []
     const phrase = query.toLowerCase()
     const found = this.#definitions.filter(({ name, description = '' }) => `${name} ${description}`.toLowerCase().includes(phrase))
-    if (found.length > 0) return found
-    const closest = findClosest(this.#definitions, phrase)
-    // Some things are only a part of what a tool does, such as the voice of a character.
-    return closest.length > 0 ? closest : this.#definitions.filter((tool) => JSON.stringify(tool).toLowerCase().includes(phrase))
+    return found.length > 0 ? found : findClosest(this.#definitions, phrase)
   }
 }
 
-/** Those that have the most of the words, of which rare ones say more. A name tells best what its tool does. */
+/** What the tools' names call what people say otherwise. */
+const WORDS_OF_NAMES: Readonly<Record<string, string>> = {
+  add: 'create',
+  remove: 'delete',
+  edit: 'update',
+  change: 'update',
+  rename: 'update',
+  modify: 'update',
+  reorder: 'replace',
+  picture: 'image',
+  photo: 'image',
+}
+
+/**
+ * Those that have the most of the words, of which rare ones say more. A name tells best what its tool does; some things are only a part
+ * of that, such as the voice of a character, and stand among its arguments.
+ */
 function findClosest(definitions: readonly ToolDefinition[], query: string): ToolDefinition[] {
+  const texts = definitions.map(({ name, description = '', inputSchema }) => {
+    const fields = JSON.stringify(inputSchema)
+    return { name, description, fields: `${fields} ${fields.replaceAll(/(?<=[a-z])(?=[A-Z])/g, ' ')}` }
+  })
   const scores = definitions.map(() => 0)
-  for (const word of new Set(query.match(/[\p{L}\d]{3,}/gu))) {
-    const begins = new RegExp(`(?<![\\p{L}\\d])${word.replace(/s$/u, '')}`, 'iu')
-    const matches = definitions.map(({ name, description = '' }) => (begins.test(name) ? 2 : Number(begins.test(description))))
-    const weight = Math.log(1 + definitions.length / matches.filter(Boolean).length)
+  for (const asked of new Set(query.match(/[\p{L}\d]{3,}/gu))) {
+    const word = asked.replace(/s$/u, '')
+    const words = [word, WORDS_OF_NAMES[word]].filter(Boolean).join('|')
+    const says = new RegExp(`(?<![\\p{L}\\d])(?:${words})(?:e?[sd]|ing)?(?![\\p{L}\\d])`, 'iu')
+    const matches = texts.map(({ name, description, fields }) =>
+      says.test(name) ? 2 : says.test(description) ? 1 : says.test(fields) ? 0.5 : 0,
+    )
+    const weight = Math.log(definitions.length / matches.filter(Boolean).length)
     for (const [index, match] of matches.entries()) if (match > 0) scores[index]! += match * weight
   }
   const best = Math.max(...scores)
