@@ -2,12 +2,14 @@ import { expect, test } from 'vitest'
 import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
 import { readString } from '#schema/record-reading'
 import { createSampleShot } from '#schema/scripts/sample-scripts'
 import { insertShot } from '#schema/scripts/shots/shot-arrangement'
 import { mergeScriptShotsById } from '#schema/scripts/shots/shot-merging'
+import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import { openTestTools } from '../test-tools'
 import { openTestStoryboard } from './test-storyboard'
 
@@ -145,6 +147,19 @@ test('an agent takes back a change and its clip, and the shot goes on as before'
   expect(node(windowId).data).toMatchObject({ videoBlobHash: blobHash, prompt: '@Ann lights the lamp' })
   expect(await call('update_shot', { shotId, prompt: 'Dawn' })).toHaveProperty('warning')
   expect(node(windowId).data.prompt).toBe('Dawn')
+})
+
+test('one undo brings back a row and the prompt of its clip, which the user had written each by hand', async () => {
+  const { call, canvas, clips, editClip, editRow, rowIds, shotIds } = await openTestStoryboard([{ finalPrompt: 'Ann waits.' }])
+  editRow(rowIds[0]!, { finalPrompt: 'Ann waits in fog.' })
+  const own = { prompt: 'Fog.', promptSource: 'user' } as const
+  editClip(0, own)
+  await call('update_shot', { shotId: shotIds[0], prompt: 'Gulls dive.' })
+  expect(clips()[0]!.data).toMatchObject({ prompt: 'Gulls dive.' })
+  const [{ before } = { before: canvas() }, ...others] = listWorkReplacements(canvas())
+  expect(others).toEqual([])
+  const data = settleCanvasDocument(before, canvas()).windows.map((node) => node.data)
+  expect(data).toMatchObject([{ script: { shots: [{ finalPrompt: 'Ann waits in fog.' }] } }, own])
 })
 
 test("a silent shot's first line is spoken, and the storyboard has its light and sound", async () => {

@@ -19,11 +19,20 @@ interface OutsideWork {
   replaced?: { id: string; data: JsonRecord }
 }
 
-/** The fields of a node's data in which people and outsiders work. Without the first ones there is no work yet. */
-const WORK_FIELDS: Readonly<Record<string, { essential: readonly string[]; others?: readonly string[] }>> = {
+interface WorkFields {
+  /** Without these there is no work yet. */
+  essential: readonly string[]
+  others?: readonly string[]
+  /** They are no work, but go and come back with it. */
+  companions?: readonly string[]
+}
+
+/** The fields of a node's data in which people and outsiders work. */
+const WORK_FIELDS: Readonly<Record<string, WorkFields>> = {
   'text-editor': { essential: ['text'] },
   'image-generation': { essential: ['prompt'] },
-  'video-generation': { essential: ['prompt'] },
+  // Without it, the prompt would follow its shot again.
+  'video-generation': { essential: ['prompt'], companions: ['promptSource'] },
   script: { essential: ['script'] },
   'director-stage': { essential: ['objects', 'cameras'], others: ['activeCameraId', 'stage', 'timeline'] },
   composition: {
@@ -63,7 +72,7 @@ export function recordReplacedWork(
   const isSame = by === 'agent' ? signWork(type, before) === signature : isEqual(pickWork(type, before), pickWork(type, after))
   // Work that stays is still the user's when the outsider comes back.
   if (isSame) return known ? { ...NO_REPLACED_WORK, agentWork: known } : {}
-  const replaced = isUsersWork(type, before, known, by) ? { id, data: pickWork(type, before) } : known?.replaced
+  const replaced = isUsersWork(type, before, known, by) ? { id, data: pickKeptWork(type, before) } : known?.replaced
   return { ...NO_REPLACED_WORK, agentWork: setFields({ signature, replaced, by: by === 'agent' ? undefined : by }) }
 }
 
@@ -82,7 +91,7 @@ export function findAgentWork(type: string, data: JsonRecord): string | undefine
 /** The data with the work that the node showed until an agent changed it. Nothing when it showed none, or the same. */
 export function returnToSeenWork(type: string, data: JsonRecord, seen: JsonRecord): JsonRecord | undefined {
   if (!hasWork(type, seen) || signWork(type, seen) === signWork(type, data)) return undefined
-  return setFields({ ...withoutWork(type, data), ...pickWork(type, seen), agentWork: readOutsideWork(type, seen) })
+  return setFields({ ...withoutWork(type, data), ...pickKeptWork(type, seen), agentWork: readOutsideWork(type, seen) })
 }
 
 /**
@@ -100,7 +109,7 @@ export function restoreReplacedWork(
   const isSeen = isLost && isUsersWork(type, seen, readOutsideWork(type, seen), work?.by)
   if (!work?.replaced || !(isSeen || isLeftByOutsider(type, data, work))) return undefined
   const { id } = work.replaced
-  const own = isSeen ? pickWork(type, seen) : work.replaced.data
+  const own = isSeen ? pickKeptWork(type, seen) : work.replaced.data
   return { id, data: setFields({ ...withoutWork(type, data), ...own }), by: work.by ?? 'agent' }
 }
 
@@ -161,9 +170,15 @@ const listFields = (type: string): readonly string[] => {
   return [...essential, ...others]
 }
 
+const listKeptFields = (type: string) => [...listFields(type), ...(WORK_FIELDS[type]?.companions ?? [])]
+
 const withoutWork = (type: string, data: JsonRecord): JsonRecord => ({
   ...withoutReplacedWork(data),
-  ...Object.fromEntries(listFields(type).map((field) => [field, undefined])),
+  ...pickFields({}, listKeptFields(type)),
 })
 
-const pickWork = (type: string, data: JsonRecord) => setFields(Object.fromEntries(listFields(type).map((field) => [field, data[field]])))
+const pickFields = (data: JsonRecord, fields: readonly string[]) => Object.fromEntries(fields.map((field) => [field, data[field]]))
+
+const pickWork = (type: string, data: JsonRecord) => setFields(pickFields(data, listFields(type)))
+
+const pickKeptWork = (type: string, data: JsonRecord) => setFields(pickFields(data, listKeptFields(type)))
