@@ -15,6 +15,7 @@ const CHARACTERS = new Map([
 ])
 
 const readValue = createXmlAttributeReader('\\w+:val')
+const readStyleId = createXmlAttributeReader('\\w+:styleId')
 const readType = createXmlAttributeReader('Type')
 const readFont = createXmlAttributeReader('\\w+:font')
 const readCode = createXmlAttributeReader('\\w+:char')
@@ -30,34 +31,57 @@ export function readDocxText(bytes: Uint8Array, maxCharacters: number): string {
   const target = findXmlAttribute(readPart('_rels/.rels'), 'relationship', (attributes) =>
     readType(attributes)?.endsWith('/officeDocument') ? readTarget(attributes) : undefined,
   )
-  const xml = readPart(resolveArchivePath('', target ?? 'word/document.xml'))
+  const path = resolveArchivePath('', target ?? 'word/document.xml')
+  const xml = readPart(path)
   if (xml === undefined) throw new Error('This is no Word document.')
-  return readParagraphs(xml, maxCharacters)
+  return readParagraphs(xml, listHiddenStyles(readPart(path.replace(/[^/]*$/u, 'styles.xml')) ?? ''), maxCharacters)
 }
 
-function readParagraphs(xml: string, maxCharacters: number): string {
+/** The ids of the styles whose text is hidden, by themselves or by the style that they are based on. */
+function listHiddenStyles(xml: string): ReadonlySet<string> {
+  const hides = new Map<string, boolean>()
+  const bases = new Map<string, string>()
+  let style = ''
+  for (const { name, kind, attributes } of readXmlTags(xml)) {
+    if (kind === 'close') continue
+    if (name === 'style') style = readStyleId(attributes) ?? ''
+    else if (name === 'basedon') bases.set(style, readValue(attributes) ?? '')
+    else if (name === 'vanish') hides.set(style, isOn(attributes))
+  }
+  const isHidden = (id: string | undefined, depth = 0): boolean =>
+    id !== undefined && depth <= bases.size && (hides.get(id) ?? isHidden(bases.get(id), depth + 1))
+  return new Set([...hides.keys(), ...bases.keys()].filter((id) => isHidden(id)))
+}
+
+const isOn = (attributes: string) => !/^(?:0|false|off)$/iu.test(readValue(attributes) ?? '')
+
+function readParagraphs(xml: string, hiddenStyles: ReadonlySet<string>, maxCharacters: number): string {
   let text = ''
   let paragraph = ''
   let skippedDepth = 0
   /** Word shows hidden text only to those who edit it. A hidden end lets the next paragraph go on in the same line. */
   let isHidden = false
   let hasHiddenEnd = false
+  let hasHiddenStyle = false
   let isEarlierFormat = false
   let textStart = 0
   /** Paragraphs around a text box, which has paragraphs of its own. */
-  const outer: { paragraph: string; hasHiddenEnd: boolean }[] = []
+  const outer: { paragraph: string; hasHiddenEnd: boolean; hasHiddenStyle: boolean }[] = []
   for (const { name, kind, attributes, start, end } of readXmlTags(xml)) {
     if (SKIPPED.has(name) && kind !== 'empty') skippedDepth += kind === 'open' ? 1 : -1
-    if (name === 'rprchange') isEarlierFormat = kind === 'open'
-    else if (name === 'vanish' && !isEarlierFormat) isHidden = !/^(?:0|false|off)$/iu.test(readValue(attributes) ?? '')
-    else if (name === 'ppr' && kind === 'close') hasHiddenEnd = isHidden
-    if ((name === 'p' || name === 'r') && kind === 'open') isHidden = false
+    if (name === 'rprchange' || name === 'pprchange') isEarlierFormat = kind === 'open'
+    else if (name === 'vanish' && !isEarlierFormat) isHidden = isOn(attributes)
+    else if (name === 'rstyle' && !isEarlierFormat) isHidden ||= hiddenStyles.has(readValue(attributes) ?? '')
+    else if (name === 'pstyle' && !isEarlierFormat) isHidden = hasHiddenStyle = hiddenStyles.has(readValue(attributes) ?? '')
+    else if (name === 'ppr' && kind === 'close' && !isEarlierFormat) hasHiddenEnd = isHidden
+    if (name === 'p' && kind === 'open') isHidden = hasHiddenStyle = false
+    else if (name === 'r' && kind === 'open') isHidden = hasHiddenStyle
     if (skippedDepth > 0 || (isHidden && !HOLDS_PARAGRAPHS.has(name))) continue
     if (name === 't') {
       if (kind === 'open') textStart = end
       else if (kind === 'close') paragraph += decodeXml(xml.slice(textStart, start))
     } else if (name === 'txbxcontent' && kind === 'open') {
-      outer.push({ paragraph, hasHiddenEnd })
+      outer.push({ paragraph, hasHiddenEnd, hasHiddenStyle })
       paragraph = ''
       hasHiddenEnd = false
     } else if (name === 'txbxcontent' || name === 'tc') {
@@ -65,7 +89,7 @@ function readParagraphs(xml: string, maxCharacters: number): string {
       if (kind === 'open') continue
       if (paragraph) text += `${paragraph}\n`
       paragraph = ''
-      if (name === 'txbxcontent') ({ paragraph, hasHiddenEnd } = outer.pop() ?? { paragraph, hasHiddenEnd })
+      if (name === 'txbxcontent') ({ paragraph, hasHiddenEnd, hasHiddenStyle } = outer.pop() ?? { paragraph, hasHiddenEnd, hasHiddenStyle })
     } else if (name === 'p' && kind !== 'open') {
       if (!hasHiddenEnd) {
         text += `${paragraph}\n`

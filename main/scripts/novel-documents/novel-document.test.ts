@@ -37,9 +37,10 @@ describe('a plain text', () => {
   }
 })
 
-describe('a text that a program on Windows wrote without Unicode is read', () => {
+describe('a text that a program wrote without Unicode is read', () => {
   const cases = [
     { encoding: 'Shift_JIS', hex: '836e838b81758d7382b182a481428176', text: 'ハル「行こう。」' },
+    { encoding: 'EUC-JP', hex: 'a5cfa5eba1d6b9d4a4b3a4a6a1a3a1d7', text: 'ハル「行こう。」' },
     { encoding: 'Big5', hex: 'a54cbba1a141aaf9b67da446a143', text: '他說，門開了。' },
     { encoding: 'Windows-1252', hex: '93446f6e927420676f97697492732074686520636166e92e94', text: '“Don’t go—it’s the café.”' },
   ]
@@ -148,6 +149,15 @@ describe('a Word document', () => {
     expect((await parseNovelDocument(write('a.doc', document))).text).toBe(text)
   })
 
+  test('has no text in its story whose style is hidden', async () => {
+    const styles = `<w:styles><w:style w:styleId="Notes"><w:rPr><w:vanish/></w:rPr></w:style>
+      <w:style w:styleId="Todo"><w:basedOn w:val="Notes"/></w:style></w:styles>`
+    const styled = (name: string, text: string) => `<w:p><w:pPr><w:pStyle w:val="${name}"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+    const mark = '<w:r><w:rPr><w:rStyle w:val="Notes"/></w:rPr><w:t>Check.</w:t></w:r>'
+    const body = `${styled('Title', 'Rain')}${styled('Todo', 'Pay the printer.')}<w:p><w:r><w:t>A door opened.</w:t></w:r>${mark}</w:p>`
+    expect((await parseNovelDocument(write('a.docx', createDocx(body, { 'word/styles.xml': styles })))).text).toBe('Rain\nA door opened.')
+  })
+
   test('gives each text once, without pronunciations', async () => {
     const body = `<w:p><w:pPr><w:tabs><w:tab w:pos="1"/></w:tabs></w:pPr><w:r><w:t xml:space="preserve">雨 &amp; 夜</w:t><w:tab/><w:t>1</w:t></w:r></w:p><w:p/>
       <w:p><w:moveFrom><w:r><w:t>搬走</w:t></w:r></w:moveFrom><w:r><w:ruby><w:rt><w:r><w:t>dēng</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>灯</w:t></w:r></w:rubyBase></w:ruby>
@@ -189,9 +199,10 @@ describe('a document is refused', () => {
   })
 })
 
-function createDocx(document: string): Uint8Array {
+function createDocx(document: string, parts: Record<string, string> = {}): Uint8Array {
   return zipSync({
     '_rels/.rels': strToU8('<Relationships><Relationship Type="x/officeDocument" Target="/word/document2.xml"/></Relationships>'),
     'word/document2.xml': strToU8(document),
+    ...Object.fromEntries(Object.entries(parts).map(([path, text]) => [path, strToU8(text)])),
   })
 }

@@ -13,12 +13,13 @@ const BYTE_ORDER_MARKS = [
 ]
 
 /**
- * What programs on Windows write when they don't write Unicode, with what shows that a text was read right: almost any
+ * What programs write when they don't write Unicode, with what shows that a text was read right: almost any
  * bytes are some Chinese text, so that "don’t" turns into "don抰" without an error.
  */
 const OLD_ENCODINGS = [
   { encoding: 'gb18030', familiar: /[，。：“”的了是不在有我他她这那]/gu },
   { encoding: 'shift_jis', familiar: /[ぁ-んァ-ヶー、。「」]/gu },
+  { encoding: 'euc-jp', familiar: /[ぁ-んァ-ヶー、。「」]/gu },
   { encoding: 'big5', familiar: /[，。：「」的了是不在有我他她這那]/gu },
   { encoding: 'windows-1252', familiar: /(?<![^\s\w"'(])[‘’“”–—…À-ÖØ-öø-ÿ](?![^\s\w"'.,;:!?)‘’“”–—…])/gu },
 ]
