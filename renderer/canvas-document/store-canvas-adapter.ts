@@ -1,5 +1,5 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
-import { applyCanvasChanges, type CanvasChangesResult, type CanvasNews, findCanvasChanges } from '#schema/canvas/canvas-changes'
+import { applyCanvasChanges, type CanvasChangesResult, type CanvasNews, findShortCanvasChanges } from '#schema/canvas/canvas-changes'
 import { type CanvasDocument, type CanvasMode, createEmptyDocument } from '#schema/canvas/canvas-document'
 import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { readLegacyDocument } from '#interface-rules/canvas/legacy-document'
@@ -145,7 +145,7 @@ export class StoreCanvasAdapter implements CanvasAdapter {
       // Changes that don't fit the stored document although it is that revision: then the whole one goes.
       const { saved, snapshot, news }: CanvasChangesResult =
         remote && revision !== refusedRevision
-          ? await this.#store.saveCanvasChanges(projectId, findCanvasChanges(remote.document, merged), revision, options)
+          ? await this.#store.saveCanvasChanges(projectId, findShortCanvasChanges(remote.document, merged), revision, options)
           : await this.#store.saveCanvasDocumentIfRevision(projectId, merged, revision, options)
       if (remote && news) remote = this.#applyNews(remote, news, merged) ?? (await this.#read())
       else remote = snapshot ? this.#receive(snapshot, merged) : undefined

@@ -9,9 +9,11 @@ import {
   optionalJsonObject,
   optionalString,
   optionalStringArray,
+  requireArray,
   requireOneOf,
   requireRecord,
   requireString,
+  requireStringArray,
   requireWholeNumber,
 } from './argument-readers'
 
@@ -33,13 +35,15 @@ export function saveCanvasDocumentIfRevisionInput(
   return [requireString(projectId, 'Project id'), canvas, revision, canvasDocumentSaveOptions(options)]
 }
 
+const SAME_FIELDS = 'The fields that canvas nodes keep must be lists of names.'
+
 export function saveCanvasChangesInput(
   projectId: unknown,
   changes: unknown,
   expectedRevision: unknown,
   options: unknown,
 ): [projectId: string, changes: CanvasChanges, expectedRevision: number, options: CanvasSaveOptions | undefined] {
-  const { document, ids } = requireRecord(changes, 'Canvas changes')
+  const { document, ids, sameFields } = requireRecord(changes, 'Canvas changes')
   const { windows, connections, groups } = requireRecord(ids, 'Ids of the canvas')
   return [
     requireString(projectId, 'Project id'),
@@ -50,6 +54,8 @@ export function saveCanvasChangesInput(
         connections: optionalStringArray(connections, 'Ids of the connections'),
         groups: optionalStringArray(groups, 'Ids of the groups'),
       },
+      sameFields:
+        sameFields === undefined ? undefined : requireArray(sameFields, SAME_FIELDS).map((names) => requireStringArray(names, SAME_FIELDS)),
     },
     requireWholeNumber(expectedRevision, 'Expected canvas revision must be a non-negative integer.'),
     canvasDocumentSaveOptions(options),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applyCanvasChanges, findCanvasChanges } from './canvas-changes'
+import { applyCanvasChanges, findCanvasChanges, findShortCanvasChanges } from './canvas-changes'
 import { asNode } from './node-data'
 import { createSampleDocument, createSampleProduction, createSampleWindow } from './sample-canvas'
 import { SampleEditor } from './sample-edits'
@@ -12,7 +12,8 @@ test('the changes between any two versions make one into the other', () => {
       let after = before
       for (let edit = 0; edit <= step % 4; edit += 1) after = editor.edit(after).document
       if (step % 3 === 0) after = { ...after, windows: after.windows.toReversed() }
-      expect(applyCanvasChanges(before, findCanvasChanges(before, after)), `seed ${seed}, step ${step}`).toEqual(after)
+      for (const find of [findCanvasChanges, findShortCanvasChanges])
+        expect(applyCanvasChanges(before, find(before, after)), `seed ${seed}, step ${step}`).toEqual(after)
       before = after
     }
   }
@@ -24,6 +25,18 @@ test('an edit of one node on a large canvas is a short message, and no change of
   const changes = findCanvasChanges(before, { ...before, windows })
   expect(JSON.stringify(changes).length).toBeLessThan(JSON.stringify(windows[1]).length + 1000)
   expect(applyCanvasChanges(createSampleDocument([]), changes)).toBeUndefined()
+})
+
+test('a changed field travels without the others of its node, which keep their order', () => {
+  const data = { prompt: 'Rain. '.repeat(500), status: 'queued', error: 'Gone', title: 'Quay' }
+  const before = createSampleDocument([createSampleWindow({ id: 'clip', data })])
+  const { error: _error, ...others } = data
+  const after = createSampleDocument([createSampleWindow({ id: 'clip', data: { ...others, status: 'complete', videoUrl: 'quay.mp4' } })])
+  const changes = structuredClone(findShortCanvasChanges(before, after))
+  expect(JSON.stringify(changes).length).toBeLessThan(data.prompt.length)
+  const applied = applyCanvasChanges(before, changes)
+  expect(JSON.stringify(applied)).toBe(JSON.stringify(after))
+  expect(applyCanvasChanges(createSampleDocument([createSampleWindow({ id: 'clip', data: {} })]), changes)).toBeUndefined()
 })
 
 test('whatever a changed node still says stays the same object, also behind a shot that was taken out', () => {

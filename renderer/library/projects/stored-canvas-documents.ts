@@ -1,5 +1,5 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
-import { applyCanvasChanges, type CanvasChangesResult, findCanvasChanges } from '#schema/canvas/canvas-changes'
+import { applyCanvasChanges, type CanvasChangesResult, findShortCanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
@@ -78,6 +78,6 @@ function saveChanged(
   const mode = document.mode === 'collaboration' ? 'collaboration' : 'solo'
   const [before, after] = [readCanvasDocument(document, mode), readCanvasDocument(next, mode)]
   return before && after
-    ? store.saveCanvasChanges(projectId, findCanvasChanges(before, after), revision, options)
+    ? store.saveCanvasChanges(projectId, findShortCanvasChanges(before, after), revision, options)
     : store.saveCanvasDocumentIfRevision(projectId, next, revision, options)
 }
