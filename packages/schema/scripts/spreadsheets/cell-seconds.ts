@@ -2,6 +2,8 @@
 const FRAMES_PER_SECOND = 24
 
 const UNIT = /\s*(?:s|secs?\.?|seconds?|秒|秒[钟鐘間]|"|”|''|′′)$/iu
+/** Who plans with "about 4s" gives that shot four seconds. */
+const ABOUT = /^(?:约|約|大约|大約|~|≈|about\b|approx\.?|ca\.)\s*|\s*(?:左右|程度|くらい|ぐらい)$/giu
 /** Some countries write "2,5". */
 const PLAIN = /^\d+(?:[.,]\d+)?$/u
 const CLOCK = /^(?:(\d{1,2}):)?(\d{1,2}):([0-5]\d(?:[.,]\d+)?)$/u
@@ -48,7 +50,8 @@ const addFrames = ({ first, second, third }: ThreeParts, rate: number) => first 
 
 /** The length that a cell tells, or NaN where it tells none, or could mean several. */
 export function readCellSeconds(cell: string): number {
-  const text = cell.normalize('NFKC').trim()
+  // Advertisements write ":05".
+  const text = cell.normalize('NFKC').trim().replace(ABOUT, '').replace(/^:/u, '0:')
   const number = text.replace(UNIT, '')
   if (PLAIN.test(number)) return toNumber(number)
   const [, hours = '0', minutes, seconds] = CLOCK.exec(text) ?? []

@@ -113,6 +113,8 @@ test.each([
   { header: '尺', cells: ['0:01:00', '0:02:12', '0:00:18', '3秒'], lengths: [1, 2.5, 0.75, 3] },
   { header: '时长', cells: ['0:04:00', '0:02:24'], lengths: [4, 2.96] },
   { header: 'Duration', cells: ['0:00:20', '0:00:12'], lengths: [20, 12] },
+  { header: '时长/秒', cells: ['约4秒', '3秒左右', '～2.5s'], lengths: [4, 3, 2.5] },
+  { header: 'Dur.', cells: [':05', 'about 4 sec.', 'ca. 2,5 s'], lengths: [5, 4, 2.5] },
   { header: 'SEC', cells: ['00:04', '0:00:05', '5 sec', '2"', '1.5″', '2,5 Seconds'], lengths: [4, 5, 5, 2, 1.5, 2.5] },
 ])('lengths are read as people write them under "$header"', ({ header, cells, lengths }) => {
   const { shots } = importRows([['画面', header], ...cells.map((cell) => ['雨夜', cell])])
@@ -180,12 +182,12 @@ test('all rows that have to be mended are told at once', () => {
     ['时长', '画面'],
     ['3-4s', 'a'],
     ['4', 'b'],
-    ['about 5', ''],
+    ['5 or 6', ''],
     ['99', 'd'],
   ]
   const problems = [
     { code: 'invalid_duration', row: 2, detail: '3-4s' },
-    { code: 'invalid_duration', row: 4, detail: 'about 5' },
+    { code: 'invalid_duration', row: 4, detail: '5 or 6' },
     { code: 'missing_visual_description', row: 4 },
     { code: 'invalid_duration', row: 5, detail: '99' },
   ]
