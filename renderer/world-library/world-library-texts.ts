@@ -97,9 +97,9 @@ export const worldLibraryTexts = {
       },
       enableTitle: { en: 'Sync this World?', zh: '同步此世界？', ja: 'このワールドを同期しますか？' },
       projectArriving: {
-        en: 'Some large files of this project are still on their way from your other device. They will appear here.',
-        zh: '此项目的部分大文件仍在从你的另一台设备传来，完成后会显示在这里。',
-        ja: 'このプロジェクトの大きなファイルの一部は、ほかのデバイスから転送中です。届きしだい、ここに表示されます。',
+        en: 'Some files of this project are still on their way from your other device. They will appear here.',
+        zh: '此项目的部分文件仍在从你的另一台设备传来，完成后会显示在这里。',
+        ja: 'このプロジェクトのファイルの一部は、ほかのデバイスから転送中です。届きしだい、ここに表示されます。',
       },
       projectIncomplete: {
         en: 'Some files of this project aren’t on all of your devices. They are missing or too large, or the cloud has no room for them.',

@@ -1,5 +1,5 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import { appToast } from '../../foundation/toasts'
 import { useI18n } from '../../foundation/texts/i18n'
 import { noteArrivedMedia } from '../../nodes/media/arrived-media'
@@ -18,23 +18,33 @@ export function ProjectSyncNotice() {
   const refresh = useEffectEvent(() => void cache.invalidateQueries({ queryKey }))
   useEffect(() => sync?.onDidChange(() => refresh()), [sync])
 
-  const isIncomplete = status === 'incomplete'
-  const isArriving = status === 'arriving'
   useEffect(() => {
     return window.tovan?.localStore.onDidChange(({ scope, entityId }) => {
       if (scope === 'assets' && entityId) noteArrivedMedia(entityId)
     })
   }, [])
-  const tell = useEffectEvent(() => {
-    if (isArriving) appToast.info(t('worlds.sync.projectArriving'), { id: NOTICE_ID, duration: 10_000 })
-    else appToast.warning(t('worlds.sync.projectIncomplete'), { id: NOTICE_ID, duration: 10_000 })
+  const tell = useEffectEvent((notice: 'projectArriving' | 'projectIncomplete') => {
+    const kind = notice === 'projectArriving' ? 'info' : 'warning'
+    appToast[kind](t(`worlds.sync.${notice}`), { id: NOTICE_ID, duration: 10_000 })
   })
+  /** Each push changes the status for a while, and what the user has read would come back every time. */
+  const told = useRef(new Set<string>())
   useEffect(() => {
-    if (!isIncomplete && !isArriving) return
-    tell()
+    if (status === 'synced') {
+      appToast.dismiss(NOTICE_ID)
+      told.current.delete('projectIncomplete')
+    }
+    const notice = status === 'arriving' ? 'projectArriving' : status === 'incomplete' ? 'projectIncomplete' : undefined
+    if (!notice || told.current.has(notice)) return
+    told.current.add(notice)
+    tell(notice)
+  }, [status])
+  useEffect(() => {
+    const notices = told.current
     return () => {
       appToast.dismiss(NOTICE_ID)
+      notices.clear()
     }
-  }, [isIncomplete, isArriving, projectId])
+  }, [projectId])
   return null
 }
