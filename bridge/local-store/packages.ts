@@ -8,6 +8,8 @@ interface ImportedPackage {
   importedBlobCount: number
   /** Media that the package names without holding it. */
   missingBlobHashes: string[]
+  /** Of the World's, those that the package doesn't have. They are in the recycle bin. */
+  removedAssetCount?: number
 }
 
 interface ExportedPackage {

@@ -225,11 +225,11 @@ test.each(['replace', 'merge'] as const)('a world keeps the styles that were wri
 })
 
 const worldModes = [
-  { mode: 'replace', importMode: 'replace', names: ['Harbour'], characters: ['Mei'] },
-  { mode: 'merge', importMode: 'merge', names: ['Harbour'], characters: ['Lin', 'Mei'] },
+  { mode: 'replace', importMode: 'replace', names: ['Harbour'], characters: ['Mei'], removedAssetCount: 1 },
+  { mode: 'merge', importMode: 'merge', names: ['Harbour'], characters: ['Lin', 'Mei'], removedAssetCount: 0 },
   { mode: 'duplicate', importMode: 'duplicate', names: ['Harbour', 'Harbour copy'], characters: ['Lin', 'Mei'] },
 ] as const
-for (const { mode, importMode, names, characters } of worldModes) {
+for (const { mode, importMode, names, characters, ...told } of worldModes) {
   test(`imports a world that is there already: ${mode}`, async () => {
     const store = openTestStore()
     const { worldId, characterId } = fillStore(store)
@@ -237,7 +237,7 @@ for (const { mode, importMode, names, characters } of worldModes) {
     store.worlds.createCharacter(worldId, { name: 'Lin' })
     store.worlds.updateCharacter(characterId, { dna: { age: 'young' } })
 
-    expect(await store.packages.importWorldPackage(packagePath, { mode })).toMatchObject({ importMode, sourceWorldId: worldId })
+    expect(await store.packages.importWorldPackage(packagePath, { mode })).toMatchObject({ importMode, sourceWorldId: worldId, ...told })
     expect(
       store.worlds
         .listWorlds()

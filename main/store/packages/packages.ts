@@ -65,7 +65,8 @@ export class Packages {
         const arriving = planWorldImport(this.#core, bundle, mode)
         register(arriving.workspaceId)
         const { world } = storeWorldBundle(this.#core, arriving.bundle, arriving.workspaceId, 'package')
-        return { worldId: world.id, worldName: world.name, importMode: arriving.mode, sourceWorldId: worldId }
+        const { mode: importMode, removedAssetCount } = arriving
+        return { worldId: world.id, worldName: world.name, importMode, removedAssetCount, sourceWorldId: worldId }
       })
     })
   }

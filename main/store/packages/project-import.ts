@@ -23,6 +23,7 @@ export interface StoredProject {
   projectImportMode: 'duplicate' | 'replace'
   importedWorldId: string | null
   worldImportMode: PackageImportMode | null
+  removedAssetCount?: number
 }
 
 /** Runs inside a write. `register` makes the package's blobs readable in the workspace that the project belongs to. */
@@ -55,6 +56,7 @@ export function storeArrivingProject(
     projectImportMode: isCopy ? 'duplicate' : 'replace',
     importedWorldId: storedWorld?.id ?? null,
     worldImportMode: arrivingWorld?.mode ?? null,
+    removedAssetCount: arrivingWorld?.removedAssetCount,
   }
 }
 

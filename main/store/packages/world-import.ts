@@ -14,6 +14,7 @@ export interface ArrivingWorld {
   workspaceId: string
   /** What the copy calls the records of a duplicated world. */
   replacements: IdMap
+  removedAssetCount?: number
 }
 
 /** What another account has is neither changed nor brought back by a package: then the import makes a copy. */
@@ -51,8 +52,12 @@ export function planWorldImport(
   const replacing = merged || (existing ? withWorkOfBoth(bundle, existing, bundle) : bundle)
   const arriving = existing ? withReplacedTexts(replacing, existing) : replacing
   const world = { ...arriving.world, name: createUniqueNumberedEntityName(arriving.world.name, worlds.listWorlds(), id) }
-  return { bundle: { ...arriving, world }, mode: resolved, workspaceId, replacements: new Map() }
+  const present = new Set(listAssetIds(arriving))
+  const removedAssetCount = existing ? listAssetIds(existing).filter((assetId) => !present.has(assetId)).length : 0
+  return { bundle: { ...arriving, world }, mode: resolved, workspaceId, replacements: new Map(), removedAssetCount }
 }
+
+const listAssetIds = ({ characters, scenes, props }: ArrivingWorldBundle) => [...characters, ...scenes, ...props].map(({ id }) => id)
 
 /** What is about to be replaced: texts and pictures join the histories first. */
 export function readWorldWithHistory({ repositories: { worlds } }: StoreCore, worldId: string) {

@@ -7,6 +7,7 @@ import { type Translate, useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { localStore } from '../../library/local-store'
 import type { PackageFeedback } from '../../library/projects/package-feedback-dialog'
+import { describeImport } from '../../library/projects/project-package-feedback'
 import { fileManagerRevealLabel, revealLocalFile } from '../../library/reveal-local-file'
 import { useArchiveWorldMutation, useImportWorldPackageMutation, useIsExportingWorld } from '../../library/worlds/world-mutations'
 import { fileProblem, packageProblem } from '../../library/package-problem'
@@ -81,10 +82,11 @@ export function useWorldActions(onPackageDone: (feedback: PackageFeedback) => vo
   }
 }
 
-function worldImportFeedback({ worldName, importedBlobCount, missingBlobHashes }: ImportedWorldPackage, t: Translate): PackageFeedback {
+function worldImportFeedback(imported: ImportedWorldPackage, t: Translate): PackageFeedback {
+  const { worldName, missingBlobHashes } = imported
   return {
     title: t(missingBlobHashes.length > 0 ? 'worlds.package.importPartialTitle' : 'worlds.package.importCompleteTitle'),
-    description: `${worldName} · ${t('common.package.importedBlobCount')}${importedBlobCount}`,
+    description: describeImport(worldName, imported, t),
     missingBlobHashes,
   }
 }

@@ -74,6 +74,7 @@ export const commonTexts = {
       ja: 'ファイルはすべて読み込みました。プロジェクトを準備しています…',
     },
     importedBlobCount: { en: 'Media files imported: ', zh: '已导入媒体文件：', ja: '読み込んだメディアファイル：' },
+    removedAssetCount: { en: 'Assets moved to the recycle bin: ', zh: '已移到回收站的资产：', ja: 'ごみ箱に移動したアセット：' },
     includedBlobCount: { en: 'Media files included: ', zh: '包含媒体文件：', ja: '含まれるメディアファイル：' },
     mergeSameId: { en: 'Merge', zh: '合并', ja: '統合する' },
     missingBlobWarningPrefix: { en: 'Media files that could not be found: ', zh: '有 ', ja: '見つからないメディアファイルが' },

@@ -13,10 +13,19 @@ export function projectExportFeedback(exported: ExportedProjectPackage, t: Trans
 }
 
 export function projectImportFeedback(imported: ImportedProjectPackage, t: Translate): PackageFeedback {
-  const { projectName, importedBlobCount, missingBlobHashes } = imported
+  const { projectName, missingBlobHashes } = imported
   return {
     title: t(missingBlobHashes.length > 0 ? 'projects.package.importPartialTitle' : 'projects.package.importCompleteTitle'),
-    description: `${projectName} · ${t('common.package.importedBlobCount')}${importedBlobCount}`,
+    description: describeImport(projectName, imported, t),
     missingBlobHashes,
   }
+}
+
+export function describeImport(
+  name: string,
+  { importedBlobCount, removedAssetCount = 0 }: Pick<ImportedProjectPackage, 'importedBlobCount' | 'removedAssetCount'>,
+  t: Translate,
+): string {
+  const removed = removedAssetCount > 0 ? ` · ${t('common.package.removedAssetCount')}${removedAssetCount}` : ''
+  return `${name} · ${t('common.package.importedBlobCount')}${importedBlobCount}${removed}`
 }
