@@ -1,4 +1,4 @@
-import { QueryClient, QueryClientProvider, skipToken, useQuery } from '@tanstack/react-query'
+import { QueryClient, QueryClientProvider, useQuery } from '@tanstack/react-query'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { TovanApi } from '#bridge/contract'
@@ -11,7 +11,10 @@ import { ProjectSyncNotice } from './project-sync-notice'
 
 /** What the notice knows. */
 function Status() {
-  const { data } = useQuery<SyncEntityStatus>({ queryKey: ['personal-sync', 'project-status', 'project'], queryFn: skipToken })
+  const { data } = useQuery<SyncEntityStatus>({
+    queryKey: ['personal-sync', 'project-status', 'project'],
+    queryFn: () => window.tovan!.sync.getEntityStatus('project', 'project'),
+  })
   return <output>{data}</output>
 }
 
