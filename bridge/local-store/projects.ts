@@ -1,5 +1,6 @@
 import type { CanvasChanges, CanvasChangesResult, CanvasNews } from '#schema/canvas/canvas-changes'
 import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
+import type { OverwrittenWork } from '#schema/canvas/replaced-work/index'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
@@ -41,6 +42,8 @@ export const projects = {
   /** The newest pictures and clips on its canvas, which stays in the main process. */
   getProjectCover: request<(projectId: string) => Promise<CollectionCoverMedia[]>>(),
   getCanvasDocument: request<(projectId: string) => Promise<JsonRecord | null>>(),
+  /** Where another device has replaced work on the canvas. Each is answered once, for its user to hear of it. */
+  takeOverwrittenWork: request<(projectId: string) => Promise<OverwrittenWork[]>>(),
   getCanvasDocumentSnapshot: pageMethod<(projectId: string) => Promise<VersionedCanvasDocument | null>>(),
   /** 0 without a document. */
   getCanvasDocumentRevision: request<(projectId: string) => Promise<number>>(),

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import type { OverwrittenText } from '#bridge/local-store/worlds'
-import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
+import { listWorkReplacements, returnReplacedWork } from '#interface-rules/canvas/work-replacements'
+import { createUserPromptUpdate } from '#interface-rules/script-prompts/index'
 import { isScriptShotPromptUnclear } from '#interface-rules/script-state/index'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { ORDERED_ELSEWHERE, readTaskStanding, TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
-import { withoutReplacedWork } from '#schema/canvas/replaced-work/index'
+import { keepUnseenPrompt, withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
@@ -14,6 +15,7 @@ import type { MaterializationInput } from '#schema/records/generated-world-asset
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { readAssetTexts } from '#schema/worlds/image-version-texts'
 import { addTestBlob } from '../store/test-store'
+import { takeUntoldReplacements } from '../store/untold-replacements'
 import { shareProject, type TestDevice } from './test-devices'
 
 test('what two devices made of one project and world while they were apart stays, and both have all of it', async () => {
@@ -500,7 +502,7 @@ test('who wrote what another device has replaced unread hears of it once, and it
   const save = ({ store }: TestDevice, visualDescription: string, more: Partial<MaterializationInput> = {}) =>
     store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', name: 'Lin', visualDescription, ...more })
   const read = ({ store }: TestDevice) => store.worlds.getWorld(worldId)!.characters[0]!
-  const listTold = () => [home, studio].map(({ store }) => store.worldImageHistory.takeOverwrittenTexts(worldId))
+  const listTold = () => [home, studio].map(({ store }) => takeUntoldReplacements<OverwrittenText>(store, worldId))
   const sync = async (...devices: TestDevice[]) => {
     for (const device of devices) await device.sync()
   }
@@ -520,6 +522,34 @@ test('who wrote what another device has replaced unread hears of it once, and it
   expect(read(home).dna).toMatchObject({ visualDescription: 'Red coat, wet' })
   await sync(home, studio)
   expect(listTold()).toEqual([[], []])
+})
+
+test('a prompt that another device has replaced unread is told where it was written, and comes back with undo', async () => {
+  const { home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, data: JsonRecord, shot: Partial<GeneratedScriptShot>) => {
+    const script = createSampleScript([createSampleShot({ index: 1, id: 'gulls', finalPromptSource: 'user', ...shot })])
+    const nodes = { 'image-generation': data, script: { script } }
+    const windows = Object.entries(nodes).map(([type, content]) => createSampleWindow({ id: type, type, data: content }))
+    store.canvas.saveCanvasDocument(id, { ...createEmptyDocument('solo'), id: 'canvas', windows })
+  }
+  const listTold = () => [home, studio].map(({ store }) => takeUntoldReplacements(store, id))
+  const [own, other] = [{ prompt: 'Gulls' }, { prompt: 'Rain' }]
+  const shot = { ...createSampleShot({ index: 1 }), finalPrompt: 'Gulls', finalPromptSource: 'user' as const }
+  const replace = (text: string, isOverUnseen: boolean) => createUserPromptUpdate(shot, isOverUnseen, text)
+  save(home, own, { finalPrompt: 'Gulls' })
+  for (const device of [home, studio]) await device.sync()
+  save(studio, { prompt: 'Gulls at dawn' }, replace('Gulls at dawn', false))
+  for (const device of [studio, home]) await device.sync()
+  save(home, own, { finalPrompt: 'Gulls' })
+  for (const device of [home, studio]) await device.sync()
+  expect(listTold()).toEqual([[], []])
+
+  save(studio, { ...other, ...keepUnseenPrompt('image-generation', own, 'Rain') }, replace('Rain', true))
+  for (const device of [studio, home, studio]) await device.sync()
+  expect(listTold()).toEqual([[{ windowId: 'image-generation' }, { windowId: 'script', shotId: 'gulls' }], []])
+  const document = readCanvasDocument(home.store.canvas.getCanvasDocument(id), 'solo')!
+  expect(document.windows[0]?.data).toMatchObject(other)
+  expect(returnReplacedWork(document, 'image-generation')?.windows[0]?.data).toEqual(own)
 })
 
 for (const hasOtherPicture of [false, true]) {

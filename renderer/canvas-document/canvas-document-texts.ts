@@ -20,22 +20,10 @@ export const canvasDocumentTexts = {
     ja: '閉じずにお待ちください。自動で再試行します。',
   },
   saved: { en: 'All changes are saved', zh: '所有修改均已保存', ja: 'すべての変更を保存しました' },
-  replacedBy: {
-    device: {
-      en: 'The same work was changed on another computer. Undo brings back the other version.',
-      zh: '另一台电脑也修改了同一处内容。撤销可恢复另一个版本。',
-      ja: '別のコンピューターでも同じ箇所が変更されました。元に戻すと、もう一方の内容に戻ります。',
-    },
-    folder: {
-      en: 'An edit in the workspace folder has changed this canvas. Undo takes it back.',
-      zh: '工作区文件夹中的修改已更新到画布。撤销可恢复原内容。',
-      ja: 'ワークスペースフォルダーでの変更がキャンバスに反映されました。元に戻すと、変更前の内容に戻ります。',
-    },
-    package: {
-      en: 'The imported package has replaced work on this canvas. Undo brings it back.',
-      zh: '导入的项目包替换了画布上的内容。撤销可恢复原内容。',
-      ja: '読み込んだパッケージがキャンバスの内容を置き換えました。元に戻すと復元できます。',
-    },
+  replacedByPackage: {
+    en: 'The imported package has replaced work on this canvas. Undo brings it back.',
+    zh: '导入的项目包替换了画布上的内容。撤销可恢复原内容。',
+    ja: '読み込んだパッケージがキャンバスの内容を置き換えました。元に戻すと復元できます。',
   },
   closingUnsaved: {
     en: 'Your latest changes are not saved. If you close the window again, they will be lost.',

@@ -332,7 +332,7 @@ test('a canvas that a package has replaced while it was closed comes back whole 
   for (const isFirst of [true, false]) {
     const { session, view, close } = openCanvas(store)
     await session.load()
-    expect([session.getState().history.undoCount, view.onReplaced.mock.calls]).toEqual([1, isFirst ? [['package']] : []])
+    expect([session.getState().history.undoCount, view.onCanvasReplaced.mock.calls]).toEqual([1, isFirst ? [[]] : []])
     if (!isFirst) {
       session.undo()
       expect(session.document.windows).toMatchObject([{ data: { text: 'Mine' } }, { id: 'added' }])
@@ -358,15 +358,14 @@ test('what the user was typing when an agent replaced it comes back with one und
   expect(texts).toEqual(['Theirs', 'Mine, and more', 'Mine'])
 })
 
-test('where this device’s prompt stays and another’s has lost its place, the canvas says so and the first undo shows that', async () => {
+test('where this device’s prompt stays and another’s has lost its place, the first undo shows that', async () => {
   const documentWith = (data: JsonRecord) => createSampleDocument([createSampleWindow({ id: 'node', type: 'image-generation', data })])
   const store = new TestCanvasStore(documentWith({ prompt: 'Mine' }))
-  const { session, view } = openCanvas(store)
+  const { session } = openCanvas(store)
   await session.load()
   const replaced = recordReplacedWork('image-generation', { prompt: 'Theirs' }, { prompt: 'Mine' }, 'device')
   store.write(documentWith({ prompt: 'Mine', ...replaced }))
   await vi.advanceTimersByTimeAsync(10)
-  expect(view.onReplaced.mock.calls).toEqual([['device']])
   const read = () => session.document.windows[0]?.data.prompt
   const shown = [read()]
   session.undo()

@@ -6,14 +6,18 @@ import {
   ignoredCanvasHistoryCommit,
   replacingCanvasCommit,
 } from '#schema/canvas/canvas-history-commit'
-import { forgetOldReplacements, listWorkReplacements, type WorkReplacement } from '#interface-rules/canvas/work-replacements'
+import {
+  forgetOldReplacements,
+  listExchangedWork,
+  listWorkReplacements,
+  type WorkReplacement,
+} from '#interface-rules/canvas/work-replacements'
 import { readStoryboardsAhead } from '#interface-rules/canvas/read-ahead'
 import type { CanvasHistoryState } from '#interface-rules/canvas/canvas-history-manager'
 import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
 import { isValidCanvasViewport, normalizeCanvasViewport } from '#interface-rules/canvas/canvas-viewport'
 import { isEqual } from '#schema/is-equal'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
-import type { Outsider } from '#schema/canvas/replaced-work/index'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { getProjectHistorySession, type ProjectHistorySession } from '#interface-rules/canvas/project-history'
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
@@ -44,8 +48,10 @@ export interface CanvasView {
   /** The window stays open this once, and loses them when it is closed again. */
   onClosingUnsaved(): void
   onStored(options: CanvasSaveOptions): void
-  /** Undo brings back what was there. An agent has told of it in its own place. */
-  onReplaced(by: Exclude<Outsider, 'agent'>): void
+  /** Undo brings back what was in these nodes. An agent has told of it in its own place, and the store tells of other devices. */
+  onReplaced(by: 'folder' | 'package', windowIds: readonly string[]): void
+  /** By a package, while it was closed. Undo brings it back whole. */
+  onCanvasReplaced(): void
 }
 
 export interface CanvasSessionState {
@@ -292,7 +298,8 @@ export class CanvasSession {
     for (const { before, commit } of replacements) manager.record(before, document, commit)
     for (const state of found.flatMap(({ states }) => states)) recordedStates.add(state)
     if (replacements.length > 0) this.#change({ history: manager.getState() })
-    for (const by of new Set(replacements.map((replacement) => replacement.by))) if (by !== 'agent') this.#view?.onReplaced(by)
+    for (const { by, before } of replacements)
+      if (by === 'folder' || by === 'package') this.#view?.onReplaced(by, listExchangedWork(before, document))
   }
 
   /** One step brings back all of it, with the nodes that are gone. */
@@ -306,7 +313,7 @@ export class CanvasSession {
     manager.record(view.normalize(before), document, replacingCanvasCommit('canvas.replace'))
     const history = manager.getState()
     this.#change({ history })
-    if (history.undoCount !== undoCount) view.onReplaced(replaced.by)
+    if (history.undoCount !== undoCount) view.onCanvasReplaced()
   }
 
   #show(snapshot: CanvasSnapshot, drawing?: { canWait: boolean }): void {

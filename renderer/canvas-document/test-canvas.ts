@@ -120,6 +120,7 @@ export function createTestView() {
     onSaveRecovered: vi.fn<CanvasView['onSaveRecovered']>(),
     onClosingUnsaved: vi.fn<CanvasView['onClosingUnsaved']>(),
     onReplaced: vi.fn<CanvasView['onReplaced']>(),
+    onCanvasReplaced: vi.fn<CanvasView['onCanvasReplaced']>(),
     onStored: vi.fn<CanvasView['onStored']>(),
   }
 }

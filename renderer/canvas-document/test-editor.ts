@@ -20,6 +20,7 @@ export async function openTestEditor(projectId: string) {
     onSaveRecovered: () => {},
     onClosingUnsaved: () => {},
     onReplaced: () => {},
+    onCanvasReplaced: () => {},
     onStored: () => {},
   })
   await session.load()

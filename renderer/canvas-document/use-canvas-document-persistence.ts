@@ -7,7 +7,6 @@ import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snaps
 import type { RunningExportIds } from '#schema/canvas/interrupted-composition'
 import { normalizeWorkbenchDocument } from '#interface-rules/canvas/normalize-canvas-document'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
-import type { Outsider } from '#schema/canvas/replaced-work/index'
 import type { LocalProject } from '#schema/records/project'
 import { localizeUserError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
@@ -15,7 +14,7 @@ import { appToast } from '../foundation/toasts'
 import { localStore } from '../library/local-store'
 import { useOptionalLocalWorkspaceFolder } from '../library/workspace-folder/workspace-folder-context'
 import type { CanvasAdapter } from './canvas-adapter'
-import { type CanvasSessionState, openCanvasSession } from './canvas-session'
+import { type CanvasSessionState, type CanvasView, openCanvasSession } from './canvas-session'
 import { type CanvasRepairInputs, useCanvasRepairs } from './use-canvas-repairs'
 import { takesChanges } from '../library/workspace-folder/workspace-folder-session'
 
@@ -28,6 +27,8 @@ interface Inputs extends Omit<CanvasRepairInputs, 'projectId'> {
   setSnapshot: Dispatch<SetStateAction<CanvasSnapshot>>
   /** Only called where there is no store that knows by itself. */
   onProjectTouched: () => void
+  /** Others have replaced the user's work in these nodes. */
+  onReplaced?: CanvasView['onReplaced']
   /** The composition exports that go on while the canvas is closed and opened. */
   runningExportIds?: RunningExportIds
 }
@@ -57,7 +58,7 @@ const DRAWING_PAUSE_MS = 250
 /** Loads the canvas of the open project, and takes every change of it to the screen, the undo history and the store. */
 export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPersistence {
   const { adapter, project, currentUser, document, documentRef, setSnapshot, onProjectTouched } = inputs
-  const { runningExportIds } = inputs
+  const { runningExportIds, onReplaced } = inputs
   const { t } = useI18n()
   const folder = useOptionalLocalWorkspaceFolder()
   const canWrite = !folder || takesChanges(folder)
@@ -94,9 +95,11 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
   const tellLoss = useEffectEvent(() =>
     appToast.warning(t('canvasDocument.closingUnsaved'), { id: `${noticeId}:closing`, duration: 10_000 }),
   )
-  const tellReplaced = useEffectEvent((by: Exclude<Outsider, 'agent'>) =>
-    appToast.info(t(`canvasDocument.replacedBy.${by}`), { id: replacementNoticeId(project.id, by), duration: 15_000 }),
+  const replacementNoticeId = `canvas-replaced:${project.id}`
+  const tellCanvasReplaced = useEffectEvent(() =>
+    appToast.info(t('canvasDocument.replacedByPackage'), { id: replacementNoticeId, duration: 15_000 }),
   )
+  const tellReplaced = useEffectEvent<CanvasView['onReplaced']>((...replaced) => onReplaced?.(...replaced))
   const touchProject = useEffectEvent(({ updateProjectModifiedAt }: CanvasSaveOptions) => {
     if (updateProjectModifiedAt && !localStore()) onProjectTouched()
   })
@@ -115,7 +118,8 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
         onSaveRecovered: () => tellRecovery(),
         onClosingUnsaved: () => tellLoss(),
         onStored: (options) => touchProject(options),
-        onReplaced: (by) => tellReplaced(by),
+        onReplaced: (...replaced) => tellReplaced(...replaced),
+        onCanvasReplaced: () => tellCanvasReplaced(),
       }),
     [session, documentRef],
   )
@@ -129,7 +133,7 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
     const step = (direction: 'undo' | 'redo', screen?: string) => {
       const taken = session[direction](screen)
       // Whoever follows its advice once more would lose an edit of their own.
-      for (const by of ['device', 'folder', 'package'] as const) appToast.dismiss(replacementNoticeId(project.id, by))
+      appToast.dismiss(replacementNoticeId)
       followWorld()
       return taken ?? []
     }
@@ -146,7 +150,5 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
       undoOnScreen: (windowId) => void step('undo', windowId),
       redoOnScreen: (windowId) => void step('redo', windowId),
     }
-  }, [session, project.id, status, loadError, history, followWorld])
+  }, [session, replacementNoticeId, status, loadError, history, followWorld])
 }
-
-const replacementNoticeId = (projectId: string, by: Exclude<Outsider, 'agent'>) => `canvas-replaced:${projectId}:${by}`

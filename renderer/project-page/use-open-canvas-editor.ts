@@ -11,6 +11,7 @@ import { createEditorState, type EditorState } from '../workbench/editor/editor-
 import { readProjectView } from '../workbench/editor/project-view'
 import { useEditorSurroundings } from './use-editor-surroundings'
 import { FEATURES } from './features'
+import { tellOverwrittenWork, useOverwrittenWorkNotice } from './overwritten-work-notice'
 import { runningExportIds } from '../library/film-exports'
 
 /** Nothing carries anybody else's presence to this canvas, so nobody needs a name or a colour. */
@@ -37,6 +38,7 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
     ...stored,
     runningExportIds,
     onProjectTouched: () => props.onTouch(project.id),
+    onReplaced: (by, windowIds) => windowIds.forEach((windowId) => tellOverwrittenWork(editor, by, { windowId })),
   })
   const canvasLoad = useMemo(() => ({ status, error: loadError }), [status, loadError])
   useLayoutEffect(() => store.setState({ ...surroundings, historyState, canvasLoad }), [store, surroundings, historyState, canvasLoad])
@@ -68,6 +70,7 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
       FEATURES,
     ),
   )
+  useOverwrittenWorkNotice(editor, project.id, status === 'ready')
   return editor
 
   /** What an agent did may lie out of sight, and the user never saw it happen. */

@@ -1,10 +1,12 @@
+import type { OverwrittenText } from '#bridge/local-store/worlds'
 import type { Outsider } from '#schema/canvas/replaced-work/index'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
 import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
 import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
+import { listOverwrittenTexts } from '#schema/worlds/overwritten-texts'
 import type { StoreCore } from '../store-core'
-import { noteOverwrittenTexts } from './overwritten-texts'
+import { addUntoldReplacements } from '../untold-replacements'
 import { announceWorldChange, bindArrivedBlobs, findOwnVoiceSample, type WorldBlob } from './world-writes'
 
 /**
@@ -32,7 +34,10 @@ export function replaceWorldUnderRuns(core: StoreCore, arriving: ArrivingWorldBu
   const known = states.list(arriving.world.id)
   const before = by && worlds.getWorld(arriving.world.id)
   const bundle = worlds.replaceWorldBundle(arriving, workspaceId)
-  if (before) noteOverwrittenTexts(core, before, bundle, by)
+  if (before) {
+    const found = listOverwrittenTexts(before, bundle).map((text): OverwrittenText => ({ ...text, by }))
+    addUntoldReplacements(core, bundle.world.id, found)
+  }
   const assetIds = new Set([...bundle.characters, ...bundle.scenes, ...bundle.props].map(({ id }) => id))
   const runs = known.filter(({ entityId, state }) => assetIds.has(entityId) && isUnfinished(state))
   for (const run of runs) states.restore(run)

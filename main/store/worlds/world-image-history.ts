@@ -1,10 +1,8 @@
-import type { OverwrittenText } from '#bridge/local-store/worlds'
 import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind, WorldBundle } from '#schema/records/world'
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import { listTextsAfterReturn, listTextVersions } from '#schema/worlds/earlier-texts'
 import { restoreAssetTexts, sourceOfImage } from '#schema/worlds/image-version-texts'
 import type { StoreCore } from '../store-core'
-import { takeOverwrittenTexts } from './overwritten-texts'
 import { announceWorldChange, operationsOf } from './world-writes'
 
 /** The images that the characters, scenes and props of a world have had. */
@@ -42,11 +40,6 @@ export class WorldImageHistory {
       this.#core.blobReferences.bindWorldBlob(worldId, blobHash, 'world_asset_history', version.id)
       return { version, world: this.#announce(worldId, entityId) }
     })
-  }
-
-  /** The texts of a world that others have written over, each told once. */
-  takeOverwrittenTexts(worldId: string): OverwrittenText[] {
-    return takeOverwrittenTexts(this.#core, worldId)
   }
 
   #announce(worldId: string, entityId: string): WorldBundle {

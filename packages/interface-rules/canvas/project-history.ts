@@ -1,4 +1,3 @@
-import type { Outsider } from '#schema/canvas/replaced-work/index'
 import type { JsonRecord } from '#schema/record-reading'
 import { CanvasHistoryManager } from './canvas-history-manager'
 
@@ -9,7 +8,7 @@ export interface ProjectHistorySession {
   /** The states of replaced work to which its steps lead back already. */
   recordedStates: Set<string>
   /** The canvas as it was stored until something else took its place as a whole. That is a step once the project is opened. */
-  replaced?: { document: JsonRecord; by: Exclude<Outsider, 'agent'> }
+  replaced?: { document: JsonRecord; by: 'package' }
 }
 
 const MAX_PROJECTS = 12

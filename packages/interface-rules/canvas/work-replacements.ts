@@ -77,6 +77,12 @@ function findReplacedNode({ id: windowId, type, data }: CanvasWindow, seen: Json
   return own && { ...own, windowId, type, state }
 }
 
+/** The canvas with what was in a node until an outsider replaced it. Nothing once somebody has gone on with the node. */
+export function returnReplacedWork(document: CanvasDocument, windowId: string): CanvasDocument | undefined {
+  const dataOf = ({ windows }: CanvasDocument) => indexWindows(windows).get(windowId)?.data
+  return listWorkReplacements(document).find(({ before }) => dataOf(before) !== dataOf(document))?.before
+}
+
 /** The canvas with work that comes back. What is bound to the shots of a storyboard follows, as when its user edits it. */
 function returnWork(document: CanvasDocument, works: ReadonlyMap<string, JsonRecord>): CanvasDocument {
   const windows = document.windows.map((node) => (works.has(node.id) ? { ...node, data: works.get(node.id)! } : node))

@@ -94,11 +94,19 @@ export function createUserScriptShotFinalPromptUpdate(
   }
 }
 
-/** The same for a text that was begun beside another prompt than the shot has now: the user, who hasn't seen that one, can go back to it. */
-export const createUserPromptOverUnseen = (
+/**
+ * The same for a text that was begun beside another prompt than the shot has now: the user, who hasn't seen that one, can go back to it, also
+ * after having written on.
+ */
+export function createUserPromptUpdate(
   shot: GeneratedScriptShot,
+  isOverUnseen: boolean,
   ...written: Parameters<typeof createUserScriptShotFinalPromptUpdate>
-): Partial<GeneratedScriptShot> => ({
-  ...createUserScriptShotFinalPromptUpdate(...written),
-  finalPromptPrevious: captureScriptShotFinalPrompt(shot),
-})
+): Partial<GeneratedScriptShot> {
+  const { finalPromptPrevious: previous } = shot
+  const unseen = isOverUnseen ? { ...captureScriptShotFinalPrompt(shot), isOverwritten: true } : undefined
+  return {
+    ...createUserScriptShotFinalPromptUpdate(...written),
+    finalPromptPrevious: unseen ?? (previous?.isOverwritten ? previous : undefined),
+  }
+}

@@ -198,7 +198,10 @@ export type PreviousFinalPrompt = Pick<
   | 'finalPromptMentionRefs'
   | 'generationContract'
   | 'speechMode'
->
+> & {
+  /** Whoever wrote another prompt had not seen it. */
+  isOverwritten?: boolean
+}
 
 /** Something that a shot's prompt names after an "@". */
 export interface GeneratedScriptMentionRef {

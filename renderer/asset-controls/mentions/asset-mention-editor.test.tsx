@@ -160,15 +160,32 @@ test('new options leave focus and caret where they are', async () => {
   expect(stored.ids).toEqual(['Bo'])
 })
 
-test('a value from outside waits for the user to leave, unless the field is disabled', async () => {
+test('a value from outside shows at once, and the caret stays at its words', async () => {
+  const { stored } = await open('Fog.\n@Ann Lee walks')
+  await userEvent.keyboard('{ArrowLeft>5/}')
+  stored.set('Fog and rain.\nDusk. @Ann Lee walks')
+  await expect.element(field).toHaveTextContent('rain')
+  await userEvent.keyboard('slowly ')
+  await expect.poll(() => stored.text).toBe('Fog and rain.\nDusk. @Ann Lee slowly walks')
+  expect(chips()).toEqual(['Ann Lee'])
+})
+
+test('a value from outside waits while the user is typing, unless the field is disabled', async () => {
   const onChange = vi.fn()
   const { stored, change } = await open('Mine', { onChange })
+  await userEvent.keyboard('!')
   await change({ value: 'Theirs' })
-  await expect.element(field).toHaveTextContent('Mine')
+  await expect.element(field).toHaveTextContent('Mine!')
   await leave()
   await expect.element(field).toHaveTextContent('Theirs')
   expect(stored.text).toBe('Theirs')
+
   await field.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}?')
+  await change({ value: 'Others' })
+  await userEvent.keyboard('!')
+  expect(onChange.mock.lastCall).toEqual(['Theirs?!', [], 'Others'])
+  onChange.mockClear()
   await change({ value: 'Sent', disabled: true })
   await expect.element(field).toHaveTextContent('Sent')
   expect(onChange).not.toHaveBeenCalled()

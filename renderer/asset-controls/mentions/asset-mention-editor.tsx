@@ -15,7 +15,7 @@ import { markUnresolvedMentions } from './unresolved-highlight'
 import './mentions.css'
 
 export interface AssetMentionEditorProps extends MentionFieldHost, Pick<TextareaProps, 'variant' | 'size' | 'tone'> {
-  /** The plain prompt. One that is set while the user types shows when the field is left. */
+  /** The plain prompt. One that somebody else sets while the user types shows when the field is left. */
   value: string
   /** Empty while the field is disabled. */
   insertionRef?: Ref<AssetMentionInsertionHandle | null>

@@ -16,6 +16,7 @@ import {
 import { isEqual } from '#schema/is-equal'
 import { type AssetMentionOption, type AssetMentionReference, resolveAssetMentionSnapshot } from '#schema/prompts/mentions/asset-mentions'
 import { keepUndoFromComposing } from '../../foundation/composing'
+import { keepCaret } from '../../foundation/keep-caret'
 import { keepLinesApart } from '../../foundation/text-lines'
 import {
   $fillDocument,
@@ -32,8 +33,11 @@ export interface MentionFieldHost {
   options: readonly AssetMentionOption[]
   /** At most one style is mentioned. On unless said otherwise. */
   exclusiveStyles?: boolean
-  /** Only for what the user changed, never for a value that the host set. */
-  onChange: (text: string, references: AssetMentionReference[]) => void
+  /**
+   * Only for what the user changed, never for a value that the host set. `unseen` is such a value that was waiting for the user to leave: the
+   * text takes its place.
+   */
+  onChange: (text: string, references: AssetMentionReference[], unseen?: string) => void
   onBlur?: (text: string, references: AssetMentionReference[]) => void
   /** For the keys that the menu and an input method leave. Preventing the default keeps a key from the field. */
   onKeyDown?: (event: KeyboardEvent) => void
@@ -56,7 +60,7 @@ export class MentionField implements AssetMentionInsertionHandle {
   #host: MentionFieldHost
   /** Reported, and not yet come back as the value. A host may lag behind the typing. */
   #underWay: string[] = []
-  /** A value from outside waits until the user leaves the field. */
+  /** A value from outside that came while the user was typing waits until they leave the field. */
   #pendingValue: string | undefined
   #lastSelection: RangeSelection | undefined
   #isFollowingHost = false
@@ -102,12 +106,16 @@ export class MentionField implements AssetMentionInsertionHandle {
   }
 
   showValue(value: string): void {
+    const isTyping = this.#underWay.length > 0 || this.#editor.isComposing()
     const echo = this.#underWay.indexOf(value)
     this.#underWay = echo < 0 ? [] : this.#underWay.slice(echo + 1)
     this.#pendingValue = undefined
-    if (echo >= 0 || value === this.#read().text) return
-    if (this.#hasFocus() && this.#editor.isEditable()) this.#pendingValue = value
-    else this.#followHost(() => $fillDocument(value, this.#host.options), HISTORY_PUSH_TAG)
+    const { text } = this.#read()
+    if (echo >= 0 || value === text) return
+    const $show = () => $fillDocument(value, this.#host.options)
+    const isEdited = this.#hasFocus() && this.#editor.isEditable()
+    if (isEdited && isTyping) this.#pendingValue = value
+    else this.#followHost(isEdited ? () => keepCaret(text, value, $show) : $show, HISTORY_PUSH_TAG)
   }
 
   matchOptions(): void {
@@ -153,9 +161,10 @@ export class MentionField implements AssetMentionInsertionHandle {
 
   #report(): void {
     const { text, references } = this.#resolve()
+    const unseen = this.#pendingValue
     this.#pendingValue = undefined
     this.#underWay.push(text)
-    this.#host.onChange(text, references)
+    this.#host.onChange(text, references, unseen)
   }
 
   #followHost(change: () => void, tag: string): void {

@@ -26,8 +26,8 @@ export function PromptField({ prompt, kind, disabled }: { prompt: NodePrompt; ki
         ariaLabel={t('canvas.prompt.label')}
         placeholder={t(`canvas.prompt.placeholders.${kind}`)}
         emptyLabel={t('canvas.scriptDialog.mentions.empty')}
-        onChange={(text, references) => edits.type(windowId, keepLastStyle({ text, references }, options))}
-        onBlur={(text, references) => !disabled && edits.updatePrompt(windowId, keepLastStyle({ text, references }, options))}
+        onChange={(text, references, unseen) => edits.type(windowId, keepLastStyle({ text, references }, options), unseen)}
+        onBlur={(text, references) => edits.leave(windowId, disabled ? undefined : keepLastStyle({ text, references }, options))}
       />
       {unresolved.length > 0 && (
         <p role="status" className="flex-none truncate text-xs text-fg-warn">

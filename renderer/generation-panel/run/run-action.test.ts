@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createNewRunPatch } from '#schema/canvas/generation-state/index'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { prepareRendererForDesktopUpdate } from '../../canvas-document'
 import { promptEdits } from '../prompt/prompt-edits'
@@ -89,6 +89,27 @@ test('a studio that closes keeps the last letters that were typed', async () => 
   promptEdits(editor).type('shot', { text: 'Rain at night', references: [] })
   await prepareRendererForDesktopUpdate()
   expect(stored()).toMatchObject({ prompt: 'Rain at night' })
+})
+
+test('what another device has stored is kept where the user types over it unread, until the field is left', () => {
+  const { editor, stored } = open({ prompt: 'Rain' })
+  const edits = promptEdits(editor)
+  const type = (text: string, unseen?: string) => {
+    edits.type('shot', { text, references: [] }, unseen)
+    edits.flush()
+    return toRecord(toRecord(toRecord(stored().agentWork).replaced).data).prompt
+  }
+  expect(type('Rain!')).toBeUndefined()
+  edits.type('shot', { text: 'Rain!!', references: [] })
+  editor.updateWindowData('shot', { prompt: 'Gulls' })
+  edits.flush()
+  expect([type('Rain!!!'), stored().prompt]).toEqual(['Gulls', 'Rain!!!'])
+  edits.leave('shot', { text: 'Rain!!!', references: [] })
+
+  editor.updateWindowData('shot', { prompt: 'Fog', agentWork: undefined })
+  expect(type('Fog, slowly')).toBeUndefined()
+  editor.updateWindowData('shot', { prompt: 'Waves' })
+  expect(type('Fog', 'Waves')).toBe('Waves')
 })
 
 test('leaving a prompt as it is changes nothing, but another mention of the same name counts', () => {

@@ -19,13 +19,19 @@ export const replacedWorkTexts = {
     },
   },
   hint: {
-    en: 'Your version can be brought back.',
-    zh: '可以恢复你的版本。',
-    ja: '元の内容を復元できます。',
+    en: 'The other version can be brought back.',
+    zh: '可以恢复另一个版本。',
+    ja: 'もう一方の内容に戻せます。',
   },
   name: { en: '“{name}”', zh: '“{name}”', ja: '「{name}」' },
+  shotPrompt: { en: '{title}, prompt of shot {shot}', zh: '{title} 镜头 {shot} 的提示词', ja: '{title} ショット{shot}のプロンプト' },
   more: { en: '{names} and {count} more', zh: '{names}等 {count} 项', ja: '{names}ほか{count}件' },
   bringBack: { en: 'Bring back', zh: '恢复', ja: '復元' },
+  changedSince: {
+    en: 'It was changed again since. Undo leads back to your version.',
+    zh: '内容之后又有修改，可通过撤销逐步恢复。',
+    ja: 'その後も変更されています。「元に戻す」で以前の内容に戻れます。',
+  },
   failed: {
     en: 'It could not be brought back',
     zh: '恢复失败',

@@ -18,7 +18,8 @@ const told = new Map<ReplacedWork['by'], ReplacedWork[]>()
 
 /**
  * Tells the user that somebody else has replaced their work, and offers it back. A synchronisation changes canvas and World one after the
- * other: that is one notice. It stays, since the user may sit at the other computer.
+ * other: that is one notice. It stays, since the user may sit at the other
+ * computer.
  */
 export function tellReplacedWork(t: Translate, work: ReplacedWork): void {
   const { by } = work
@@ -27,7 +28,7 @@ export function tellReplacedWork(t: Translate, work: ReplacedWork): void {
   const forget = () => void told.delete(by)
   appToast.info(interpolateMessage(t(`replacedWork.by.${by}`), { names: listNames(t, works) }), {
     id: `replaced-work:${by}`,
-    duration: Number.POSITIVE_INFINITY,
+    duration: by === 'device' ? Number.POSITIVE_INFINITY : 15_000,
     description: t('replacedWork.hint'),
     action: {
       label: t('replacedWork.bringBack'),
@@ -38,6 +39,7 @@ export function tellReplacedWork(t: Translate, work: ReplacedWork): void {
     },
     cancel: { label: t('common.actions.close'), onClick: forget },
     onDismiss: forget,
+    onAutoClose: forget,
   })
 }
 

@@ -16,7 +16,7 @@ import {
 import { type FocusEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
 import { keepUndoFromComposing } from '../../foundation/composing'
 import { classNames } from '../../foundation/controls'
-import { carryTyping, keepCaret } from './keep-caret'
+import { carryTyping, keepCaret } from '../../foundation/keep-caret'
 import { keepLinesApart, readEditorText, replaceEditorText, toLines } from '../../foundation/text-lines'
 import './text-node.css'
 

@@ -2,8 +2,7 @@ import type { PromptRunCancellation } from '#schema/generation/results'
 import { isEqual } from '#schema/is-equal'
 import type { GeneratedScriptMentionRef, GeneratedScriptShot } from '#schema/production/generated-script'
 import {
-  createUserPromptOverUnseen,
-  createUserScriptShotFinalPromptUpdate,
+  createUserPromptUpdate,
   findShot,
   recordErrorDismissal,
   recordPromptEdit,
@@ -64,13 +63,10 @@ function createScriptPromptActions(editor: CanvasEditor) {
       mentionRefs?: GeneratedScriptMentionRef[],
       { isOverUnseen = false } = {},
     ): Promise<void> =>
-      editPrompt(windowId, shotId, (shot) => {
-        const refs = mentionRefs ?? shot.finalPromptMentionRefs
-        return {
-          ...shot,
-          ...(isOverUnseen ? createUserPromptOverUnseen(shot, text, refs) : createUserScriptShotFinalPromptUpdate(text, refs)),
-        }
-      }),
+      editPrompt(windowId, shotId, (shot) => ({
+        ...shot,
+        ...createUserPromptUpdate(shot, isOverUnseen, text, mentionRefs ?? shot.finalPromptMentionRefs),
+      })),
 
     undoShotPromptById(this: void, windowId: string, shotId: string): Promise<void> {
       const shown = readShot(windowId, shotId)

@@ -1,4 +1,5 @@
 import { extensionFromMimeType } from '#schema/media-types'
+import { listOverwrittenWork } from '#schema/canvas/replaced-work/index'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import type { PulledSyncEntity, SyncEntityKey } from '#schema/records/sync-operation'
 import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
@@ -8,6 +9,7 @@ import type { AssetFacts, BlobStore } from '../../blobs/blob-store'
 import type { CanvasMediaVersions } from '../../canvas/canvas-media-versions'
 import { isGenerating, withOrdersElsewhere, withOwnGenerationOnly } from '../../packages/executable-generation'
 import type { StoreCore } from '../../store-core'
+import { addUntoldReplacements } from '../../untold-replacements'
 import { replaceWorldUnderRuns } from '../../worlds/world-bundles'
 import {
   readLocalProjectFromSyncPayload,
@@ -150,7 +152,10 @@ export class PulledContent {
     pulledRows.reviveProject(entityId)
     const stored = this.#readCanvas(entityId)
     if (!stored || !isRecord(payload.canvas)) canvasDocuments.delete(entityId)
-    if (stored && isRecord(payload.canvas)) this.#mediaVersions.keepReplacedMedia(entityId, stored, payload.canvas)
+    if (stored && isRecord(payload.canvas)) {
+      this.#mediaVersions.keepReplacedMedia(entityId, stored, payload.canvas)
+      addUntoldReplacements(this.#core, entityId, listOverwrittenWork(stored, payload.canvas))
+    }
     if (isRecord(payload.canvas)) canvasDocuments.save(entityId, withOwnGenerationOnly(payload.canvas, stored))
     replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload)
   }

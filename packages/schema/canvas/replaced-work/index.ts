@@ -15,4 +15,5 @@ export {
   returnToSeenWork,
   withoutReplacedWork,
 } from './node-work'
+export { keepUnseenPrompt, listOverwrittenWork, type OverwrittenWork } from './unseen-work'
 export { listNodes, mapNodeData, replaceCanvasWork, settleMergedWork, withTextOfBoth } from './outside-work'

@@ -6,6 +6,7 @@ import {
   $isRangeSelection,
   $isTextNode,
   $setSelection,
+  type ElementNode,
   type LexicalNode,
   type PointType,
 } from 'lexical'
@@ -54,10 +55,19 @@ function setPlace(point: PointType, place: number): void {
   let rest = place
   for (const line of $getRoot().getChildren()) {
     const size = line.getTextContentSize()
-    if (rest > size) rest -= size + 1
-    else {
-      const text = $isElementNode(line) ? line.getFirstChild() : null
-      return text ? point.set(text.getKey(), rest, 'text') : point.set(line.getKey(), 0, 'element')
-    }
+    if (rest <= size) return $isElementNode(line) ? setPlaceInLine(point, line, rest) : undefined
+    rest -= size + 1
   }
+}
+
+/** Beside texts a line may have chips, in which there is no place. */
+function setPlaceInLine(point: PointType, line: ElementNode, place: number): void {
+  let rest = place
+  for (const [index, node] of line.getChildren().entries()) {
+    const size = node.getTextContentSize()
+    if ($isTextNode(node) && rest <= size) return point.set(node.getKey(), rest, 'text')
+    if (rest < size) return point.set(line.getKey(), index, 'element')
+    rest -= size
+  }
+  point.set(line.getKey(), line.getChildrenSize(), 'element')
 }

@@ -1,0 +1,48 @@
+import { useEffect, useEffectEvent } from 'react'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { OverwrittenWork } from '#schema/canvas/replaced-work/index'
+import { listExchangedWork, returnReplacedWork } from '#interface-rules/canvas/work-replacements'
+import { interpolateMessage } from '../foundation/texts/interpolate-message'
+import { appToast } from '../foundation/toasts'
+import { localStore } from '../library/local-store'
+import { type ReplacedWork, tellReplacedWork } from '../library/replaced-work/tell-replaced-work'
+import { readScriptData } from '../script-workflows/assets/prepare-assets'
+import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
+import type { CanvasEditor } from '../workbench/editor/canvas-editor'
+
+/** The user hears which work on the canvas another computer has replaced, be it while the project was closed. */
+export function useOverwrittenWorkNotice(editor: CanvasEditor, projectId: string, isReady: boolean): void {
+  const read = useEffectEvent(async () => {
+    for (const work of (await localStore()?.takeOverwrittenWork(projectId)) ?? []) tellOverwrittenWork(editor, 'device', work)
+  })
+  useEffect(() => {
+    if (!isReady) return undefined
+    const start = () => void read().catch((error: unknown) => console.error('[TovanStudio][canvas] reading replaced work failed', error))
+    start()
+    // What comes from another device changes the project's shots, too.
+    return localStore()?.onDidChange(({ scope, projectIds }) => {
+      if (scope === 'shots' && projectIds?.includes(projectId)) start()
+    })
+  }, [projectId, isReady])
+}
+
+export function tellOverwrittenWork(editor: CanvasEditor, by: ReplacedWork['by'], { windowId, shotId }: OverwrittenWork): void {
+  const { t } = editor.get()
+  const node = indexWindows(editor.documentRef.current.windows).get(windowId)
+  const shot = shotId && readScriptData(editor, windowId)?.script?.shots.find(({ id }) => id === shotId)
+  if (!node || (shotId && !shot)) return
+  tellReplacedWork(t, {
+    by,
+    names: [shot ? interpolateMessage(t('replacedWork.shotPrompt'), { title: node.title, shot: shot.index }) : node.title],
+    bringBack: () => (shotId ? scriptPromptActions(editor).undoShotPromptById(windowId, shotId) : bringBack(editor, windowId)),
+  })
+}
+
+function bringBack(editor: CanvasEditor, windowId: string): void {
+  const before = editor.documentRef.current
+  const document = returnReplacedWork(before, windowId)
+  if (!document) return void appToast.info(editor.get().t('replacedWork.changedSince'))
+  editor.saveDocument(document, recordedCanvasHistoryCommit('node.data'))
+  editor.revealWindows(listExchangedWork(before, document))
+}
