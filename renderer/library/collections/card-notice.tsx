@@ -14,7 +14,7 @@ export interface CardNoticeProps {
 
 export function CardNotice({ summary, detail, tone = 'muted', icon }: CardNoticeProps) {
   return (
-    <WithTooltip tooltip={<span className="whitespace-pre-line">{detail || summary}</span>} side="top">
+    <WithTooltip tooltip={<span className="wrap-anywhere whitespace-pre-line">{detail || summary}</span>} side="top">
       <div role={tone === 'danger' ? 'alert' : 'status'} tabIndex={0} data-tone={tone} className="card-notice">
         {icon}
         <span className="truncate">{summary}</span>
