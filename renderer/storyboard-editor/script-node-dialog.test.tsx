@@ -202,6 +202,21 @@ test('rules are typed with their blanks and line breaks, and split on saving', a
   expect(readScript().directorBible?.globalPhysicalRules).toEqual(['Rain falls', 'Doors swing'])
 })
 
+test('a form that is saved leaves what another device has changed beside it since', async () => {
+  const { readScript, write } = await openStoryboard([{}])
+  await button('Production details').click()
+  const rules = page.getByRole('textbox', { name: /Physical rules/ })
+  for (const rule of ['Rain falls', '{End}, slowly']) {
+    await button("Director's notes").click()
+    await userEvent.type(rules, rule)
+    const { directorBible } = readScript()
+    if (directorBible) write({ script: { ...readScript(), directorBible: { ...directorBible, theme: 'Patience' } } })
+    await button('Save').click()
+    await expect.element(rules).not.toBeInTheDocument()
+  }
+  expect(readScript().directorBible).toMatchObject({ theme: 'Patience', globalPhysicalRules: ['Rain falls, slowly'] })
+})
+
 test('a prompt that arrives is shown, but never in place of unsaved typing', async () => {
   const { readScript, write } = await openStoryboard([{}])
   function arrive(finalPrompt: string) {

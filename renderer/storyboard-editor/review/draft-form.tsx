@@ -1,10 +1,11 @@
+import { mergeJsonValue } from '#schema/canvas/merge-json-value'
 import { type ReactElement, type ReactNode, useState } from 'react'
 import { Button, Field, Select, SelectContent, SelectItem, SelectTrigger, SelectValue, Textarea } from '../../foundation/controls'
 import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 
 interface DraftFormProps<Draft> {
-  /** Read when the form opens; what changes afterwards leaves the draft alone. */
+  /** Shown as it is when the form opens. What others change afterwards leaves the draft alone, and stays unless the user changed the same. */
   value: Draft
   onCommit: (draft: Draft) => void
   children: (draft: Draft, change: (patch: Partial<Draft>) => void) => ReactNode
@@ -59,6 +60,7 @@ export function ReviewPanel({ title, description, align, className, children }: 
 
 function DraftForm<Draft>({ value, onCommit, children }: DraftFormProps<Draft>) {
   const { t } = useI18n()
+  const [opened] = useState(value)
   const [draft, setDraft] = useState(value)
   return (
     <>
@@ -69,7 +71,7 @@ function DraftForm<Draft>({ value, onCommit, children }: DraftFormProps<Draft>) 
             {t('common.actions.cancel')}
           </Button>
         </PopoverClose>
-        <Button type="button" onClick={() => onCommit(draft)}>
+        <Button type="button" onClick={() => onCommit(mergeJsonValue(opened, value, draft) as Draft)}>
           {t('common.actions.save')}
         </Button>
       </footer>
