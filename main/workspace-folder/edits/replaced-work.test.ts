@@ -4,14 +4,16 @@ import { expect, test } from 'vitest'
 import { CanvasHistoryManager } from '#interface-rules/canvas/canvas-history-manager'
 import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { withoutReplacedWork } from '#schema/canvas/replaced-work/index'
+import { type OverwrittenWork, withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { WorldAssetImageVersion } from '#schema/records/world'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { listTextVersions } from '#schema/worlds/earlier-texts'
+import type { KeptTexts } from '#schema/worlds/overwritten-texts'
 import { openTestTools } from '../../production-tools/test-tools'
 import type { LocalStore } from '../../store'
 import { addTestBlob, openTestStore } from '../../store/test-store'
+import { takeUntoldReplacements } from '../../store/untold-replacements'
 import { openTestDevices, type TestDevice } from '../../sync/test-devices'
 import { newFolder, startService } from '../test-folder'
 
@@ -146,8 +148,20 @@ const OUTSIDERS: Record<string, () => Promise<Place>> = {
   },
 }
 
+/** Of what the user hears from the store. Of the canvas its page tells all but what another device has done. */
+const TOLD: Record<string, string[]> = {
+  'the workspace folder': ['scene', 'prop'],
+  'a package': ['scene', 'prop'],
+  'another device': ['scene', 'director-stage', 'image-generation', 'script'],
+}
+
 test.each(Object.keys(OUTSIDERS))('what is replaced by %s comes back with undo, or is in the history', async (outsider) => {
-  const { now, undone, stepCount } = search(await OUTSIDERS[outsider]!())
+  const place = await OUTSIDERS[outsider]!()
+  const { now, undone, stepCount } = search(place)
+  const told = [place.worldId, place.projectId].flatMap((id) =>
+    takeUntoldReplacements<Partial<KeptTexts & OverwrittenWork>>(place.store, id),
+  )
+  expect(told.map(({ entityKind, windowId }) => entityKind ?? windowId)).toEqual(TOLD[outsider] ?? [])
   const prompt = outsider === 'an agent' ? 'video-generation' : 'image-generation'
   for (const place of ['text-editor', 'director-stage', prompt, 'script', 'scene', 'prop']) {
     expect(now[place], place).toMatch(/Theirs|Old/)
