@@ -25,7 +25,7 @@ export const finalPromptTexts = {
         },
         promptEditorOwnPrompt: {
           en: 'The clip has its own prompt, which goes to the video model instead of this text. “Use the storyboard’s” beside the clip changes that.',
-          zh: '该片段有自己的提示词，发送给视频模型的是它，而不是这段文字。可在片段旁点击“改用分镜的”。',
+          zh: '该片段有自己的提示词，发送给视频模型的是它，而不是这段文字。可在片段旁点击“改用分镜提示词”。',
           ja: 'このクリップには独自のプロンプトがあり、動画モデルにはこのテキストではなくそちらが送られます。クリップの横の「絵コンテのものを使う」で切り替えられます。',
         },
         promptEditorPlaceholder: {

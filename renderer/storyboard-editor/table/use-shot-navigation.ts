@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 
-/** The scroll that a navigation causes must not move the active unit. */
-const SCROLL_LOCK_MS = 800
+/** The scroll that a navigation causes must not move the active unit. It may begin late, and take longer on a busy computer. */
+const SCROLL_START_MS = 800
+const SCROLL_PAUSE_MS = 500
 const HIGHLIGHT_MS = 1800
 
 interface Position {
@@ -22,7 +23,7 @@ export function useShotNavigation(shots: readonly GeneratedScriptShot[]) {
 
   useEffect(() => {
     if (!destination) return
-    lockedUntil.current = performance.now() + SCROLL_LOCK_MS
+    lockedUntil.current = performance.now() + SCROLL_START_MS
     const timer = setTimeout(() => setPosition((position) => ({ ...position, destination: undefined })), HIGHLIGHT_MS)
     return () => clearTimeout(timer)
   }, [destination])
@@ -36,7 +37,11 @@ export function useShotNavigation(shots: readonly GeneratedScriptShot[]) {
   }, [])
 
   const followScroll = useCallback((shotId: string | undefined) => {
-    if (performance.now() < lockedUntil.current) return
+    const now = performance.now()
+    if (now < lockedUntil.current) {
+      lockedUntil.current = Math.max(lockedUntil.current, now + SCROLL_PAUSE_MS)
+      return
+    }
     setPosition((position) => (position.activeShotId === shotId ? position : { ...position, activeShotId: shotId }))
   }, [])
 
