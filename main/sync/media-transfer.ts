@@ -45,8 +45,15 @@ function listLargeFiles(payload: JsonRecord): string[] {
   return rows.filter(({ size_bytes: size }) => Number(size) > LARGE_BYTES).map(({ hash }) => toText(hash))
 }
 
+const isLarge = (file: AssetFile | null) => (file?.sizeBytes ?? 0) > LARGE_BYTES
+
 const isStillToCome = ({ media, store }: SyncRun, blobHash: string) =>
   !media.unsendable.has(blobHash) && !store.blobs.getAssetFile(blobHash)
+
+/** Those that are not large go with the next push after all, if there is time for them. */
+export function retryLateFiles({ media, store }: SyncRun): void {
+  for (const blobHash of media.lateToSend) if (!isLarge(store.blobs.getAssetFile(blobHash))) media.lateToSend.delete(blobHash)
+}
 
 /** Whether the files that a snapshot went without only go later. */
 export function areOnTheirWay({ media }: SyncRun, blobHashes: readonly string[]): boolean {
@@ -146,8 +153,7 @@ export function noteAwaitedFiles(run: SyncRun, key: string, blobHashes: readonly
 
 /** False for a file that goes later or can't go. */
 async function uploadSoon(run: SyncRun, blobHash: string): Promise<boolean> {
-  const isLarge = (run.store.blobs.getAssetFile(blobHash)?.sizeBytes ?? 0) > LARGE_BYTES
-  const isSent = isLarge ? undefined : await run.waitForFile(() => upload(run, blobHash))
+  const isSent = isLarge(run.store.blobs.getAssetFile(blobHash)) ? undefined : await run.waitForFile(() => upload(run, blobHash))
   if (isSent === undefined) run.media.lateToSend.add(blobHash)
   return isSent === true
 }

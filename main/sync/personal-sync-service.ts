@@ -3,7 +3,7 @@ import type { PullProgress } from './pull-progress'
 import type { CloudWorldSummary, SyncResolution, WorldSyncInput, WorldSyncPreview, WorldSyncResult } from '#bridge/sync'
 import type { FileAbsence, PersonalSyncConflict, SyncEntityType } from '#schema/records/sync-operation'
 import { resolveConflict } from './conflicts'
-import { areOnTheirWay, carryLateFiles } from './media-transfer'
+import { areOnTheirWay, carryLateFiles, retryLateFiles } from './media-transfer'
 import { pullChanges } from './pull'
 import { pushPendingPersonalWorkspace, type ReportActivity, sendLeftOutFiles } from './push'
 import { readLeftOut } from '../store'
@@ -24,10 +24,9 @@ export class PersonalSyncService {
     this.#deps = deps
   }
 
-  /** What the pull had to skip is reported after the push. The last push before the program ends takes all that waits. */
+  /** What the pull had to skip is reported after the push. The last push before the program ends takes all that waits, and then the files but for large ones. */
   async synchronizePersonalWorkspace(pull = true, onActivity: ReportActivity = () => {}, { isLast = false } = {}): Promise<void> {
     const run = this.#beginWriting()
-    if (isLast) run.takeTimeForFiles()
     while (run.store.sync.rememberNextUnchangedSnapshot(run.workspace.id)) {
       await setImmediate()
       run.assertActiveOwner()
@@ -41,6 +40,12 @@ export class PersonalSyncService {
     }
     if (pull) await sendLeftOutFiles(run)
     await pushPendingPersonalWorkspace(run, onActivity, isLast)
+    if (isLast) {
+      run.takeTimeForFiles()
+      retryLateFiles(run)
+      await sendLeftOutFiles(run)
+      await pushPendingPersonalWorkspace(run, onActivity, isLast)
+    }
     if (incomplete) throw incomplete
   }
 

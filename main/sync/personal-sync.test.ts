@@ -423,6 +423,16 @@ test('on a slow line, or while the cloud stores no files, a text waits only brie
   expect([countArrived(), status(home), status(studio)]).toEqual([images.length, 'synced', 'synced'])
 })
 
+test('before the program ends, late pictures go after all', async () => {
+  const { cloud, home, write, status } = await shareProject()
+  cloud.faults.at('library-init', { kind: 'fail', status: 503 })
+  write(home, 'second', { image: addTestBlob(home.store) })
+  await home.sync()
+  expect([cloud.assets.all.length, status(home)]).toEqual([0, 'incomplete'])
+  await home.service.synchronizePersonalWorkspace(false, undefined, { isLast: true })
+  expect([cloud.assets.all.length, status(home)]).toEqual([1, 'synced'])
+})
+
 test('a picture that is late doesn’t wait for a film that is on its way', async () => {
   const { cloud, during, home, studio, write } = await shareProject()
   const [film, picture] = [addTestBlob(home.store, 'a film '.repeat(5_000_000)), addTestBlob(home.store, 'picture')]
