@@ -34,7 +34,7 @@ export function tellOverwrittenWork(editor: CanvasEditor, by: ReplacedWork['by']
   if (!node || (shotId && !shot)) return
   tellReplacedWork(t, {
     by,
-    names: [shot ? interpolateMessage(t('replacedWork.shotPrompt'), { title: node.title, shot: shot.index }) : node.title],
+    names: [shot ? interpolateMessage(t('replacedWork.clipPrompt'), { title: node.title, clip: shot.index }) : node.title],
     bringBack: () => (shotId ? scriptPromptActions(editor).undoShotPromptById(windowId, shotId) : bringBack(editor, windowId)),
   })
 }

@@ -24,7 +24,7 @@ export const replacedWorkTexts = {
     ja: 'もう一方の内容に戻せます。',
   },
   name: { en: '“{name}”', zh: '“{name}”', ja: '「{name}」' },
-  shotPrompt: { en: '{title}, prompt of shot {shot}', zh: '{title} 镜头 {shot} 的提示词', ja: '{title} ショット{shot}のプロンプト' },
+  clipPrompt: { en: '{title}, prompt of clip {clip}', zh: '{title} 片段 {clip} 的提示词', ja: '{title}のクリップ {clip} のプロンプト' },
   more: { en: '{names} and {count} more', zh: '{names}等 {count} 项', ja: '{names}ほか{count}件' },
   bringBack: { en: 'Bring back', zh: '恢复', ja: '復元' },
   changedSince: {
