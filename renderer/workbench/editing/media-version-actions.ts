@@ -1,11 +1,13 @@
 import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { indexWindows } from '#schema/canvas/canvas-index'
 import { findScriptShot, mapGeneratedScripts, readGuideBoardBinding } from '#schema/canvas/script-shots'
+import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { toList } from '#schema/record-reading'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import { type LocalStore, localStore } from '../../library/local-store'
-import type { CanvasEditor } from '../editor/canvas-editor'
+import type { CanvasEditor, EditorCore } from '../editor/canvas-editor'
 
 export interface MediaVersionActions {
   /** Shows earlier media of a node again. Rejects with a text for the user while the node is busy. */
@@ -28,6 +30,35 @@ export function createMediaVersionActions(editor: CanvasEditor): MediaVersionAct
       editor.saveDocument(next, ignoredCanvasHistoryCommit('media-version.activate'))
       if (mediaKind === 'image') await bindGuideBoardToShot(store, documentRef.current, windowId, blobHash)
     },
+  }
+}
+
+/** Undo can bring back a picture or video that a file or a package has replaced: it is the chosen one in its node's history again. */
+export function followUndoneMedia(editor: Pick<EditorCore, 'get' | 'documentRef' | 'undo' | 'redo'>): void {
+  const { get, documentRef, undo, redo } = editor
+  function follow<Result>(step: () => Result): Result {
+    const { id: projectId } = get().project
+    const before = indexWindows(documentRef.current.windows)
+    const result = step()
+    const shownOf = (window: CanvasWindow | undefined) => window && describeShownMedia(projectId, window)
+    const changed = documentRef.current.windows.flatMap((window) => {
+      const known = before.get(window.id)
+      const media = known?.data === window.data ? undefined : shownOf(window)
+      return media && media.blobHash !== shownOf(known)?.blobHash ? media : []
+    })
+    chooseVersions(projectId, changed).catch((error: unknown) => console.warn('[TovanStudio][canvas] undone media not chosen', error))
+    return result
+  }
+  editor.undo = () => follow(undo)
+  editor.redo = () => follow(redo)
+}
+
+async function chooseVersions(projectId: string, shown: readonly Pick<LocalCanvasMediaVersion, 'windowId' | 'blobHash'>[]): Promise<void> {
+  const store = localStore()
+  if (!store) return
+  for (const { windowId, blobHash } of shown) {
+    const version = (await store.listCanvasMediaVersions(projectId, windowId)).find((stored) => stored.blobHash === blobHash)
+    if (version && !version.isCurrent) await store.activateCanvasMediaVersion({ projectId, windowId, versionId: version.id })
   }
 }
 

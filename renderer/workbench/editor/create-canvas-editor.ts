@@ -1,7 +1,7 @@
 import { createCanvasDeletionActions } from '../deletion/canvas-deletion-actions'
 import { createCanvasGestureActions } from '../editing/canvas-gesture-actions'
 import { createCanvasPasteActions } from '../editing/canvas-paste-actions'
-import { createMediaVersionActions } from '../editing/media-version-actions'
+import { createMediaVersionActions, followUndoneMedia } from '../editing/media-version-actions'
 import { createSmartLayoutActions } from '../editing/smart-layout-actions'
 import { createNodeActivation } from '../node-actions/node-activation'
 import { createNodeCreation } from '../node-actions/node-creation'
@@ -29,6 +29,7 @@ export function createCanvasEditor(core: EditorCore, features: readonly CanvasFe
   // Groups take the editor while it is being filled, so they read what others offer only when they are called.
   const editor = { ...core } as CanvasEditor
   followRemovals(editor)
+  followUndoneMedia(editor)
   for (const { fills = [] } of features) for (const fill of fills) fill(editor)
   return Object.assign(
     editor,
