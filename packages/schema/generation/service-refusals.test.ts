@@ -77,6 +77,7 @@ test.each<[name: string, status: number, answer: string, code: string]>([
     'PROVIDER_UNAVAILABLE',
   ],
   ['a country that Gemini does not serve', 400, 'User location is not supported for the API use.', 'GENERATION_MODEL_UNSUPPORTED'],
+  ['a country that OpenAI does not serve', 403, 'Country, region, or territory not supported', 'GENERATION_MODEL_UNSUPPORTED'],
   ['a refused Gemini key', 400, 'API key not valid. Please pass a valid API key.', 'PROVIDER_AUTH_FAILED'],
   ['a refused key', 401, 'Incorrect API key provided: sk-1.', 'PROVIDER_AUTH_FAILED'],
 ])('%s (HTTP %i)', (_name, status, message, code) => {

@@ -7,7 +7,7 @@ const REFUSALS: readonly (readonly [code: string, words: RegExp])[] = [
   ['PROVIDER_RATE_LIMITED', /PerMinute/],
   [
     'GENERATION_MODEL_UNSUPPORTED',
-    /must be verified to use|location is not supported|model_not_found|ModelNotOpen|ServiceNotOpen|InvalidEndpointOrModel|not activated the model|no endpoints found|not a valid model|\blimit: 0\b|\bmodels?\b.{0,120}?(?:does not exist|(?:is|was) not found|no longer (?:available|supported)|has been (?:retired|shut down))/i,
+    /must be verified to use|location is not supported|territory not supported|model_not_found|ModelNotOpen|ServiceNotOpen|InvalidEndpointOrModel|not activated the model|no endpoints found|not a valid model|\blimit: 0\b|\bmodels?\b.{0,120}?(?:does not exist|(?:is|was) not found|no longer (?:available|supported)|has been (?:retired|shut down))/i,
   ],
   [
     'PROVIDER_QUOTA_EXHAUSTED',
