@@ -6,7 +6,7 @@ import type { WorldReturnSection } from './workspace-location'
 export type ActiveWorkspaceView =
   | { kind: 'home' | 'profile' | 'settings' | 'trash' }
   /** Without an id, the store's active project. */
-  | { kind: 'project'; projectId?: string }
+  | { kind: 'project'; projectId?: string; hasOpenedByItself?: boolean }
   | { kind: 'world'; worldId: string; returnSection: WorldReturnSection }
   /** Nothing is known of this session: the store's active project, or else the library. */
   | { kind: 'stored' }
@@ -29,10 +29,14 @@ export function storeActiveWorkspaceView(accountKey: string, view: Exclude<Activ
   }
 }
 
-/** Whoever signs in stays where they were. Whose session ends comes back to their own place with the next. */
+/**
+ * Whoever signs in stays where they were. Whose session ends comes back to their own place with the next, unless they have gone somewhere
+ * meanwhile.
+ */
 export function carryWorkspaceView(from: string, to: string): void {
   const view = readActiveWorkspaceView(from)
-  if (from === ANONYMOUS && view.kind !== 'stored') storeActiveWorkspaceView(to, view)
+  const isLeft = view.kind === 'project' && view.hasOpenedByItself && readActiveWorkspaceView(to).kind !== 'stored'
+  if (from === ANONYMOUS && view.kind !== 'stored' && !isLeft) storeActiveWorkspaceView(to, view)
   // Signing out happens on the profile, which is no place to come back to.
   if (view.kind === 'profile') forgetView(from)
   if (to === ANONYMOUS) forgetView(to)
@@ -44,7 +48,8 @@ export function readActiveWorkspaceView(accountKey: string): ActiveWorkspaceView
     case 'production':
       return { kind: 'project' }
     case 'project':
-      return typeof view.projectId === 'string' ? { kind: 'project', projectId: view.projectId } : { kind: 'project' }
+      if (typeof view.projectId !== 'string') return { kind: 'project' }
+      return { kind: 'project', projectId: view.projectId, ...(view.hasOpenedByItself === true && { hasOpenedByItself: true }) }
     case 'home':
     case 'profile':
     case 'settings':

@@ -37,13 +37,15 @@ export function useWorkspaceNavigation({ accountKey, signedIn, projectState }: O
   // Decided once: a project that becomes the active one later, such as an imported one, is not to open by itself.
   if (projectState && (view.kind === 'stored' || (view.kind === 'project' && view.projectId === undefined))) {
     const active = projectState.projects.find(({ id }) => id === projectState.activeProjectId)
-    setView(active ? { kind: 'project', projectId: active.id } : { kind: 'home' })
+    setView(active ? { kind: 'project', projectId: active.id, hasOpenedByItself: true } : { kind: 'home' })
   }
   const projectId = view.kind === 'project' ? view.projectId : undefined
-  // Also one that has opened by itself: whoever signs in there stays there.
+  const hasOpenedByItself = view.kind === 'project' && view.hasOpenedByItself === true
+  // Whoever signs in there stays there.
   useEffect(() => {
-    if (projectId !== undefined) storeActiveWorkspaceView(accountKey, { kind: 'project', projectId })
-  }, [accountKey, projectId])
+    if (projectId !== undefined && hasOpenedByItself)
+      storeActiveWorkspaceView(accountKey, { kind: 'project', projectId, hasOpenedByItself })
+  }, [accountKey, projectId, hasOpenedByItself])
   const project = projectState?.projects.find(({ id }) => id === projectId)
   const current = locationOf(view, homeSection, project)
 
