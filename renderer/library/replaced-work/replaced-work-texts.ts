@@ -23,6 +23,8 @@ export const replacedWorkTexts = {
     zh: '可以恢复另一个版本。',
     ja: 'もう一方の内容に戻せます。',
   },
+  /** Names in quotation marks need nothing between them in Chinese and Japanese. */
+  names: { en: '{names}, {name}', zh: '{names}{name}', ja: '{names}{name}' },
   name: { en: '“{name}”', zh: '“{name}”', ja: '「{name}」' },
   clipPrompt: { en: '{title}, prompt of clip {clip}', zh: '{title} 片段 {clip} 的提示词', ja: '{title}のクリップ {clip} のプロンプト' },
   more: { en: '{names} and {count} more', zh: '{names}等 {count} 项', ja: '{names}ほか{count}件' },

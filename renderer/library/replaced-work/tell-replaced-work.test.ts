@@ -10,7 +10,7 @@ const TEXTS: Partial<Record<MessageKey, string>> = {
   'replacedWork.by.device': replacedWorkTexts.by.device.en,
   'replacedWork.name': replacedWorkTexts.name.en,
   'replacedWork.more': replacedWorkTexts.more.en,
-  'common.listSeparator': ', ',
+  'replacedWork.names': replacedWorkTexts.names.en,
 }
 
 test('what one synchronisation replaces is one notice, which brings all of it back and is forgotten then', async () => {

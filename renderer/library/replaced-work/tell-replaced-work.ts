@@ -54,7 +54,7 @@ async function bringBack(t: Translate, works: readonly ReplacedWork[]): Promise<
 function listNames(t: Translate, works: readonly ReplacedWork[]): string {
   const names = [...new Set(works.flatMap((work) => work.names))]
   const shown = names.slice(0, MOST_NAMED).map((name) => interpolateMessage(t('replacedWork.name'), { name }))
-  const list = shown.join(t('common.listSeparator'))
+  const list = shown.reduce((before, name) => interpolateMessage(t('replacedWork.names'), { names: before, name }))
   const count = names.length - shown.length
   return count > 0 ? interpolateMessage(t('replacedWork.more'), { names: list, count }) : list
 }
