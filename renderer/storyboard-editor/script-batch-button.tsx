@@ -54,10 +54,14 @@ export function ScriptBatchButton({ windowId, workspace, data, workflow }: Scrip
       <ScriptBatchActionTooltip disabled={obstacle !== undefined} reason={obstacle && t(obstacle)} side="top">
         <WithTooltip tooltip={isAssets && obstacle === undefined && assetImages.description} side="top">
           <Button type="button" size="lg" iconLeft={<Sparkles />} disabled={obstacle !== undefined} onClick={start}>
-            {isAssets ? assetImages.label : t('canvas.scriptDialog.footer.composeAllPrompts')}
-            {isAssets && obstacle === undefined && assetImages.pictureCount > 0 && (
-              <span aria-hidden>{interpolateMessage(t('canvas.scriptDialog.footer.batchSize'), { count: assetImages.pictureCount })}</span>
-            )}
+            <span>
+              {isAssets ? assetImages.label : t('canvas.scriptDialog.footer.composeAllPrompts')}
+              {isAssets && obstacle === undefined && assetImages.pictureCount > 0 && (
+                <span aria-hidden>
+                  {interpolateMessage(t('canvas.scriptDialog.footer.batchSize'), { count: assetImages.pictureCount })}
+                </span>
+              )}
+            </span>
           </Button>
         </WithTooltip>
       </ScriptBatchActionTooltip>

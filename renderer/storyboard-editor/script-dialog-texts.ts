@@ -35,7 +35,7 @@ export const scriptDialogTexts = {
       },
       footer: {
         generateAllAssets: { en: 'Generate all assets', zh: '生成全部资产', ja: 'すべてのアセットを生成' },
-        batchSize: { en: '({count})', zh: '（{count}）', ja: '（{count}）' },
+        batchSize: { en: ' ({count})', zh: '（{count}）', ja: '（{count}）' },
         pictureCount: { en: 'Pictures to be made: {count}', zh: '将生成 {count} 张图片', ja: '生成する画像：{count} 枚' },
         composeAllPrompts: { en: 'Compose all prompts', zh: '编写全部提示词', ja: 'すべてのプロンプトを作成' },
         nextStep: { en: 'Next: {step}', zh: '下一步：{step}', ja: '次へ：{step}' },

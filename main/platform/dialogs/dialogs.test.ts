@@ -111,12 +111,14 @@ testDialog('file dialogs speak the language of the page that opens them', async 
       if (lang instanceof Error) throw lang
       return lang
     }
-    await dialogs({}).showOpenDialog({ pick: 'file', filters }, { processId: 0, evaluate })
+    await shown.showOpenDialog({ pick: 'file', filters }, { processId: 0, evaluate })
     return [args().at(-1)?.split('=')[1]?.split(' ')[0], readFileSync(join(folder, 'language'), 'utf8')]
   }
   vi.stubEnv('LANGUAGE', 'en_GB')
+  const shown = dialogs({})
+  expect(await labels(new Error('The page is busy.'))).toEqual(['Films', 'en_GB'])
   expect(await labels('zh-CN')).toEqual(['影片', 'zh_CN'])
-  expect(await labels('ja-JP')).toEqual(['動画', 'ja'])
   expect(await labels('en-US')).toEqual(['Films', 'en_GB'])
-  expect(await labels(new Error('The page is gone.'))).toEqual(['Films', 'en_GB'])
+  expect(await labels('ja-JP')).toEqual(['動画', 'ja'])
+  expect(await labels(new Error('The page is busy.'))).toEqual(['動画', 'ja'])
 })

@@ -15,6 +15,8 @@ const LANGUAGE_LIMIT_MS = 500
 export class NativeDialogs implements Dialogs {
   readonly #system: Dialogs<string>
   readonly #locale: string
+  /** That of the page when it last answered. */
+  #pageLanguage?: string
 
   constructor(locale: string, system: Dialogs<string> = dialogsOfThisSystem()) {
     this.#locale = locale
@@ -41,8 +43,8 @@ export class NativeDialogs implements Dialogs {
   }
 
   async #translate({ title, filters }: FileDialog, owner: DialogOwner | undefined): Promise<FileDialog<string>> {
-    const shown = await readPageLanguage(owner)
-    const language = systemLanguage(shown ?? this.#locale)
+    this.#pageLanguage = (await readPageLanguage(owner)) ?? this.#pageLanguage
+    const language = systemLanguage(this.#pageLanguage ?? this.#locale)
     return {
       title: title && textIn(title, language),
       filters: filters?.map(({ name, extensions }) => ({ name: textIn(name, language), extensions })),

@@ -165,6 +165,8 @@ test('a character without an image leaves nothing in the world folder, and its d
 
   const { undoToken } = await bin.deleteWorldAssets({ worldId, assets: [{ kind: 'character', entityId }] })
   expect(await bin.listRecycleBinItems()).toMatchObject([{ kind: 'asset', parentName: 'Coast' }])
+  store.worlds.updateWorld(worldId, { name: 'The coast' })
+  expect(await bin.listRecycleBinItems()).toMatchObject([{ kind: 'asset', parentName: 'The coast' }])
   expect((await bin.undoWorldAssetDeletion(undoToken)).characters).toMatchObject([{ name: 'Dr. Lin: young' }])
   expect(readdirSync(directory)).toEqual(['.tovan-world.json'])
   await expect(bin.undoWorldAssetDeletion(undoToken)).rejects.toThrow('can no longer be undone')

@@ -9,7 +9,7 @@ import {
   type WorkspaceScope,
 } from '../formats'
 import { assertSafeWorkspacePath, lstatOrNull } from '../paths'
-import type { RecycleBinHost } from './recycle-bin-host'
+import { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
 import { toRecycleBinItem } from './recycle-previews'
 import { holdsBlob, relocateRegisteredFiles } from './registered-files'
 import {
@@ -29,7 +29,15 @@ const ITEMS_AT_ONCE = 32
 /** Latest deletion first. */
 export async function listRecycleBinItems(host: RecycleBinHost): Promise<RecycleBinItem[]> {
   const items = (await resolveRecycleBinItems(host)).map(toRecycleBinItem)
-  return items.sort((one, other) => other.deletedAt.localeCompare(one.deletedAt))
+  const parentNames = new Map(items.map((item) => [item.parentId, findParentName(host, item)]))
+  return items
+    .map((item) => ({ ...item, parentName: parentNames.get(item.parentId) ?? item.parentName }))
+    .sort((one, other) => other.deletedAt.localeCompare(one.deletedAt))
+}
+
+/** Its name may have changed since the deletion. */
+function findParentName({ store }: RecycleBinHost, { kind, parentId }: RecycleBinItem): string | undefined {
+  return parentId ? findLiveEntity(store, kind === 'node' ? 'project' : 'world', parentId)?.name : undefined
 }
 
 /** The item folders are the whole truth. What the user has renamed in them is found again, and written into their manifests. */

@@ -22,7 +22,7 @@ export function RecycleCardPreview({ item, framed = false }: { item: RecycleBinI
   )
   if (item.nodeType === 'text-editor' && item.previewText) {
     return (
-      <p className={framed ? 'size-full px-3 pt-8' : 'size-full p-1'}>
+      <p className={framed ? 'size-full px-3 pt-8 break-normal' : 'size-full p-1 break-normal'}>
         <span className={classNames('text-fg-secondary', framed ? 'line-clamp-5 text-xs' : 'line-clamp-3 text-3xs leading-tight')}>
           {item.previewText}
         </span>
