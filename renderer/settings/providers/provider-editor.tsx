@@ -48,6 +48,9 @@ export function ProviderEditor({ settings }: { settings: ProviderSettings }) {
       ) : (
         summary?.configurationError && <Notice>{t('settings.providers.feedback.keyUnreadable')}</Notice>
       )}
+      {summary?.safeStorageAvailable === false && configured && isMediaService(form) && (
+        <Notice>{t('settings.providers.feedback.mediaNeedsKeychain')}</Notice>
+      )}
       <form className="grid gap-5" noValidate onSubmit={submit}>
         <fieldset disabled={locked} className="grid min-w-0 gap-4 sm:grid-cols-2">
           {visibleFields(provider, capability, values).map((field) =>

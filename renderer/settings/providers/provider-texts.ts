@@ -168,6 +168,11 @@ export const providerTexts = {
           zh: '本机的钥匙串缺失或已锁定，无法保存密钥。请解锁后重启程序，或在启动时设置以下任一环境变量：{variables}',
           ja: 'キーチェーンが見つからないかロックされているため、キーを保存できません。ロックを解除して再起動するか、次のいずれかの環境変数を設定して起動してください：{variables}',
         },
+        mediaNeedsKeychain: {
+          en: 'Without a keychain this provider can’t generate anything: its running tasks are kept encrypted.',
+          zh: '没有可用的钥匙串时，此供应商无法生成内容，因为它的任务记录必须加密保存。',
+          ja: 'キーチェーンがないと、このプロバイダーでは生成できません。実行中のタスクを暗号化して保存する必要があるためです。',
+        },
         safeStorageUnavailableOnWindows: {
           en: 'Keys can’t be saved, because the studio can’t reach the keychain of Windows. Most often the Visual C++ runtime is missing: run “winget install Microsoft.VCRedist.2015+.x64” in a terminal and restart the studio. Or start the studio with one of these environment variables: {variables}',
           zh: '程序无法使用 Windows 的凭据存储，因此不能保存密钥。原因多半是缺少 Visual C++ 运行库：请在终端中运行“winget install Microsoft.VCRedist.2015+.x64”，然后重启程序；也可以在启动时设置以下任一环境变量：{variables}',
