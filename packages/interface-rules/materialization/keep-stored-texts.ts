@@ -23,7 +23,8 @@ export function keepStoredTexts(input: MaterializationInput, bundle: WorldBundle
     visualDescription: storedLook ? description && storedLook : input.visualDescription,
     imagePrompt: unless(facts.imagePrompt || facts.sourcePrompt, input.imagePrompt),
     persona: unless(facts.persona, input.persona),
-    clothing: unless(facts.wardrobe, input.clothing),
+    // Empty clothes are those that the look tells.
+    clothing: unless('wardrobe' in facts, input.clothing),
     subjectForm: unless(facts.subjectForm, input.subjectForm),
     species: unless(facts.species, input.species),
     voiceDirection: unless(facts.voiceDirection, input.voiceDirection),

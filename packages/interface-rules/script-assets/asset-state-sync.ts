@@ -75,11 +75,12 @@ function statusWithoutRun({ generationStatus: status }: GeneratedScriptAsset, ha
   return isGenerationRunning({ status }) ? 'idle' : status
 }
 
-function readSnapshot({ worldId, entityId, assetId, name, description, blobHash, previewUrl, hasImage }: CanonicalSnapshot) {
+function readSnapshot({ worldId, entityId, assetId, name, description, clothing, blobHash, previewUrl, hasImage }: CanonicalSnapshot) {
   return {
     name,
     summary: description,
     visualDescription: description,
+    ...(clothing !== undefined && { clothing: clothing || undefined }),
     promotedWorldId: worldId,
     promotedEntityId: entityId,
     promotedAssetId: assetId,

@@ -12,6 +12,8 @@ export interface CanonicalSnapshot {
   entityId: string
   name: string
   description: string
+  /** Undefined when the world tells nothing of them, and empty when the look tells them. */
+  clothing: string | undefined
   blobHash: string | undefined
   previewUrl: string | undefined
   /** The attachment that holds the image. */
@@ -31,7 +33,12 @@ export function resolveScriptAssetCanonicalSnapshot(asset: GeneratedScriptAsset,
   const data = (asset.promotedWorldId || worldId) === worldId ? createScriptWorldAssetData(asset, bundle) : null
   if (!data?.entityId) return null
   const { entityId, entityName: name = asset.name, description = '', previewBlobHash: blobHash, previewUrl, attachmentId: assetId } = data
-  return { worldId, entityId, name, description, blobHash, previewUrl, assetId, hasImage: Boolean(blobHash || previewUrl) }
+  const clothing = asset.kind === 'character' ? bundle.characters.find(({ id }) => id === entityId)?.dna.wardrobe : undefined
+  return {
+    ...{ worldId, entityId, name, description, blobHash, previewUrl, assetId },
+    clothing: typeof clothing === 'string' ? clothing : undefined,
+    hasImage: Boolean(blobHash || previewUrl),
+  }
 }
 
 /**
@@ -76,6 +83,7 @@ export function mirrorWorldEntity(
     name: snapshot.name,
     summary: snapshot.description || asset.summary,
     visualDescription: snapshot.description || asset.visualDescription,
+    clothing: (snapshot.clothing ?? asset.clothing) || undefined,
     promotedAssetId: snapshot.assetId,
     imageBlobHash: snapshot.blobHash,
     imageUrl: snapshot.previewUrl,

@@ -44,6 +44,16 @@ const apply = (document: CanvasDocument) =>
     formatGroupTitle,
   }).document
 
+test.each([
+  { told: { wardrobe: 'A green coat' }, clothing: 'A green coat' },
+  { told: { wardrobe: '' }, clothing: undefined },
+  { told: {}, clothing: 'A beige coat' },
+])('a character wears in the storyboard what the world tells: $told', ({ told, clothing }) => {
+  const bundle = sampleWorld({ characters: [sampleCharacter({ dna: told })] })
+  const script = scriptOf(linked('ann', { clothing: 'A beige coat' }))
+  expect(syncScriptAssetStateFromImageWindows(script, new Map(), bundle, new Map()).characters[0]!.clothing).toBe(clothing)
+})
+
 const binding = { scriptWindowId: 'script', assetId: 'asset' }
 const runCases: { name: string; asset: GeneratedScriptAsset; run?: ImageGenerationData; expected: Partial<GeneratedScriptAsset> }[] = [
   {

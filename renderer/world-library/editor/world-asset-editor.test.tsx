@@ -42,6 +42,26 @@ test('voices are stored in the order of their choice, and a save waits for them'
   expect(page.getByText('Voice saved').elements()).toHaveLength(1)
 })
 
+test('a look that is edited replaces the clothes that a story told apart from it', async () => {
+  const worldId = await createWorld('Harbour')
+  const dna = { imagePrompt: 'A woman in a beige coat', wardrobe: 'A beige coat' }
+  for (const name of ['Ada', 'Bea']) await browserStore.createCharacter(worldId, { name, dna })
+  await renderWorld(worldId)
+  await clickCard('Ada')
+  await descriptionField.fill('A woman in a green coat')
+  await button('Save').click()
+  await expect.element(button('Save')).not.toBeInTheDocument()
+  await clickCard('Bea')
+  await page.getByRole('textbox').first().fill('Cleo')
+  await button('Save').click()
+  await expect.element(button('Save')).not.toBeInTheDocument()
+  const { characters } = await readWorld(worldId)
+  expect(characters.map(({ name, dna: { imagePrompt, wardrobe } }) => [name, imagePrompt, wardrobe])).toEqual([
+    ['Ada', 'A woman in a green coat', ''],
+    ['Cleo', 'A woman in a beige coat', 'A beige coat'],
+  ])
+})
+
 test.each(['A tall woman in a wet coat', 'A woman with a lantern', 'She mends nets'])(
   'a new character speaks with the voice that the editor showed: %s',
   async (description) => {

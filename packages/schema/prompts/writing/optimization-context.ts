@@ -170,14 +170,20 @@ export function compactOptimizationStoryAssets(script: GeneratedScript, shot: Ge
       .filter(Boolean),
   )
   const ids = new Set([shot, ...segments].flatMap((item) => item?.referencedAssetIds ?? []))
-  const isNeeded = ({ id, name, aliases = [] }: GeneratedScriptAsset) =>
-    !shot || ids.has(id) || [name, ...aliases].some((candidate) => names.has(toText(candidate)))
+  const isNeeded = (asset: GeneratedScriptAsset) =>
+    !shot || ids.has(asset.id) || [asset.name, ...listOtherNames(asset)].some((candidate) => names.has(toText(candidate)))
   const compact = (assets: readonly GeneratedScriptAsset[]) => assets.filter(isNeeded).map(compactScriptAsset)
   return { characters: compact(script.characters), scenes: compact(script.scenes), props: compact(script.props) }
 }
 
-function compactScriptAsset({ name, aliases, summary, clothing }: GeneratedScriptAsset): object {
-  return { name, aliases, summary, clothing }
+function compactScriptAsset(asset: GeneratedScriptAsset): object {
+  const { name, summary, clothing } = asset
+  return { name, aliases: listOtherNames(asset), summary, clothing }
+}
+
+/** The shots still call a renamed asset by the name that the script gave it. */
+function listOtherNames({ name, proposedName = '', aliases = [] }: GeneratedScriptAsset): string[] {
+  return [...new Set([proposedName, ...aliases])].filter((other) => other && other !== name)
 }
 
 /** The looks that the bible locks come with the references. */

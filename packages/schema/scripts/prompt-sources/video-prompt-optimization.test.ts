@@ -41,6 +41,13 @@ test('asks for every cut of a unit with its camera, and for the repair of what t
   expect(payload.nextShot).toMatchObject({ id: 'shot-2' })
 })
 
+test('tells by which name the shots call an asset that was renamed', () => {
+  const script = createScript({ requiredAssetNames: ['苏晚'] })
+  const characters = [asset({ id: 'su', name: '苏晚晴', proposedName: '苏晚', aliases: ['苏晚晴', '晚晚'] })]
+  const { payload } = request({ sourceScript: { ...script, characters }, sourceScriptShotId: 'shot-1' })
+  expect(payload.story.characters).toMatchObject([{ name: '苏晚晴', aliases: ['苏晚', '晚晚'] }])
+})
+
 test('a clip of one shot is told how long the film shows it, and not how long it is ordered', () => {
   const row = createSampleShot({ index: 1, durationSeconds: 9, editorialDurationSeconds: 8, dialogueOrNarration: '苏晚：“走。”' })
   const unit = attachSingleShotTimeline(row)
