@@ -1,4 +1,5 @@
 import { Focus, X } from 'lucide-react'
+import { getLegibleScale } from '#canvas/viewport-layers'
 import { Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { CanvasChromeBar } from '../chrome/canvas-chrome-bar'
@@ -8,8 +9,9 @@ import { productionFocus, productionFocusActions } from './production-focus'
 
 const TOOLBAR_HEIGHT = 42
 const GAP = 8
-/** In world units. */
-const TITLE_HEIGHT = 28
+/** In world units. A title grows while the canvas is seen from far away. */
+const TITLE_HEIGHT = 24
+const TITLE_GAP = 4
 
 /** The way into a production that the pointer rests on, and the way out of it. */
 export function ProductionFocusControls() {
@@ -29,7 +31,7 @@ function HoverPanel({ windowId }: { windowId: string }) {
   }))
   if (!node || isHidden) return null
   const { x, y, zoom } = viewport
-  const height = TOOLBAR_HEIGHT + GAP + TITLE_HEIGHT * zoom
+  const height = TOOLBAR_HEIGHT + GAP + (TITLE_GAP + TITLE_HEIGHT * getLegibleScale(zoom)) * zoom
   return (
     <div
       className="pointer-events-none absolute z-(--z-canvas-chrome) flex items-start justify-center"
