@@ -49,9 +49,13 @@ export class PersonalSyncService {
     if (incomplete) throw incomplete
   }
 
+  /** The projects and worlds of which the cloud lacks a change or a file that it would take. */
   countUnsent(): number {
-    const run = this.#begin()
-    return run.queue.listPending(run.workspace.id).length
+    const { queue, media, store, workspace } = this.#begin()
+    const lacking = Object.entries(readLeftOut(store, workspace.id).unsentFiles).filter(([, blobHashes]) =>
+      blobHashes.some((blobHash) => media.lateToSend.has(blobHash)),
+    )
+    return new Set([...queue.listPending(workspace.id).map(entityKey), ...lacking.map(([key]) => key)]).size
   }
 
   /** What a synchronisation has left for later. It may run beside the next ones. */

@@ -523,8 +523,9 @@ test('a large file goes and comes after all else, though the line breaks, and no
   home.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
   await home.sync()
   expect([cloud.assets.all.length, status(home), home.service.isCarryingRestOf('project', id)]).toEqual([0, 'incomplete', true])
+  expect(home.service.countUnsent()).toBe(1)
   await finish(home)
-  expect(status(home)).toBe('synced')
+  expect([status(home), home.service.countUnsent()]).toEqual(['synced', 0])
 
   const arrived = () => [read(studio), studio.store.worlds.getWorld(worldId)?.world.name]
   write(studio, 'first', { title: 'edited meanwhile' })
