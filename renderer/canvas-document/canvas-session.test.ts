@@ -358,6 +358,27 @@ test('what the user was typing when an agent replaced it comes back with one und
   expect(texts).toEqual(['Theirs', 'Mine, and more', 'Mine'])
 })
 
+test('the user hears once in which nodes the workspace folder has replaced their work, and not of what another device did', async () => {
+  const documentWith = (...data: JsonRecord[]) =>
+    createSampleDocument(data.map((each, index) => createSampleWindow({ id: `${index}`, type: 'image-generation', data: each })))
+  const replaceBy = (by: 'folder' | 'device') => ({
+    prompt: 'Theirs',
+    ...recordReplacedWork('image-generation', { prompt: 'Mine' }, { prompt: 'Theirs' }, by),
+  })
+  const store = new TestCanvasStore(documentWith({ prompt: 'Mine' }, { prompt: 'Mine' }))
+  for (const isFirst of [true, false]) {
+    // As after a restart of the program.
+    getProjectHistorySession(projectId).recordedStates.clear()
+    const { session, view, close } = openCanvas(store)
+    await session.load()
+    if (isFirst) store.write(documentWith(replaceBy('folder'), replaceBy('device')))
+    await vi.advanceTimersByTimeAsync(10)
+    expect(view.onReplaced.mock.calls).toEqual(isFirst ? [['folder', ['0']]] : [])
+    await session.flush()
+    close()
+  }
+})
+
 test('where this device’s prompt stays and another’s has lost its place, the first undo shows that', async () => {
   const documentWith = (data: JsonRecord) => createSampleDocument([createSampleWindow({ id: 'node', type: 'image-generation', data })])
   const store = new TestCanvasStore(documentWith({ prompt: 'Mine' }))

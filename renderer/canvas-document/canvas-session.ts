@@ -23,7 +23,7 @@ import { getProjectHistorySession, type ProjectHistorySession } from '#interface
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
 import type { CanvasAdapter } from './canvas-adapter'
 import { CanvasSaver } from './canvas-saver'
-import { takeNewReplacements } from './offered-replacements'
+import { takeNewReplacements, takeUntoldReplacements } from './offered-replacements'
 import { isProjectGone, isSaveRefused } from './save-refusal'
 import { touchDocument } from './touch-document'
 import { registerUpdatePreparationHandler } from './update-preparation'
@@ -298,8 +298,8 @@ export class CanvasSession {
     for (const { before, commit } of replacements) manager.record(before, document, commit)
     for (const state of found.flatMap(({ states }) => states)) recordedStates.add(state)
     if (replacements.length > 0) this.#change({ history: manager.getState() })
-    for (const { by, before } of replacements)
-      if (by === 'folder' || by === 'package') this.#view?.onReplaced(by, listExchangedWork(before, document))
+    for (const { by, before } of takeUntoldReplacements(this.#projectId, replacements.filter(isOfFiles)))
+      this.#view?.onReplaced(by, listExchangedWork(before, document))
   }
 
   /** One step brings back all of it, with the nodes that are gone. */
@@ -388,6 +388,9 @@ export class CanvasSession {
     for (const listener of this.#listeners) listener()
   }
 }
+
+const isOfFiles = (replacement: WorkReplacement): replacement is WorkReplacement & { by: 'folder' | 'package' } =>
+  replacement.by === 'folder' || replacement.by === 'package'
 
 /** Lets the page do what else is due after each twentieth of a second of work. */
 function createRests(): () => Promise<void> | undefined {
