@@ -149,6 +149,14 @@ test('an agent takes back a change and its clip, and the shot goes on as before'
   expect(node(windowId).data.prompt).toBe('Dawn')
 })
 
+test('a prompt that somebody wrote for a clip by hand stays on the canvas when the agent replaces the shots of its film', async () => {
+  const { call, clips, editClip, projectId } = await openTestStoryboard([{ finalPrompt: 'Ann waits.' }], { isOfAgent: true })
+  editClip(0, { prompt: 'Fog.', promptSource: 'user' })
+  const [{ id: episodeId }] = await call('list_episodes', { projectId })
+  await call('replace_episode_shots', { episodeId, shots: [{ index: 1, prompt: 'Rain falls.' }] })
+  expect(clips().map(({ data }) => data.prompt)).toEqual(expect.arrayContaining(['Fog.', 'Rain falls.']))
+})
+
 test('one undo brings back a row and the prompt of its clip, which the user had written each by hand', async () => {
   const { call, canvas, clips, editClip, editRow, rowIds, shotIds } = await openTestStoryboard([{ finalPrompt: 'Ann waits.' }])
   editRow(rowIds[0]!, { finalPrompt: 'Ann waits in fog.' })

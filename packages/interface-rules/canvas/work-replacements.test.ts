@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
-import { replaceCanvasWork } from '#schema/canvas/replaced-work/index'
+import { recordReplacedWork, replaceCanvasWork } from '#schema/canvas/replaced-work/index'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import { setFields } from '#schema/production/set-fields'
@@ -47,6 +47,27 @@ test('a storyboard that was damaged since an agent changed it keeps no canvas fr
   const agentWork = { signature: 'known', replaced: { id: 'kept', data: { script: script('Mine') } } }
   const data = { script: { ...script('Theirs'), shots: [null] }, agentWork }
   expect(listWorkReplacements(createSampleDocument([createSampleWindow({ id: 'node', type: 'script', data })]))).toEqual([])
+})
+
+test('the empty clips of a storyboard that an agent replaces before the user’s eyes change places with it', () => {
+  const layOut = (shotId: string) => {
+    const script = createSampleScript([createSampleShot({ id: shotId, index: 1, visualDescription: shotId })])
+    const data = { sourceScriptWindowId: 'script', sourceScriptShotId: shotId, sourceScriptShotIndex: 1 }
+    return createSampleDocument(
+      [
+        createSampleWindow({ id: 'script', type: 'script', data: { script } }),
+        createSampleWindow({ id: `clip-${shotId}`, type: 'video-generation', data }),
+      ],
+      { connections: [createSampleConnection('script', `clip-${shotId}`)] },
+    )
+  }
+  const known = layOut('a')
+  const arriving = layOut('b')
+  const script = arriving.windows[0]!
+  const replaced = recordReplacedWork('script', known.windows[0]!.data, script.data)
+  const shown = { ...arriving, windows: [{ ...script, data: { ...script.data, ...replaced } }, arriving.windows[1]!] }
+  const [{ before } = { before: shown }] = listWorkReplacements(shown, known)
+  expect(before).toMatchObject({ windows: known.windows, connections: known.connections })
 })
 
 test('a row that was deleted in the folder comes back in one step with its clip, which is in the film again', () => {

@@ -58,7 +58,8 @@ export function listWorkReplacements(document: CanvasDocument, known?: CanvasDoc
       ...(isOne && { screen: first.windowId }),
       ...(id === SEEN_CHANGE ? { mergeKey: id, mergeWindowMs: AGENT_PAUSE_MS } : { transactionId: id }),
     })
-    return { states, by: first.by, before: returnWork(document, new Map(works.map(({ windowId, data }) => [windowId, data]))), commit }
+    const before = returnWork(document, new Map(works.map(({ windowId, data }) => [windowId, data])))
+    return { states, by: first.by, before: known && id === SEEN_CHANGE ? exchangeClips(before, known) : before, commit }
   })
 }
 
@@ -101,6 +102,24 @@ function returnWork(document: CanvasDocument, works: ReadonlyMap<string, JsonRec
     return { ...node, data: { ...node.data, excludedSourceWindowIds: excluded } }
   })
   return followStoryboardEdits(document.windows, { ...document, windows: followed })
+}
+
+/** The canvas with the clips that went with the shots which are back, and without the empty ones that came in their place. */
+function exchangeClips(document: CanvasDocument, known: CanvasDocument): CanvasDocument {
+  const [present, earlier] = [indexWindows(document.windows), indexWindows(known.windows)]
+  const scripts = mapGeneratedScripts(document.windows)
+  const shotsOf = ({ type, data }: CanvasWindow) =>
+    type === 'video-generation' ? scripts.get(toText(data.sourceScriptWindowId))?.shots : undefined
+  const isFilmed = (node: CanvasWindow) => shotsOf(node)?.some(({ id }) => id === node.data.sourceScriptShotId)
+  const gone = known.windows.filter((node) => !present.has(node.id) && isFilmed(node))
+  const isOthers = (node: CanvasWindow) => earlier.has(node.id) || !shotsOf(node) || node.data.videoBlobHash
+  const stay = document.windows.filter((node) => isOthers(node) || isFilmed(node))
+  if (gone.length === 0 && stay.length === document.windows.length) return document
+  const windows = [...stay, ...gone]
+  const ids = new Set(windows.map(({ id }) => id))
+  const lines = known.connections.filter((line) => gone.some(({ id }) => id === line.fromWindowId || id === line.toWindowId))
+  const connections = [...document.connections, ...lines].filter((line) => ids.has(line.fromWindowId) && ids.has(line.toWindowId))
+  return { ...document, windows, connections }
 }
 
 /** Else a storyboard that an agent has replaced would be stored and sent with the node for ever. */
