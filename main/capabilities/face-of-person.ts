@@ -1,6 +1,7 @@
 import { awaitsFaceOfPerson, withFaceOfPerson } from '#schema/canvas/world-assets/character-looks'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { isRecord, type JsonRecord, toRecord, toText } from '#schema/record-reading'
+import type { LocalStoreScope } from '#schema/records/local-store-change'
 import type { CharacterRecord } from '#schema/records/world'
 import type { LocalStore } from '../store'
 
@@ -48,11 +49,13 @@ function readStates({ worlds, settings }: FaceStore, worldId: string): Map<strin
   return new Map(states.map(({ entityId, state }) => [entityId, state]))
 }
 
+const ENDS_OF_WAITING: ReadonlySet<LocalStoreScope> = new Set(['worlds', 'picture_runs', 'projects', 'settings'])
+
 /** Not only of this World: a run also counts no more once its project was left or deleted. Whatever ends the wish is told as a change, too. */
 function nextChange(store: FaceStore, isWanted: () => boolean): Promise<void> {
   return new Promise((resolve) => {
     const stop = store.subscribe(({ scope }) => {
-      if (scope !== 'worlds' && scope !== 'projects' && scope !== 'settings' && isWanted()) return
+      if (!ENDS_OF_WAITING.has(scope) && isWanted()) return
       stop()
       resolve()
     })

@@ -21,7 +21,7 @@ const REMOTE_CHECK_INTERVAL_MS = 60_000
 const FAILURE_RETRY_DELAY_MS = 30_000
 /** A file that can't get through would use up the line, since its upload begins anew. */
 const LONGEST_CARRY_PAUSE_MS = 60 * 60_000
-const WATCHED_SCOPES: LocalStoreScope[] = ['worlds', 'projects', 'canvas', 'shows', 'episodes', 'shots', 'draft_assets']
+const WATCHED_SCOPES: LocalStoreScope[] = ['worlds', 'picture_runs', 'projects', 'canvas', 'shows', 'episodes', 'shots', 'draft_assets']
 
 /** Synchronises in the background, one run at a time: soon after local changes, once a minute, and when it is asked to. */
 export class PersonalAutoSync {

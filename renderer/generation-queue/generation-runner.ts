@@ -16,6 +16,7 @@ import {
 import { isGenerationRunning, isQueuedProviderTaskRecovery } from '#schema/canvas/generation-state/index'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
 import { awaitsFace } from '#interface-rules/image-run/awaited-face'
+import { nextTask } from '../foundation/next-task'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { leftQueuedVideos } from '../workbench/features/generation-task-slot'
 import { perEditor } from '../workbench/features/per-editor'
@@ -83,13 +84,13 @@ function createGenerationRunner(editor: CanvasEditor) {
     })
   }
 
-  /** Looks at the canvas once the change that is under way is whole. */
+  /** Looks at the canvas once the change that is under way is whole, and drawn: a picture that arrives makes several of them. */
   function review() {
     if (!editor.isOpen() || editor.get().canvasLoad.status !== 'ready') return
     leftKeys ??= noteLeftVideos()
     if (isReviewDue) return
     isReviewDue = true
-    queueMicrotask(() => {
+    void nextTask().then(() => {
       isReviewDue = false
       if (!editor.isOpen() || !queueSurroundings.get(editor).canRun) return
       const runs = readRuns()

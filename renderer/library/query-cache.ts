@@ -6,6 +6,7 @@ const STALE_KEYS: { readonly [Scope in LocalStoreScope]?: readonly string[][] } 
   projects: [['local-store', 'projects']],
   settings: [['local-store', 'projects'], ['settings']],
   worlds: [['local-store', 'worlds']],
+  picture_runs: [['local-store', 'worlds', 'generation-states']],
   draft_assets: [['local-store', 'worlds']],
   shows: [
     ['local-store', 'production'],

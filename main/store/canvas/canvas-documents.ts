@@ -205,7 +205,7 @@ export class CanvasDocuments {
     this.#known = changed ? { projectId, version: canvasDocuments.getVersion(projectId), document: changed } : undefined
     followScripts(this.#core, projectId, stored, changed ?? document)
     for (const { worldId, entityId } of listLeftPictures(stored, changed ?? document))
-      this.#core.emitChange('worlds', { worldId, entityId })
+      this.#core.emitChange('picture_runs', { worldId, entityId })
     noteReplacedFilms(this.#core, stored, document)
     // Local content wins a conflict, so merely panning an outdated canvas, a run's progress, or what the studio itself brings up to
     // date when the canvas is opened, would overwrite another device's work. It goes along with the next edit.

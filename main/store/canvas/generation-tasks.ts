@@ -115,7 +115,7 @@ export class GenerationTasks {
       const result = write()
       this.#core.emitChange('generation_tasks', { entityId: taskId })
       const asset = readPicturedAsset(this.#tasks.get(taskId))
-      if (asset) this.#core.emitChange('worlds', { worldId: asset.worldId, entityId: asset.entityId })
+      if (asset) this.#core.emitChange('picture_runs', { worldId: asset.worldId, entityId: asset.entityId })
       return result
     }, 'none')
   }

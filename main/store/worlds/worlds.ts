@@ -191,8 +191,8 @@ export class Worlds {
       if (stored && toStateText(stored) === toStateText(input)) return stored
       const written = states.upsert(input)
       // Queued for the cloud, a run's progress would overwrite another device's work on this world with every poll.
-      if (hasLastingChange(stored, written)) announceWorldChange(this.#core, worldId, entityId)
-      else this.#core.emitChange('worlds', { worldId, entityId })
+      if (hasLastingChange(stored, written)) this.#core.enqueueWorldSync(worldId)
+      this.#core.emitChange('picture_runs', { worldId, entityId })
       return written
     }, 'media')
   }

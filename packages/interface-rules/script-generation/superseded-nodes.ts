@@ -1,7 +1,7 @@
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { isCanvasNodeWorkflowActive } from '../canvas/is-canvas-node-workflow-active'
+import { indexInputs } from '#schema/canvas/canvas-index'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { leadsInto } from '../materialization/script-asset-node'
 import { findScriptAssetForImageWindow } from '../script-assets/asset-windows'
 import { getAllScriptAssets } from '../script-state/script-assets'
 import type { ScriptChange } from './dependent-nodes'
@@ -12,6 +12,12 @@ import type { ScriptChange } from './dependent-nodes'
  */
 export function removeSupersededAssetNodes(document: CanvasDocument, { scriptWindowId, previousScript, nextScript }: ScriptChange) {
   const currentIds = listAssetNodeIds(nextScript)
+  const assets = getAllScriptAssets(nextScript)
+  const inputIds = new Set(
+    indexInputs(document.connections)
+      .get(scriptWindowId)
+      ?.map(({ fromWindowId }) => fromWindowId),
+  )
   const obsoleteIds = new Set(listAssetNodeIds(previousScript).filter((id) => !currentIds.includes(id)))
   const kept = document.connections.filter(
     ({ fromWindowId, toWindowId }) => toWindowId !== scriptWindowId || !obsoleteIds.has(fromWindowId),
@@ -20,16 +26,15 @@ export function removeSupersededAssetNodes(document: CanvasDocument, { scriptWin
   function isNeedless(window: CanvasWindow): boolean {
     const { id, type, data } = window
     if (type === 'image-generation') {
-      const asset =
-        leadsInto(document.connections, id, scriptWindowId) && findScriptAssetForImageWindow(getAllScriptAssets(nextScript), window)
-      return Boolean(asset && asset.worldAssetWindowId) && !isCanvasNodeWorkflowActive(type, data)
+      const asset = inputIds.has(id) ? findScriptAssetForImageWindow(assets, window) : undefined
+      return Boolean(asset?.worldAssetWindowId) && !isCanvasNodeWorkflowActive(type, data)
     }
     const isOwn = obsoleteIds.has(id) && data.autoCreatedByScriptWindowId === scriptWindowId
     return isOwn && !kept.some((connection) => touches(connection, id)) && !isCanvasNodeWorkflowActive(type, data)
   }
 
-  const removedIds = document.windows.filter(isNeedless).map(({ id }) => id)
-  const stays = (id: string) => !removedIds.includes(id)
+  const removedIds = new Set(document.windows.filter(isNeedless).map(({ id }) => id))
+  const stays = (id: string) => !removedIds.has(id)
   const groups = document.groups.flatMap((group) => {
     const windowIds = group.windowIds.filter(stays)
     if (windowIds.length === group.windowIds.length) return group

@@ -4,6 +4,8 @@ export type LocalStoreScope =
   | 'canvas'
   | 'media_versions'
   | 'worlds'
+  /** How the pictures of a world's assets are coming along, which changes nothing of the world itself. */
+  | 'picture_runs'
   | 'draft_assets'
   | 'shows'
   | 'episodes'

@@ -11,6 +11,7 @@ import {
   type UploadedScriptAsset,
 } from '#interface-rules/materialization/script-asset'
 import type { ScriptAssetCommit } from '#interface-rules/materialization/script-asset-node'
+import { nextTask } from '../../foundation/next-task'
 import { updateStoredDraftAsset } from '../../library/worlds/stored-draft-assets'
 import { upsertStoredWorldAssetGenerationState } from '../../library/worlds/stored-worlds'
 import { createWorldAssetGenerationStateInput } from '../../library/worlds/world-asset-generation'
@@ -38,6 +39,8 @@ export const scriptAssetMaterialization = perEditor((editor) => {
       const binding = generation.scriptAssetBinding
       // The script holds only the entity's short description, which must not replace the entity's own texts.
       const result = await completeWorldAsset(createScriptAssetMaterialization(editor.documentRef.current, generation, image, source))
+      // The world's new picture is drawn first, then its node.
+      await nextTask()
       const run = { windowId: node.id, runId, image }
       const commit = editor.isOpen() && commitMaterializedScriptWorldAsset(editor.documentRef.current, run, binding, result)
       if (commit) save(commit)

@@ -1,6 +1,14 @@
+import { once } from '../canvas-index'
 import type { WorldAssetData } from '../node-data'
-import { type JsonRecord, readString } from '../../record-reading'
-import type { CharacterRecord, SceneRecord, WorldAssetKind, WorldBundle } from '../../records/world'
+import { isOneOf, type JsonRecord, readString, toText } from '../../record-reading'
+import {
+  type AssetAttachmentRecord,
+  type CharacterRecord,
+  type SceneRecord,
+  WORLD_ASSET_KINDS,
+  type WorldAssetKind,
+  type WorldBundle,
+} from '../../records/world'
 import { factsOf } from '../../worlds/materialized-facts'
 import { findShownAttachment } from './asset-card'
 
@@ -8,14 +16,32 @@ export function listWorldEntities(bundle: WorldBundle, kind: WorldAssetKind): re
   return bundle[`${kind}s`]
 }
 
+interface WorldEntity {
+  entity: CharacterRecord | SceneRecord
+  attachments: AssetAttachmentRecord[]
+}
+
+/** Every node and every storyboard's asset asks for its entity, and a serial's world has hundreds of them. */
+const indexWorldEntities = once((bundle: WorldBundle) => {
+  const entities = new Map<string, WorldEntity>()
+  for (const kind of WORLD_ASSET_KINDS) {
+    for (const entity of listWorldEntities(bundle, kind)) {
+      const key = `${kind}:${entity.id}`
+      if (!entities.has(key)) entities.set(key, { entity, attachments: [] })
+    }
+    for (const attachment of bundle[`${kind}Assets`]) entities.get(`${kind}:${attachment.parentId}`)?.attachments.push(attachment)
+  }
+  return entities
+})
+
 /** What the world says of the asset that a node shows. Every field is named, so that it also clears what the node had before. */
 export function resolveWorldAssetCanonicalData({ worldId, entityType, entityId }: JsonRecord, bundle: WorldBundle): WorldAssetData | null {
   if (worldId && worldId !== bundle.world.id) return null
-  if (entityType !== 'character' && entityType !== 'scene' && entityType !== 'prop') return null
-  const entity = listWorldEntities(bundle, entityType).find(({ id }) => id === entityId)
-  if (!entity) return null
+  if (!isOneOf(WORLD_ASSET_KINDS, entityType)) return null
+  const known = indexWorldEntities(bundle).get(`${entityType}:${toText(entityId)}`)
+  if (!known) return null
+  const { entity, attachments } = known
   const character = 'dna' in entity ? entity : undefined
-  const attachments = bundle[`${entityType}Assets`].filter(({ parentId }) => parentId === entity.id)
   const image = findShownAttachment(entity, attachments)
   return {
     worldId: bundle.world.id,

@@ -10,6 +10,7 @@ const OPENING_MARKS = new Map([
   ['「', '」'],
   ['『', '』'],
 ])
+const ANY_OPENING_MARK = new RegExp(`[${[...OPENING_MARKS.keys()].join('')}]`, 'u')
 const NESTING_MARKS = '“‘「『'
 
 export const CJK_CHARACTER = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}]'
@@ -73,6 +74,8 @@ export function breakAtTimelineRanges(text: string): string {
 
 /** Replaces every outermost quoted passage, marks included. A passage left open runs to the end of the text. */
 export function maskQuotedDialogue(text: string, replacement: string | ((passage: string) => string) = '\n'): string {
+  // Every line of every prompt comes by here, and most quote nothing.
+  if (!ANY_OPENING_MARK.test(text)) return text
   const replace = typeof replacement === 'string' ? () => replacement : replacement
   const wordApostrophes = new Set(Array.from(text.matchAll(new RegExp(WORD_APOSTROPHE, 'gu')), (match) => match.index))
   const closingMarks: string[] = []
@@ -104,7 +107,9 @@ export function maskQuotedDialogue(text: string, replacement: string | ((passage
 
 /** The speakers that a dialogue text names, in order of appearance. */
 export function extractDialogueSpeakerLabels(dialogue: string | null | undefined): string[] {
-  const lines = breakAtTimelineRanges(maskQuotedDialogue(foldDialogue(dialogue))).split(/[\r\n]+/u)
+  const folded = foldDialogue(dialogue)
+  if (!folded.includes(':')) return []
+  const lines = breakAtTimelineRanges(maskQuotedDialogue(folded)).split(/[\r\n]+/u)
   return [...new Set(lines.flatMap(readSpeakerLabels))]
 }
 
