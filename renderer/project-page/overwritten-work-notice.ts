@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import type { OverwrittenWork } from '#schema/canvas/replaced-work/index'
+import { findReplacedWork, type OverwrittenWork } from '#schema/canvas/replaced-work/index'
 import { listExchangedWork, returnReplacedWork } from '#interface-rules/canvas/work-replacements'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { appToast } from '../foundation/toasts'
@@ -42,7 +42,12 @@ export function tellOverwrittenWork(editor: CanvasEditor, by: ReplacedWork['by']
 function bringBack(editor: CanvasEditor, windowId: string): void {
   const before = editor.documentRef.current
   const document = returnReplacedWork(before, windowId)
-  if (!document) return void appToast.info(editor.get().t('replacedWork.changedSince'))
+  if (!document) {
+    const node = indexWindows(before.windows).get(windowId)
+    // After an undo it is back already.
+    if (node && findReplacedWork(node.type, node.data)) appToast.info(editor.get().t('replacedWork.changedSince'))
+    return
+  }
   editor.saveDocument(document, recordedCanvasHistoryCommit('node.data'))
   editor.revealWindows(listExchangedWork(before, document))
 }
