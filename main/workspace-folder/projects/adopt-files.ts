@@ -102,6 +102,7 @@ export async function adoptProjectFiles(
   for (const file of changed) {
     try {
       merge.take(file)
+      if (file.content?.kind === 'storyboard') context.earlierWorkbooks.set(join(directory, file.relativePath), [file.content.bytes])
     } catch (error) {
       fail(file, error)
     }

@@ -51,11 +51,15 @@ export function withFileContent(node: StoredNode, file: NodeFile, relativePath: 
   return withData(node, describeContent(file, relativePath, toRecord(node.data)))
 }
 
-export function withStoryboard(node: StoredNode, { readScript }: Extract<ImportedProjectFile, { kind: 'storyboard' }>): StoredNode {
+export function withStoryboard(
+  node: StoredNode,
+  { bytes, read, earlier }: Extract<ImportedProjectFile, { kind: 'storyboard' }>,
+): StoredNode {
   const current = scriptOf(node)
   if (!current)
-    return withData(node, { status: 'succeeded', script: readScript(), shotGroupingStatus: 'idle', promptCompositionStatus: 'idle' })
-  const script = mergeWorkspaceStoryboard(current, readScript({ isOwnWorkbook: true }))
+    return withData(node, { status: 'succeeded', script: read(bytes), shotGroupingStatus: 'idle', promptCompositionStatus: 'idle' })
+  const [edited, ...before] = [bytes, ...earlier].map((workbook) => read(workbook, { isOwnWorkbook: true }))
+  const script = mergeWorkspaceStoryboard(current, edited!, before)
   return script === current ? node : withData(node, { script })
 }
 

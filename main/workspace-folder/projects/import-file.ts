@@ -15,8 +15,10 @@ export type ImportedProjectFile = { blobHash: string } & (
   | { kind: 'text'; text: string }
   | { kind: 'script'; script: GeneratedScript }
   /** Most are found to be the studio's own, and need no reading. */
-  | { kind: 'storyboard'; readScript: (options?: { isOwnWorkbook: boolean }) => GeneratedScript }
+  | { kind: 'storyboard'; bytes: Uint8Array; read: ReadWorkbook; earlier: readonly Uint8Array[] }
 )
+
+type ReadWorkbook = (bytes: Uint8Array, options?: { isOwnWorkbook: boolean }) => GeneratedScript
 
 const PROBE_TIMEOUT_MS = 15_000
 
@@ -44,7 +46,9 @@ export async function importProjectFile(
     return {
       kind,
       blobHash: hashContent(bytes),
-      readScript: (options) => importScriptSpreadsheet({ bytes, fileName: basename(path), locale: 'zh', ...options }),
+      bytes,
+      read: (workbook, options) => importScriptSpreadsheet({ bytes: workbook, fileName: basename(path), locale: 'zh', ...options }),
+      earlier: context.earlierWorkbooks.get(path) ?? [],
     }
   }
   const text = decodeText(bytes)

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { JsonRecord } from '#schema/record-reading'
 import {
@@ -113,8 +114,19 @@ async function reconcileMappedFile(
     isReserved: createReservations(directory, manifest.assets)((other) => other === entry),
   }
   const path = hasTitleOf(entry, node) ? source : await followTitle(context.store, source, name, isMediaKind(kind) ? blobHash : undefined)
-  if (!isMediaKind(kind) && blobHash !== entry.blobHash) await replaceFile(path, renderContent(node, kind))
+  if (!isMediaKind(kind) && blobHash !== entry.blobHash) {
+    if (kind === 'storyboard') await noteEarlierWorkbook(context, path)
+    await replaceFile(path, renderContent(node, kind))
+  }
   return { ...entry, relativePath: basename(path), sourceTitle, blobHash, ...(await readStamp(path)) }
+}
+
+const MOST_EARLIER_WORKBOOKS = 30
+
+/** The first is what the user saved or found, and the last ones what they may have opened since. */
+async function noteEarlierWorkbook({ earlierWorkbooks }: FolderContext, path: string): Promise<void> {
+  const earlier = [...(earlierWorkbooks.get(path) ?? []), await readFile(path)]
+  earlierWorkbooks.set(path, earlier.length > MOST_EARLIER_WORKBOOKS ? earlier.toSpliced(1, 1) : earlier)
 }
 
 /** Undefined for media of which the store has no file. */

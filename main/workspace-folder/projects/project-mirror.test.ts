@@ -593,6 +593,28 @@ test('a row that is moved or added in the workbook is like one in the table, and
   ])
 })
 
+test('a workbook that stayed open while the storyboard was edited brings its own corrections, and takes none back', async () => {
+  const { service, save, path, nodes } = await openTestFolder()
+  const tell = (...descriptions: string[]) => {
+    const shots = descriptions.map((visualDescription, at) => createSampleShot({ index: at + 1, id: `shot-${at}`, visualDescription }))
+    return save({ id: 'plan', type: 'script', title: 'Plan', data: { status: 'succeeded', script: createSampleScript(shots) } })
+  }
+  await tell('Harbour', 'Boat', 'Storm')
+  const workbook = path('Plan.storyboard.xlsx')
+  const open = parseScriptSpreadsheet({ bytes: readFileSync(workbook), fileName: workbook }).rows.map((row) => row.cells.map(String))
+  const correct = async (from: string, to: string) => {
+    for (const row of open) row.splice(0, row.length, ...row.map((cell) => (cell === from ? to : cell)))
+    writeFileSync(workbook, createTextWorkbook(open))
+    expect(await service.rescan()).toMatchObject({ message: null })
+    return (nodes()[0]!.data as ScriptData).script!.shots.map(({ visualDescription }) => visualDescription)
+  }
+  await tell('Quay', 'Boat', 'Storm')
+  await tell('Old quay', 'Boat', 'Storm')
+  expect(await correct('Boat', 'Ferry')).toEqual(['Old quay', 'Ferry', 'Storm'])
+  expect(await correct('Ferry', 'Boat')).toEqual(['Old quay', 'Boat', 'Storm'])
+  expect(await correct('Harbour', 'Pier')).toEqual(['Pier', 'Boat', 'Storm'])
+})
+
 test('a row that is added between two cuts of one clip in the workbook is a cut of that clip', async () => {
   const { service, save, path, nodes } = await openTestFolder()
   const shots = ['Harbour', 'Boat', 'Storm'].map((visualDescription, at) =>

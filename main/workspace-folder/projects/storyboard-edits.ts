@@ -35,21 +35,28 @@ const TOLD_COLUMNS = new Set<string>(['shotNumber', 'duration', 'scene', ...SHOT
 
 /**
  * Makes each correction in the workbook as the storyboard table would. It is compared with the workbook as the studio wrote it, so that
- * rows that say what they said change nothing, and answers the script itself when there is no correction.
+ * rows that say what they said change nothing, and answers the script itself when there is no correction. `earlier` are the workbooks that
+ * a spreadsheet program may have been showing since, while the storyboard was edited in the studio.
  */
-export function mergeWorkspaceStoryboard(script: GeneratedScript, read: GeneratedScript): GeneratedScript {
+export function mergeWorkspaceStoryboard(
+  script: GeneratedScript,
+  edited: GeneratedScript,
+  earlier: readonly GeneratedScript[] = [],
+): GeneratedScript {
   const written = importScriptSpreadsheet({
     bytes: createWorkspaceStoryboardXlsx(script),
     fileName: 'Storyboard.xlsx',
     locale: 'zh',
     isOwnWorkbook: true,
   })
-  if (read.shots.length === 0 && written.shots.length > 0) throw new ScriptSpreadsheetImportError('no_shots')
-  const rowIds = new Map(resolveGeneratedScriptEditorialShots(script).map(({ id }, position) => [written.shots[position], id]))
-  const pairs = keepMovedRows(
-    alignRows(written.shots, read.shots),
-    (row) => findPlace(script, rowIds.get(row) ?? '')?.segmentIndex !== undefined,
+  if (edited.shots.length === 0 && written.shots.length > 0) throw new ScriptSpreadsheetImportError('no_shots')
+  const read = followStudio(
+    edited.shots,
+    written.shots,
+    earlier.map(({ shots }) => shots),
   )
+  const rowIds = new Map(resolveGeneratedScriptEditorialShots(script).map(({ id }, position) => [written.shots[position], id]))
+  const pairs = keepMovedRows(alignRows(written.shots, read), (row) => findPlace(script, rowIds.get(row) ?? '')?.segmentIndex !== undefined)
   for (const [from, to] of pairs) if (to) assertPlayable(to, from)
   // The canvas may not have been opened since the program was updated, and its clips aren't known here.
   const stored = keepReferencesOfFilmedShots(script, new Set(script.shots.map(({ id }) => id)))
@@ -82,6 +89,34 @@ export function mergeWorkspaceStoryboard(script: GeneratedScript, read: Generate
   )
   return merged === stored ? script : merged
 }
+
+type Rows = readonly GeneratedScriptShot[]
+
+/** The rows as if the spreadsheet program had shown all that the studio has changed meanwhile. Only texts and lengths are followed. */
+function followStudio(edited: Rows, written: Rows, earlier: readonly Rows[]): Rows {
+  const countKept = (rows: Rows) =>
+    sum(alignRows(rows, edited).map(([from, to]) => (from && to ? CELLS.filter((cell) => isSameCell(cell, from, to)).length : 0)))
+  let shown = { rows: written, kept: countKept(written) }
+  for (const rows of earlier.toReversed()) {
+    const kept = countKept(rows)
+    if (kept > shown.kept) shown = { rows, kept }
+  }
+  if (shown.rows === written || !alignRows(shown.rows, written).every(([from, to]) => from && to)) return edited
+  const present = new Map(shown.rows.map((row, position) => [row, written[position]]))
+  return keepMovedRows(alignRows(shown.rows, edited), () => false).flatMap(([from, to]) => {
+    const now = from && present.get(from)
+    if (!to || !from || !now) return to ?? []
+    const followed = CELLS.filter((cell) => isSameCell(cell, from, to))
+    return { ...to, ...Object.fromEntries(followed.map((cell) => [cell, now[cell]])) }
+  })
+}
+
+const CELLS = [...SHOT_TEXT_FIELDS, 'editorialDurationSeconds', 'durationSeconds'] as const
+
+const isSameCell = (cell: (typeof CELLS)[number], one: GeneratedScriptShot, other: GeneratedScriptShot) =>
+  (one[cell] ?? '') === (other[cell] ?? '')
+
+const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
 
 /** In a storyboard that no sheet was imported for, a new row is like one that was added in the table. */
 function createRow({ shots }: GeneratedScript, row: GeneratedScriptShot): GeneratedScriptShot {

@@ -94,6 +94,8 @@ export class FolderContext {
   readonly writtenDocuments = new Map<string, WrittenDocument>()
   /** By their paths. Reading one may take many seconds, so it happens outside the folder's turns, and not with every scan. */
   readonly fileReadings = new Map<string, FileReading>()
+  /** By their paths, what storyboards' workbooks said before. A spreadsheet program may still show it, and save it with a correction. */
+  readonly earlierWorkbooks = new Map<string, Uint8Array[]>()
   /** By their blobs and paths, files that were found to hold something else. To look again would take a turn each time. */
   readonly brokenMedia = new Map<string, FileStamp>()
   /** By the folders whose files are being read now. */
