@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findPanelRoom } from './find-panel-room'
+import { findPanelRoom, fitPanelRoom } from './find-panel-room'
 
 const room = { x: 76, y: 64, width: 1352, height: 764 }
 const panel = { width: 680, height: 300 }
@@ -38,6 +38,12 @@ test('it keeps its place while that covers nothing, and makes way for what comes
   expect(findPanelRoom(panel, { ...surroundings, others: [...others, { x: 500, y: 420, width: 400, height: 200 }] }, now)).not.toEqual(now)
 })
 
+test('it makes way for the corner of its own node', () => {
+  const [own, ...rest] = clips.slice(-1).concat(clips.slice(0, -1)) as [(typeof clips)[0], ...typeof clips]
+  const now = { x: own.x + own.width - 20, y: own.y + own.height - 20 }
+  expect(overlaps(findPanelRoom(panel, { room, node: own, others: rest, covers: [] }, now))).toEqual([])
+})
+
 test('it comes to a node that is selected far from it', () => {
   const far = { x: 1250, y: 600, width: 130, height: 72 }
   const { x, y } = findPanelRoom(panel, { room, node: far, others: clips, covers: [] }, { x: 76, y: 380 })
@@ -48,4 +54,20 @@ test('it comes to a node that is selected far from it', () => {
 test('on a full canvas it covers others rather than its own node', () => {
   const place = findPanelRoom(panel, { ...surroundings, others: [...others, room] })
   expect(overlaps(place)).not.toContain(node)
+})
+
+test('it is made lower where its node would lose its player or the way to stop its run, and only there', () => {
+  const rows = Array.from({ length: 7 }, (_, index) => ({
+    x: 346 + (index % 3) * 257,
+    y: 263 + Math.floor(index / 3) * 151,
+    width: 220,
+    height: 124,
+  }))
+  const tall = { width: 680, height: 310 }
+  for (const selected of rows.slice(3)) {
+    const box = fitPanelRoom(tall, 266, { room, node: selected, others: rows.filter((other) => other !== selected), covers: [] })
+    expect(box.height).toBe(266)
+    expect(box.y).toBeGreaterThanOrEqual(selected === rows[6] ? 0 : selected.y + selected.height)
+  }
+  expect(fitPanelRoom(tall, 266, surroundings).height).toBe(310)
 })

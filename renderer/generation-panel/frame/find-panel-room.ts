@@ -22,6 +22,18 @@ export interface PanelSurroundings {
   covers: readonly CanvasBox[]
 }
 
+/** A panel that would cover something is made as low as it may be, where that helps. */
+export function fitPanelRoom(panel: CanvasSize, leastHeight: number, surroundings: PanelSurroundings, now?: CanvasPoint): CanvasBox {
+  const fit = (height: number): CanvasBox => ({ ...panel, height, ...findPanelRoom({ ...panel, height }, surroundings, now) })
+  const measureCovered = (box: CanvasBox) =>
+    [surroundings.node, ...surroundings.others].reduce((sum, node) => sum + getSharedArea(node, box), 0)
+  const asWanted = fit(panel.height)
+  const covered = measureCovered(asWanted)
+  if (covered === 0 || panel.height <= leastHeight) return asWanted
+  const low = fit(leastHeight)
+  return measureCovered(low) < covered ? low : asWanted
+}
+
 /** Where a panel covers as little as it can, near its node. All in screen pixels. `now` is where it stands already. */
 export function findPanelRoom({ width, height }: CanvasSize, surroundings: PanelSurroundings, now?: CanvasPoint): CanvasPoint {
   const { room, node, others, covers } = surroundings
@@ -36,9 +48,9 @@ export function findPanelRoom({ width, height }: CanvasSize, surroundings: Panel
     )
     const offCentre = Math.hypot(x + width / 2 - node.x - node.width / 2, y + height / 2 - node.y - node.height / 2)
     const cover = (boxes: readonly CanvasBox[]) => boxes.reduce((sum, box) => sum + getSharedArea(box, around), 0)
-    const covered = cover(inSight)
-    const isFree = covered === 0 || inSight.every((other) => getSharedArea(other, { x, y, width, height }) === 0)
-    return covered + (isFree ? 0 : COVERING) + 4 * cover([node]) + 10 * cover(covers) + NEARNESS * gap + CENTRING * offCentre
+    const covered = cover(inSight) + 4 * cover([node])
+    const isFree = covered === 0 || [node, ...inSight].every((other) => getSharedArea(other, { x, y, width, height }) === 0)
+    return covered + (isFree ? 0 : COVERING) + 10 * cover(covers) + NEARNESS * gap + CENTRING * offCentre
   }
 
   let best = { x: room.x, y: bottom }

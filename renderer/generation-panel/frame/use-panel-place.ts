@@ -7,11 +7,12 @@ import { clamp } from '#schema/record-reading'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { detachedBarPlace } from '../../workbench/chrome/detached-bar-place'
+import { createFeatureState } from '../../workbench/features/feature-state'
 import { perEditor } from '../../workbench/features/per-editor'
 import { readCanvasCovers } from '../../workbench/viewport/canvas-covers'
 import { FAR_ZOOM, LEAST_PANEL_HEIGHT, NODE_BOTTOM_PANEL_HEIGHT, TOOLBAR_HEIGHT } from '../../workbench/viewport/focus-viewport'
 import { useDisplayedViewport } from '../../workbench/viewport/use-displayed-viewport'
-import { findPanelRoom } from './find-panel-room'
+import { fitPanelRoom } from './find-panel-room'
 import { HEADER_HEIGHT, placePanel } from './place-panel'
 
 interface PanelPlace {
@@ -35,6 +36,8 @@ const MINIMAP_END = 288
 const BAR_HEIGHT = 50
 
 const lastRoom = perEditor((): { place?: CanvasPoint } => ({}))
+/** Seen from far away, the panel has found room only for its least height. */
+const lowPanel = createFeatureState(false)
 
 /**
  * Beside its node, or where it covers none of the others while the canvas is seen from far away. A node may have controls at its foot:
@@ -49,19 +52,24 @@ export function usePanelPlace(panelRef: RefObject<HTMLElement | null>, node: Can
   const height = usePanelHeight(panelRef)
   const isFar = settled.zoom < FAR_ZOOM
   const room = detachedBarPlace.useValue()
+  const isLow = lowPanel.useValue()
 
   // It stays where it is as long as that is near the selected node, and makes way for what comes to rest there.
   const { x, y } = node
   useLayoutEffect(() => {
     if (!isFar) return detachedBarPlace.set(editor, undefined)
     const last = lastRoom(editor)
-    last.place = findRoom(editor, { x, y, width: node.width, height: node.height }, settled, { width, height }, last.place)
+    // A low panel doesn't tell how high it would like to be.
+    const panel = { width, height: isLow ? FAR_MAX_HEIGHT : height }
+    const found = findRoom(editor, { x, y, width: node.width, height: node.height }, settled, panel, last.place)
+    last.place = found.place
+    lowPanel.set(editor, found.height < panel.height)
     detachedBarPlace.set(editor, last.place)
-  }, [editor, isFar, settled, x, y, node.width, node.height, width, height, viewWidth, viewHeight])
+  }, [editor, isFar, isLow, settled, x, y, node.width, node.height, width, height, viewWidth, viewHeight])
   useLayoutEffect(() => () => detachedBarPlace.set(editor, undefined), [editor])
 
   if (!isFar || !room) return placeBesideNode(node, viewport, { width, height }, hasControls)
-  return { left: room.x, top: room.y + BAR_HEIGHT, width, maxHeight: `${FAR_MAX_HEIGHT}px` }
+  return { left: room.x, top: room.y + BAR_HEIGHT, width, maxHeight: `${isLow ? LEAST_PANEL_HEIGHT : FAR_MAX_HEIGHT}px` }
 }
 
 function findRoom(editor: CanvasEditor, node: CanvasBox, viewport: CanvasViewport, panel: CanvasSize, now: CanvasPoint | undefined) {
@@ -78,8 +86,9 @@ function findRoom(editor: CanvasEditor, node: CanvasBox, viewport: CanvasViewpor
   const bar = document.querySelector<HTMLElement>('[data-canvas-node-panel="top"]')
   const size = { width: Math.max(panel.width, bar?.offsetWidth ?? 0), height: panel.height + BAR_HEIGHT }
   const half = size.width / 2
-  const corner = findPanelRoom(size, { room, node: own, others, covers }, now && { x: now.x - half, y: now.y })
-  return { x: corner.x + half, y: corner.y }
+  const surroundings = { room, node: own, others, covers }
+  const box = fitPanelRoom(size, LEAST_PANEL_HEIGHT + BAR_HEIGHT, surroundings, now && { x: now.x - half, y: now.y })
+  return { place: { x: box.x + half, y: box.y }, height: box.height - BAR_HEIGHT }
 }
 
 function placeBesideNode(node: CanvasBox, viewport: CanvasViewport, { width, height }: CanvasSize, hasControls: boolean): PanelPlace {

@@ -1,3 +1,4 @@
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { keepUnseenPrompt } from '#schema/canvas/replaced-work/index'
 import { isEqual } from '#schema/is-equal'
 import type { AssetMentionSnapshot } from '#schema/prompts/mentions/asset-mentions'
@@ -38,9 +39,11 @@ export const promptEdits = perEditor((editor) => {
     const own = edit?.windowId === windowId ? edit : undefined
     if (own && last && last.stored !== stored) own.isOverUnseen = true
     const kept = own?.isOverUnseen ? keepUnseenPrompt(node.type, node.data, text) : {}
-    if (isNew && !editor.updateWindowData(windowId, { ...createPromptPatch(node, text), ...kept })) return
+    const mergeKey = `node:${windowId}:prompt`
+    const commit = recordedCanvasHistoryCommit('node.data', { mergeKey })
+    if (isNew && !editor.updateWindowData(windowId, { ...createPromptPatch(node, text), ...kept }, commit)) return
     if (own) own.written = text
-    syncPromptMentionReferenceConnections(editor, windowId, references)
+    syncPromptMentionReferenceConnections(editor, windowId, references, mergeKey)
   }
 
   function flush() {

@@ -112,6 +112,14 @@ test('what another device has stored is kept where the user types over it unread
   expect(type('Fog', 'Waves')).toBe('Waves')
 })
 
+test('a prompt and the connections of what it mentions are one step to undo', () => {
+  const { editor } = open({ prompt: 'Rain' })
+  const references = [{ id: 'rain', label: 'Rain', source: 'world_asset', kind: 'prop' }] as const
+  for (const text of ['@Rain', '@Rain falls']) promptEdits(editor).updatePrompt('shot', { text, references: [...references] })
+  expect(editor.commits.map(({ kind }) => kind)).toContain('connection.sync-prompt')
+  expect(new Set(editor.commits.map(({ mergeKey }) => mergeKey)).size).toBe(1)
+})
+
 test('leaving a prompt as it is changes nothing, but another mention of the same name counts', () => {
   const { editor, stored } = open({ prompt: '@Rain falls' })
   const before = stored()

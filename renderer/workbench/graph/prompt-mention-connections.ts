@@ -11,11 +11,15 @@ import { buildAssetGroups } from '#interface-rules/world-assets/index'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { addAssetNodes } from '../node-actions/world-asset-nodes'
 
-/** Connects what a prompt mentions to its node. An asset of the project's world that has no node gets one, left of it. */
+/**
+ * Connects what a prompt mentions to its node. An asset of the project's world that has no node gets one, left of it. With the merge key
+ * of the edit that brought the mentions, both are one step to undo.
+ */
 export function syncPromptMentionReferenceConnections(
   editor: CanvasEditor,
   windowId: string,
   references: readonly AssetMentionReference[],
+  mergeKey = `node:${windowId}:prompt-references`,
 ): void {
   const stored = editor.documentRef.current
   const target = indexWindows(stored.windows).get(windowId)
@@ -46,5 +50,5 @@ export function syncPromptMentionReferenceConnections(
   const working = { ...stored, windows }
   const next = followPromptMentions(working, target, resolved, { id: project.activeWorldId, bundle: activeWorld })
   if (next === working) return
-  editor.saveDocument(next, recordedCanvasHistoryCommit('connection.sync-prompt', { mergeKey: `node:${windowId}:prompt-references` }))
+  editor.saveDocument(next, recordedCanvasHistoryCommit('connection.sync-prompt', { mergeKey }))
 }
