@@ -61,12 +61,15 @@ test('of thousands of nodes only those around the screen are drawn with what the
 })
 
 test('small nodes show what they hold unless there are very many of them', () => {
-  const countFilled = (count: number) => {
+  const countFilled = (count: number, zoom = 0.15) => {
     const windows = Array.from({ length: count }, (_, index) => node(`${index}`, (index % 30) * 110, Math.floor(index / 30) * 110))
-    const view = { viewport: { x: 0, y: 0, zoom: 0.15 }, viewportSize: SCREEN }
+    const view = { viewport: { x: 0, y: 0, zoom }, viewportSize: SCREEN }
     return createCanvasRenderPlan({ windows, connections: [], groups: [], ...view }).filledWindowIds.size
   }
   expect([countFilled(600), countFilled(900)]).toEqual([600, 0])
+  // Those within 300 pixels of the screen.
+  expect([countFilled(600, 0.3), countFilled(900, 0.3)]).toEqual([600, 900])
+  expect(countFilled(1800, 0.3)).toBe(1020)
 })
 
 test('groups and connections are drawn where their boxes reach the screen', () => {

@@ -15,7 +15,10 @@ const FULLY_DRAWN_WINDOW_COUNT = 300
 /** A smaller one, in screen pixels, shows nothing that can be made out. */
 const MIN_FILLED_HEIGHT = 10
 
-/** With more nodes around the screen than this, drawing what they hold takes seconds, and only those of this height are worth it. */
+/**
+ * With more nodes around the screen than this, drawing what they hold takes seconds, and only those of this height are worth it. When
+ * these are still that many, they are drawn as they come into sight.
+ */
 const MANY_NEAR_WINDOWS = 600
 const MIN_FILLED_HEIGHT_OF_MANY = 20
 
@@ -90,7 +93,10 @@ export function createCanvasRenderPlan(input: CanvasRenderPlanInput): CanvasRend
 
   const minFilledHeight = nearWindowIds.size > MANY_NEAR_WINDOWS ? MIN_FILLED_HEIGHT_OF_MANY : MIN_FILLED_HEIGHT
   const isFilled = ({ id, height }: CanvasWindow) => drawsAll || pinnedWindowIds.has(id) || height * viewport.zoom >= minFilledHeight
-  const filledWindowIds = new Set(windows.flatMap((window) => (nearWindowIds.has(window.id) && isFilled(window) ? window.id : [])))
+  const fillable = windows.filter((window) => nearWindowIds.has(window.id) && isFilled(window))
+  const isDue = (window: CanvasWindow) => pinnedWindowIds.has(window.id) || intersectsBounds(toBounds(window), drawnArea)
+  const filled = fillable.length > MANY_NEAR_WINDOWS ? fillable.filter(isDue) : fillable
+  const filledWindowIds = new Set(filled.map(({ id }) => id))
 
   const pinnedGroupIds = new Set(input.pinnedGroupIds)
   const windowsById = new Map(windows.map((window) => [window.id, window]))
