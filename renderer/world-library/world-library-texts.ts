@@ -10,6 +10,11 @@ export const worldLibraryTexts = {
         generateFailed: { en: 'The picture could not be generated', zh: '图片生成失败', ja: '画像を生成できませんでした' },
         historyFailed: { en: 'That version could not be brought back', zh: '无法恢复该版本', ja: 'このバージョンに戻せませんでした' },
         historySuccess: { en: 'This version is now the current one', zh: '已切换到此版本', ja: 'このバージョンに切り替えました' },
+        savedBesidePicture: {
+          en: 'Saved. The picture still shows the earlier description, until you generate it again.',
+          zh: '已保存。图片仍是按之前的描述画的，重新生成后才会更新。',
+          ja: '保存しました。画像は以前の説明のままです。生成し直すと変わります。',
+        },
         uploadFailed: { en: 'The picture could not be uploaded', zh: '图片上传失败', ja: '画像をアップロードできませんでした' },
         voiceFailed: { en: 'The voice could not be saved', zh: '音色保存失败', ja: '声を保存できませんでした' },
         voiceSuccess: { en: 'Voice saved', zh: '音色已保存', ja: '声を保存しました' },

@@ -114,6 +114,9 @@ test('an earlier version comes back with its description, and leaves nothing uns
   await page.getByRole('region', { name: 'Image history' }).getByRole('button').filter({ hasNotText: 'Current' }).click()
   await expect.element(descriptionField).toHaveValue('At dawn')
   await expect.element(button('Save')).toBeDisabled()
+  await descriptionField.fill('At noon')
+  await button('Save').click()
+  await expect.element(page.getByText('The picture still shows the earlier description')).toBeVisible()
 })
 
 test('a refundable run is stopped only once the cloud has cancelled it', async () => {

@@ -10,6 +10,7 @@ import type { AssetCard, WorldAssetForm } from '#interface-rules/world-assets/in
 import { PromptStylePicker, updatePolicyStyle } from '../../asset-controls'
 import { AssetWorkspaceEditorDrawer } from '../../asset-editor'
 import { useI18n } from '../../foundation/texts/i18n'
+import { appToast } from '../../foundation/toasts'
 import { useGenerationSettingsQuery } from '../../generation-controls'
 import {
   getAssetGenerationPromptDetails,
@@ -55,9 +56,10 @@ export function WorldAssetEditor({
   onAddToCanvas,
   ...props
 }: WorldAssetEditorProps) {
-  const locale = useI18n().locale === 'zh' ? 'zh' : 'en'
+  const { t, ...i18n } = useI18n()
+  const locale = i18n.locale === 'zh' ? 'zh' : 'en'
   const edited = useEditedAsset(content, navigation, props.initialForm)
-  const { worldId, bundle, session, asset, generation, uploadedImage, updateSession } = edited
+  const { worldId, bundle, session, asset, form, generation, uploadedImage, updateSession } = edited
   const defaultMode = defaultGenerationMode(useGenerationSettingsQuery().data)
   const generationMode = session?.modeChoice?.defaultMode === defaultMode ? session.modeChoice.mode : defaultMode
 
@@ -66,8 +68,15 @@ export function WorldAssetEditor({
   const saveAsset = useAssetSaving(edited, voice.waitForVoice, props.onAssetSaved)
   const run = useAssetGeneration(edited, saveAsset, { generationMode, resolution: imageSettings.resolution, locale })
 
+  async function save() {
+    const isDrawnOtherwise =
+      Boolean(asset?.previewUrl) && !uploadedImage && form.imagePrompt.trim() !== edited.untouchedForm.imagePrompt.trim()
+    const saved = await saveAsset()
+    if (saved && isDrawnOtherwise) appToast.info(t('worlds.assetDialog.feedback.savedBesidePicture'))
+    return saved !== null
+  }
+
   const style = useMemo(() => parseWorldStyle(bundle.world.style), [bundle.world.style])
-  const { form } = edited
   const voiceMatch = useMemo(
     () => createVoiceMatch({ worldId, bundle, asset, form, uploadedImage }),
     [worldId, bundle, asset, form, uploadedImage],
@@ -143,7 +152,7 @@ export function WorldAssetEditor({
       historyLoading={images.pendingAction === 'history'}
       onActivateImageVersion={images.activateImageVersion}
       hasUnsavedChanges={edited.hasUnsavedChanges}
-      onSave={async () => (await saveAsset()) !== null}
+      onSave={save}
       canCreateCanvasNode={onAddToCanvas !== undefined}
       onCreateCanvasNode={() => asset && onAddToCanvas?.([asset])}
       onRemoveFromScript={props.onRemoveFromScript}
