@@ -98,3 +98,39 @@ test('a file that the cloud refuses keeps nothing else of its project there, and
   const { id } = (await listProjects(page))[0]!
   expect(JSON.stringify(cloud.synced.latest(id)?.payload.canvas)).toContain('A quay at dawn')
 })
+
+test('who wrote what another device has replaced unread hears of it, and gets it back from the notice', async () => {
+  const cloud = await startCloudStandIn()
+  onTestFinished(() => cloud.close())
+  const start = async () => startStudio({ environment: { ...cloud.env, ...(await startKeychain()) } })
+  const [{ page: home }, { page: studio }] = await Promise.all([start(), start()])
+  for (const page of [home, studio]) await signIn(page, cloud)
+  const worldId = await home.evaluate(async () => {
+    const store = window.tovan!.localStore
+    const { id } = await store.createWorld({ name: 'Harbour' })
+    await store.createCharacter(id, { name: 'Lin', dna: { visualDescription: 'Red coat' }, status: 'ready' })
+    return id
+  })
+  const readLook = (page: Page) =>
+    page.evaluate(async (id) => (await window.tovan!.localStore.getWorld(id))?.characters[0]?.dna.visualDescription, worldId)
+  const pullLook = (page: Page) => pullAndList(page).then(() => readLook(page))
+  await expect.poll(() => pullLook(studio), PULLING).toBe('Red coat')
+
+  const open = (page: Page) => button(page, 'Harbour').click({ position: { x: 60, y: 40 } })
+  await open(studio)
+  await button(studio, 'Lin').click()
+  await studio.getByRole('textbox', { name: 'Appearance', exact: true }).fill('Grey coat')
+  await home.evaluate(async (id) => {
+    const store = window.tovan!.localStore
+    const lin = (await store.getWorld(id))!.characters[0]!
+    await store.updateCharacter(lin.id, { dna: { ...lin.dna, visualDescription: 'Red coat, wet' } })
+  }, worldId)
+  await expect.poll(() => pullLook(studio), PULLING).toBe('Red coat, wet')
+  await button(studio, 'Save').click()
+  await expect.poll(() => pullLook(home), PULLING).toBe('Grey coat')
+
+  await open(home)
+  await home.getByText('Changed on another computer: “Lin”').waitFor()
+  await button(home, 'Bring back').click()
+  await expect.poll(() => readLook(home)).toBe('Red coat, wet')
+})
