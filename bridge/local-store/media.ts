@@ -36,6 +36,8 @@ export interface StyleAnchor extends StoredAsset {
 
 export interface MediaExport {
   blobHash: string
+  /** Of an imported picture of which the blob is a smaller copy: that leaves, where it is there. */
+  originalBlobHash?: string
   kind: 'image' | 'video' | 'audio'
   fileName?: string
 }

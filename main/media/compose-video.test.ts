@@ -6,6 +6,7 @@ import { findFfmpeg } from '../platform/programs'
 import { optimizeCanvasImportedImage } from '../store/canvas/canvas-image-optimization'
 import { openTestStore } from '../store/test-store'
 import { createMediaTools } from '.'
+import { importedOriginalOf } from '#schema/canvas/visible-images'
 import { normalizeMediaExportFileName } from '#schema/media-export-name'
 import { runFfmpeg } from './run-ffmpeg'
 import { decodeMedia, makeMedia } from './test-media'
@@ -354,7 +355,8 @@ test('a picture that the canvas shows as a smaller copy leaves as it came in, al
   for (const studio of [{ store, media }, there]) {
     rmSync(destination, { force: true })
     const file = studio.store.blobs.getAssetFile(blobHash)!
-    await studio.media.exportStoredMediaFile({ blobHash, kind: 'image', fileName: 'Photo' }, file, chooseDestination)
+    const originalBlobHash = importedOriginalOf(data)
+    await studio.media.exportStoredMediaFile({ blobHash, originalBlobHash, kind: 'image', fileName: 'Photo' }, file, chooseDestination)
     expect(readFileSync(destination)).toEqual(readFileSync(photo))
     expect(chooseDestination).toHaveBeenLastCalledWith(expect.objectContaining({ defaultPath: 'Photo.png' }))
   }

@@ -25,11 +25,12 @@ export function createMediaTools(store: LocalStore): MediaTools {
     getStoredVideoFrameMetadata: (video) => frames.getStoredVideoFrameMetadata(video),
     getStoredVideoPreview: (video) => frames.getStoredVideoPreview(video),
     composeStoredVideo: (composition, exportPath, run) => composeStoredVideo(store, composition, exportPath, run),
-    exportStoredMediaFile: (request, file, ...place) => exportStoredMediaFile(request, findImportedOriginal(store, file), ...place),
+    exportStoredMediaFile: (request, file, ...place) =>
+      exportStoredMediaFile(request, findImportedOriginal(store, file, request.originalBlobHash), ...place),
     exportStoredMediaPackage: (request, files, chooseDestination) =>
       exportStoredMediaPackage(
         request,
-        files.map((file) => findImportedOriginal(store, file)),
+        files.map((file, item) => findImportedOriginal(store, file, request.items[item]?.originalBlobHash)),
         chooseDestination,
       ),
   }

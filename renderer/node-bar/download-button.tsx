@@ -1,6 +1,11 @@
 import { Download } from 'lucide-react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { imageAddress, resolveVisibleWorldAssetImageSource, visibleImageGenerationUrl } from '#schema/canvas/visible-images'
+import {
+  imageAddress,
+  importedOriginalOf,
+  resolveVisibleWorldAssetImageSource,
+  visibleImageGenerationUrl,
+} from '#schema/canvas/visible-images'
 import { toText } from '#schema/record-reading'
 import { useI18n } from '../foundation/texts/i18n'
 import { NodeBarButton } from '../generation-controls'
@@ -16,7 +21,7 @@ export function findMediaToDownload({ type, data }: Pick<CanvasWindow, 'type' | 
     case 'image-generation':
     case 'storyboard-guide-board': {
       const sourceUrl = visibleImageGenerationUrl(data)
-      return { kind: 'image', sourceUrl, blobHash: sourceUrl && toText(data.imageBlobHash) }
+      return { kind: 'image', sourceUrl, blobHash: sourceUrl && toText(data.imageBlobHash), originalBlobHash: importedOriginalOf(data) }
     }
     case 'video-generation':
       return { kind: 'video', blobHash: toText(data.videoBlobHash), sourceUrl: getVideoUrl(data) ?? null }

@@ -1,6 +1,7 @@
 import type { MediaPackageExport } from '#bridge/local-store/media'
 import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
+import { importedOriginalOf } from '#schema/canvas/visible-images'
 import { toText } from '#schema/record-reading'
 
 /** The images and videos of a group, for one download. */
@@ -13,6 +14,8 @@ export function collectGroupMediaPackageItems(
     const window = byId.get(id)
     const kind = window?.type === 'image-generation' ? 'image' : window?.type === 'video-generation' ? 'video' : undefined
     const blobHash = kind && toText(window?.data[`${kind}BlobHash`])
-    return window && blobHash ? [{ blobHash, kind, fileName: window.title }] : []
+    if (!window || !blobHash) return []
+    const originalBlobHash = kind === 'image' ? importedOriginalOf(window.data) : undefined
+    return [{ blobHash, kind, fileName: window.title, ...(originalBlobHash && { originalBlobHash }) }]
   })
 }

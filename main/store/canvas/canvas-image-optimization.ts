@@ -45,23 +45,24 @@ export async function optimizeCanvasImportedImage<Image extends ImportedImage>(
   return { ...image, ...webp, originalImage: { ...original, ...knownMeasures({ width, height, durationSeconds }) } }
 }
 
-/** The picture as it came in, under the hash that the canvas knows. Any other file is what it is. */
-export function findImportedOriginal({ db, blobs }: Pick<StoreCore, 'db'> & { blobs: BlobStore }, file: AssetFile): AssetFile {
-  if (file.mimeType !== 'image/webp') return file
-  // Only the studio that made the copy knows that of the file itself. With a package comes what the picture's node tells of it.
+/**
+ * The picture as it came in, under the hash that the canvas knows. Any other file is what it is. Only the studio that made the copy
+ * knows that of the file itself; elsewhere the picture's node tells of the original.
+ */
+export function findImportedOriginal(
+  { db, blobs }: Pick<StoreCore, 'db'> & { blobs: BlobStore },
+  file: AssetFile,
+  originalOfNode?: string,
+): AssetFile {
   const originalBlobHash = db
-    .prepare<{ blobHash: string; source: string }, string>(
-      `SELECT generation_source_json ->> '$.originalBlobHash' FROM asset_blobs
-      WHERE hash = @blobHash AND json_valid(generation_source_json) AND generation_source_json ->> '$.source' = @source
-      UNION ALL
-      SELECT generation_snapshot_json ->> '$.generationSource.originalBlobHash' FROM canvas_media_versions
-      WHERE blob_hash = @blobHash AND json_valid(generation_snapshot_json)
-        AND generation_snapshot_json ->> '$.generationSource.source' IN ('canvas_external_drop', 'canvas_clipboard', 'canvas_upload_replace')`,
+    .prepare<[string, string], string>(
+      `SELECT CASE WHEN json_valid(generation_source_json) AND generation_source_json ->> '$.source' = ?
+        THEN generation_source_json ->> '$.originalBlobHash' END FROM asset_blobs WHERE hash = ?`,
     )
     .pluck()
-    .all({ blobHash: file.blobHash, source: WEBP_SOURCE })
-    .find(Boolean)
-  const original = originalBlobHash ? blobs.getAssetFile(originalBlobHash) : null
+    .get(WEBP_SOURCE, file.blobHash)
+  const known = originalBlobHash ?? originalOfNode
+  const original = known ? blobs.getAssetFile(known) : null
   return original ? { ...original, blobHash: file.blobHash } : file
 }
 

@@ -45,6 +45,7 @@ export function exportMediaFileInput(value: unknown): MediaExport {
   return {
     kind,
     blobHash: requireString(input.blobHash, 'Export media blob hash'),
+    originalBlobHash: optionalPlainString(input.originalBlobHash, 'Original blob hash'),
     fileName: optionalPlainString(input.fileName, 'Export media file name'),
   }
 }
@@ -63,6 +64,7 @@ function exportMediaPackageItem(value: unknown): MediaPackageExport['items'][num
   return {
     kind: requireOneOf(['image', 'video'], item.kind, 'Export media package item kind must be image or video.'),
     blobHash: requireString(item.blobHash, 'Export media blob hash'),
+    originalBlobHash: optionalPlainString(item.originalBlobHash, 'Original blob hash'),
     fileName: optionalPlainString(item.fileName, 'Export media file name'),
   }
 }

@@ -1,6 +1,6 @@
 import { createTovanAssetUrl } from '../blob-hash'
 import { isGenerationStyleReference } from '../production/styles/style-images'
-import { isRecord, type JsonRecord, readRecord, toRecord } from '../record-reading'
+import { isRecord, type JsonRecord, readRecord, toRecord, toText } from '../record-reading'
 import type { AssetAttachmentRecord } from '../records/world'
 
 /** Where a picture is: in the store, at an address, or nowhere. */
@@ -18,7 +18,15 @@ export function visibleImageGenerationUrl(data: JsonRecord): string | null {
   return showsStyle(image, toRecord(data.generationSource), targetKind) ? null : imageAddress(image)
 }
 
-/** The same for an image attached to a character, scene or prop. */
+const IMPORTS = ['canvas_external_drop', 'canvas_clipboard', 'canvas_upload_replace']
+
+/** The picture as it came in, where an image node shows a smaller copy of it. */
+export function importedOriginalOf({ generationSource }: JsonRecord): string | undefined {
+  const { source, originalBlobHash } = toRecord(generationSource)
+  return IMPORTS.includes(toText(source)) ? toText(originalBlobHash) || undefined : undefined
+}
+
+/** As `visibleImageGenerationUrl`, for an image attached to a character, scene or prop. */
 export function visibleStoredImageUrl(
   attachment: Pick<AssetAttachmentRecord, 'blobHash' | 'previewUrl' | 'generationSource'> | null | undefined,
 ): string | null {

@@ -11,9 +11,9 @@ export interface MediaDownload extends Omit<MediaExport, 'blobHash'> {
 }
 
 /** Stored media goes through the store's save dialog; anything else is fetched and left to the browser. */
-export async function downloadGeneratedMedia({ blobHash, sourceUrl, kind, fileName }: MediaDownload) {
+export async function downloadGeneratedMedia({ blobHash, originalBlobHash, sourceUrl, kind, fileName }: MediaDownload) {
   const store = localStore()
-  if (store && blobHash) return store.exportMediaFile({ blobHash, kind, fileName })
+  if (store && blobHash) return store.exportMediaFile({ blobHash, originalBlobHash, kind, fileName })
   if (!sourceUrl) throw new Error('Generated media is not available for download.')
   const content = (kind === 'image' && (await fetchForeignImage(sourceUrl))) || (await fetchMedia(sourceUrl))
   const ofAddress = /\.\w+$/.exec(new URL(sourceUrl, location.href).pathname)?.[0] ?? ''
