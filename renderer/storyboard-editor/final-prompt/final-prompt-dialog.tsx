@@ -25,7 +25,7 @@ import { useBeforeLeaving } from '../../foundation/use-before-leaving'
 import { CardNotice } from '../../library/collections/card-notice'
 import { ScriptDialogFooter } from '../script-dialog-footer'
 import { useDialogText } from '../use-dialog-text'
-import { PromptStatusPill } from './prompt-status-pill'
+import { isPromptOutdated, PromptStatusPill } from './prompt-status-pill'
 import { type EditedPrompt, useFinalPromptEditor } from './use-final-prompt-editor'
 
 export interface FinalPromptDialogProps extends EditedPrompt {
@@ -50,6 +50,7 @@ export function FinalPromptDialog({ actionsDisabled, hasOwnPrompt, mentionOption
   const isBusy = isGenerating || isSaving
   const title = text('prompts.promptEditorTitle', { shot: shot.index })
   const placeholder = text('prompts.promptEditorPlaceholder')
+  const description = hasOwnPrompt ? 'promptEditorOwnPrompt' : isPromptOutdated(shot) ? 'outdatedReason' : 'promptEditorDescription'
   const requestClose = () => (hasEdits || isSaving ? setConfirmingClose(true) : onClose())
 
   // What was still being saved when the user asked to leave.
@@ -78,7 +79,7 @@ export function FinalPromptDialog({ actionsDisabled, hasOwnPrompt, mentionOption
             <DialogTitle>{title}</DialogTitle>
             {!isGenerating && <PromptStatusPill shot={shot} composing={false} />}
           </div>
-          <DialogDescription>{text(`prompts.${hasOwnPrompt ? 'promptEditorOwnPrompt' : 'promptEditorDescription'}`)}</DialogDescription>
+          <DialogDescription>{text(`prompts.${description}`)}</DialogDescription>
         </DialogHeader>
         <div className="relative flex min-h-0 flex-1">
           {isBusy ? (

@@ -23,6 +23,11 @@ export const finalPromptTexts = {
           zh: '这段文字会发送给视频模型，输入 @ 可引用资产。',
           ja: 'このテキストが動画モデルに送られます。@ でアセットを参照できます。',
         },
+        outdatedReason: {
+          en: 'Since this prompt was written, its clip, one beside it, or the production details have changed.',
+          zh: '编写这条提示词后，该片段、相邻片段或制作细节有改动。',
+          ja: 'このプロンプトの作成後に、クリップ、その前後のクリップ、または制作の詳細が変更されました。',
+        },
         promptEditorOwnPrompt: {
           en: 'The clip has its own prompt, which goes to the video model instead of this text. “Use the storyboard’s” beside the clip changes that.',
           zh: '该片段有自己的提示词，发送给视频模型的是它，而不是这段文字。可在片段旁点击“改用分镜提示词”。',

@@ -5,12 +5,15 @@ import { isScriptShotPromptReady } from '#interface-rules/script-state/index'
 import { Badge, Spinner } from '../../foundation/controls'
 import { useDialogText } from '../use-dialog-text'
 
+export const isPromptOutdated = (shot: GeneratedScriptShot) => !isScriptShotPromptReady(shot) && shouldPreserveFinalPrompt(shot)
+
 export function PromptStatusPill({ shot, composing }: { shot: GeneratedScriptShot; composing: boolean }) {
   const text = useDialogText()
   const state = composing ? 'composing' : isScriptShotPromptReady(shot) ? 'ready' : 'pending'
-  const isOutdated = state === 'pending' && shouldPreserveFinalPrompt(shot)
+  const isOutdated = !composing && isPromptOutdated(shot)
+  const tone = state === 'ready' ? 'brand' : isOutdated ? 'warn' : 'neutral'
   return (
-    <Badge role="status" tone={state === 'ready' ? 'brand' : isOutdated ? 'warn' : 'neutral'} className="flex-none">
+    <Badge role="status" title={isOutdated ? text('prompts.outdatedReason') : undefined} tone={tone} className="flex-none">
       {composing ? <Spinner size={12} /> : state === 'ready' ? <Check /> : isOutdated ? <RefreshCw /> : <Minus />}
       {text(`promptStatus.${isOutdated ? 'outdated' : state}`)}
     </Badge>
