@@ -8,6 +8,8 @@ import { ORDERED_ELSEWHERE, readTaskStanding, TEXT_ORDERED_ELSEWHERE } from '#sc
 import { keepUnseenPrompt, withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
+import { createDirectorStageCamera, touchDirectorStageCameras } from '#schema/production/director-stage/director-stage-editing'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { findLockedSnapshot } from '#schema/production/locked-snapshots'
@@ -152,6 +154,33 @@ test('of two cuts of one film one stays whole, and undo has the other', async ()
     const read = ({ windows }: typeof document) => toRecord(toList(windows[0]?.data.clips)[0])
     expect(read(document)).toMatchObject({ trimStart: 7, trimEnd: 10, volume: 0.5 })
     expect(listWorkReplacements(document).map(({ before }) => read(before))).toMatchObject([{ trimStart: 0, trimEnd: 3 }])
+  }
+})
+
+test('of a stage where one device moved an actor and the other added one nothing is said to be replaced', async () => {
+  const { home, studio, id } = await shareProject()
+  const view = { position: [0, 1, 5], target: [0, 1, 0], fov: 45 } as const
+  const camera = createDirectorStageCamera(view, 'Front')
+  const arrange = ({ store }: TestDevice, places: Record<string, number>) => {
+    const objects = Object.entries(places).map(([name, x]) => ({ id: name, name, transform: { position: [x, 0, 0] } }))
+    const data = touchDirectorStageCameras(normalizeDirectorStageData({ objects, cameras: [camera] }))
+    const windows = [createSampleWindow({ id: 'stage', type: 'director-stage', data: { ...data } })]
+    store.canvas.saveCanvasDocument(id, { ...createEmptyDocument('solo'), id: 'canvas', windows })
+  }
+  arrange(home, { Haru: 0 })
+  await home.sync()
+  await studio.sync()
+  arrange(home, { Haru: 1 })
+  arrange(studio, { Haru: 0, Mio: 2 })
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    const document = readCanvasDocument(store.canvas.getCanvasDocument(id), 'solo')!
+    const { objects } = normalizeDirectorStageData(document.windows[0]!.data)
+    expect(objects.map(({ name, transform }) => [name, transform.position[0]])).toEqual([
+      ['Haru', 1],
+      ['Mio', 2],
+    ])
+    expect(listWorkReplacements(document)).toEqual([])
   }
 })
 

@@ -14,6 +14,7 @@ import {
 } from './canvas-history-patch'
 import { rebaseFilmPatch } from './composition-history'
 import { rebaseStoryboardPatch } from './storyboard-history'
+import { rebaseStagePatch } from './stage-history'
 import { rebaseTextPatch } from './text-history'
 
 export interface CanvasHistoryState {
@@ -171,7 +172,8 @@ function step(
 /** To what has happened since to what it changes. */
 function fitPatch({ patch, source }: HistoryEntry, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
   if (source === 'system') return exchangeProperties(rebaseStoryboardPatch(patch, document, direction, true), document, direction)
-  return rebaseTextPatch(rebaseFilmPatch(rebaseStoryboardPatch(patch, document, direction), document, direction), document, direction)
+  const rebases = [rebaseStoryboardPatch, rebaseFilmPatch, rebaseStagePatch, rebaseTextPatch]
+  return rebases.reduce((fitted, rebase) => rebase(fitted, document, direction), patch)
 }
 
 const listScreens = (entries: readonly HistoryEntry[]) => [...new Set(entries.flatMap(({ screen }) => screen ?? []))]

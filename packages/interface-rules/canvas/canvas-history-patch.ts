@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
 import { copyJsonValue } from './copy-json-value'
 import { isEqual } from '#schema/is-equal'
 import type { Entity } from '#schema/canvas/merge-json-value'
@@ -74,6 +75,21 @@ export function exchangeProperties(patch: CanvasHistoryPatch, document: CanvasDo
     return { collection, entities: entities.map(exchange) }
   })
   return { collections }
+}
+
+/** The patch with each change of a node that is still there fitted to what has become of it. Nothing leaves the change out. */
+export function fitNodeChanges(
+  patch: CanvasHistoryPatch,
+  document: CanvasDocument,
+  fit: (change: PropertyChange, node: CanvasWindow) => PropertyChange | undefined,
+): CanvasHistoryPatch {
+  const nodes = indexWindows(document.windows)
+  const fitEntity = (entity: EntityChange): EntityChange => {
+    const node = nodes.get(entity.id)
+    if (entity.kind !== 'update' || !node) return entity
+    return { ...entity, changes: entity.changes.flatMap((change) => fit(change, node) ?? []) }
+  }
+  return { collections: patch.collections.map(({ collection, entities }) => ({ collection, entities: entities.map(fitEntity) })) }
 }
 
 /**

@@ -8,10 +8,9 @@ import {
 } from '#schema/canvas/composition/composition-clip'
 import { compactMainTrackClipsInSequence, hasMainTrackClipSequenceChanged, reorderSlots } from '#schema/canvas/composition/main-track'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { indexWindows } from '#schema/canvas/canvas-index'
 import { isEqual } from '#schema/is-equal'
 import { toTexts } from '#schema/record-reading'
-import { type CanvasHistoryPatch, copyState, type PropertyChange, readPath, stateValue } from './canvas-history-patch'
+import { type CanvasHistoryPatch, copyState, fitNodeChanges, type PropertyChange, readPath, stateValue } from './canvas-history-patch'
 
 type Clips = readonly CompositionClip[]
 
@@ -24,16 +23,7 @@ const EXCLUSIONS = ['data.excludedSourceWindowIds', 'data.excludedShotIds']
  */
 export function rebaseFilmPatch(patch: CanvasHistoryPatch, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
   const [from, to] = direction === 'undo' ? (['after', 'before'] as const) : (['before', 'after'] as const)
-  const nodes = indexWindows(document.windows)
-  const collections = patch.collections.map(({ collection, entities }) => ({
-    collection,
-    entities: entities.map((entity) => {
-      const film = nodes.get(entity.id)
-      if (entity.kind !== 'update' || film?.type !== 'composition') return entity
-      return { ...entity, changes: entity.changes.flatMap((change) => rebase(change, { ...film }) ?? []) }
-    }),
-  }))
-  return { collections }
+  return fitNodeChanges(patch, document, (change, node) => (node.type === 'composition' ? rebase(change, { ...node }) : change))
 
   function rebase(change: PropertyChange, film: Record<string, unknown>): PropertyChange | undefined {
     const name = change.path.join('.')

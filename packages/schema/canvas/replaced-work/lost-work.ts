@@ -4,6 +4,8 @@ import { isRecord, type JsonRecord, toList, toRecord, toText } from '../../recor
 import { isCutLost } from './film-cuts'
 
 const STAGE_FIELDS = ['objects', 'cameras', 'stage', 'timeline']
+/** Set anew in every camera whenever anything moves. */
+const CAMERA_MARK = 'contentVersion'
 
 /** Whether anything is missing in a node's data that `version` says and `common`, which both go back to, does not. */
 export function isWorkLost(type: string, common: JsonRecord, version: JsonRecord, after: JsonRecord): boolean {
@@ -38,7 +40,9 @@ function isChangeLost(from: unknown, value: unknown, to: unknown): boolean {
   if (isEqual(value, from) || isEqual(value, to)) return false
   if (Array.isArray(value)) return isChangeLost(indexById(from), indexById(value), indexById(to))
   if (!isRecord(value)) return value !== undefined
-  return Object.entries(value).some(([field, item]) => isChangeLost(toRecord(from)[field], item, toRecord(to)[field]))
+  return Object.entries(value).some(
+    ([field, item]) => field !== CAMERA_MARK && isChangeLost(toRecord(from)[field], item, toRecord(to)[field]),
+  )
 }
 
 const indexById = (list: unknown) => Object.fromEntries(toList(list).map((item, index) => [toText(toRecord(item).id) || index, item]))
