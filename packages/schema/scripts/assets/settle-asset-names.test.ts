@@ -199,6 +199,43 @@ describe('a look that storyboard and assets call otherwise is the one that the s
   }
 })
 
+test.each([
+  {
+    story: '门外停着一辆黑色轿车。车窗降下一条缝，露出半张男人的脸，和一点烟头的红光。',
+    assets: [asset('character', '车里男人', '露出半张男人的脸'), asset('character', '卖伞的女人', '门外停着一辆黑色轿车')],
+    names: ['黑色轿车中的男人', '烟头的红光'],
+    evidence: '车窗降下一条缝，露出半张男人的脸',
+    found: ['车里男人'],
+  },
+  {
+    story: 'The window slid down an inch. Half a face looked out, lit by a cigarette. A man sold umbrellas at the corner.',
+    assets: [asset('character', 'half-hidden man', 'Half a face looked out'), asset('character', 'umbrella man', 'A man sold umbrellas')],
+    names: ['the man in the car'],
+    evidence: 'Half a face looked out, lit by a cigarette',
+    found: ['half-hidden man'],
+  },
+  {
+    story: '父は川の浅瀬で、染め上がった布をすすいでいた。竹の棒が流れていった。',
+    assets: [
+      asset('prop', '藍染めの反物', 'すすいでいた', { aliases: ['緑の布'] }),
+      asset('prop', '竹の棒', '染め上がった布をすすいでいた'),
+    ],
+    names: ['布'],
+    evidence: '染め上がった布をすすいでいた',
+    found: ['藍染めの反物'],
+  },
+  {
+    story: '二人の男が入ってきた。背の高い男は笑い、低い男は黙っていた。',
+    assets: [asset('character', '長身の男', '二人の男が入ってきた'), asset('character', '小柄な男', '二人の男が入ってきた')],
+    names: ['黙った男'],
+    evidence: '二人の男が入ってきた',
+    found: [],
+  },
+])('who has no name in the story is known by the words that tell of them: $names', ({ story, assets, names, evidence, found }) => {
+  const bound = bind(story, [asset('scene', 'street'), ...assets], [shotOf('', evidence, 'street', ...names)])
+  expect(bound.names).toEqual([['street', ...found]])
+})
+
 test('a name that means nothing known stays, for the user to see', () => {
   const assets = [asset('character', '安娜·卡列尼娜'), asset('prop', '黑漆粉板')]
   const { names, script } = bind('', assets, [shotOf('她拿起粉板。', '', '月台', '安娜·帕甫洛夫娜', '粉板')])

@@ -11,7 +11,7 @@ import { toText } from '../../record-reading'
 import { nameInScript, splitFormName } from './character-forms'
 import { findForm, listNameKeys, type UnknownName } from './find-look'
 import { settleShortNames } from './find-told'
-import { readStory, type Story } from './told-story'
+import { measureGap, type Passage, readStory, type Story } from './told-story'
 import {
   buildMentionCandidates,
   findScriptNarratorCharacter,
@@ -70,11 +70,14 @@ function settleUnknownNames(script: GeneratedScript, storyText: string): Generat
   const findLook = (entry: UnknownName) =>
     findForm(script.characters, entry, story) ?? (splitFormName(entry.name) && findChangedThing(script, entry, story))
   const left = unknown.filter((entry) => !settle(entry, findLook(entry) ?? findByEnding(assets, entry.name)))
-  const unnamed = listUnusedScenes(script).filter(({ id }) => !names.has(id))
+  const unused = listUnusedAssets(script).filter(({ id }) => !names.has(id))
+  const unnamed = unused.filter(({ kind }) => kind === 'scene')
   const isAlike = (entry: UnknownName) => (scene: GeneratedScriptAsset) => readRoom(scene.name) === readRoom(entry.name)
   const unlike = left.filter(isPlace).filter((entry) => !settle(entry, findPlace(unnamed.filter(isAlike(entry)), entry, story)))
   const others = unnamed.filter(({ id }) => !names.has(id))
   for (const entry of unlike) settle(entry, findPlace(others, entry, story))
+  const shown = left.filter((entry) => !isPlace(entry)).map((entry) => ({ entry, asset: findQuoted(unused, entry, story) }))
+  for (const { entry, asset } of shown) if (shown.filter((other) => other.asset === asset).length === 1) settle(entry, asset)
   const name = (list: readonly GeneratedScriptAsset[]) =>
     list.map((asset) => (names.has(asset.id) ? { ...asset, aliases: [...(asset.aliases ?? []), ...(names.get(asset.id) ?? [])] } : asset))
   const settled = { ...script, characters: name(script.characters), scenes: name(script.scenes), props: name(script.props) }
@@ -184,10 +187,36 @@ function readRoom(name: string): string | undefined {
   return /\p{Script=Latin}+$|.{2}$/u.exec(normalizeMentionText(name))?.[0]
 }
 
-function listUnusedScenes(script: GeneratedScript): GeneratedScriptAsset[] {
+/** The "man in the car" and the "half-hidden man" are men, and "布" and "染め上がった布" are cloth. */
+function isSameNoun(first: string, second: string): boolean {
+  const [one = '', other = ''] = [first, second].map((name) => {
+    const noun = normalizeMentionText(name).replace(/ (?:in|on|at|of|by|with|from|behind|under|near|who|whose) .*/u, '')
+    return /\p{Script=Latin}+$|.{1,2}$/u.exec(noun)?.[0]
+  })
+  const isLatin = /\p{Script=Latin}/u.test(one + other)
+  return one !== '' && other !== '' && (one === other || (!isLatin && (one.endsWith(other) || other.endsWith(one))))
+}
+
+function listUnusedAssets(script: GeneratedScript): GeneratedScriptAsset[] {
   const candidates = buildMentionCandidates(script)
   const used = new Set(script.shots.flatMap((shot) => resolveRequiredAssetIds(shot.requiredAssetNames, candidates, undefined)))
-  return script.scenes.filter(({ id }) => !used.has(id))
+  return getScriptAssetCandidates(script).filter(({ id }) => !used.has(id))
+}
+
+/**
+ * Who or what has no name in the story gets one of its own from each half, like the "man in the car" and the "half-hidden man".
+ * Both quote the same words for them.
+ */
+function findQuoted(assets: readonly GeneratedScriptAsset[], { name, shots }: UnknownName, story: Story): GeneratedScriptAsset | undefined {
+  const shown = shots.flatMap(({ sourceEvidence }) => story.findPassages(sourceEvidence))
+  const isShown = (told: Passage) => shown.some((passage) => measureGap(passage, told) === 0)
+  const fitting = assets.filter(
+    (asset) =>
+      asset.kind !== 'scene' &&
+      listAssetNames(asset).some((other) => isSameNoun(other, name)) &&
+      story.findPassages(asset.sourceEvidence).some(isShown),
+  )
+  return fitting.length === 1 ? fitting[0] : undefined
 }
 
 /** Of the places that no shot calls by their names, the one that the story names closest to what these shots show. */
