@@ -2,6 +2,7 @@ import { mergeJsonRecord } from '#schema/canvas/merge-json-value'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { isGenerating, withOwnGenerationOnly } from '../store'
+import { keepReplacedStyles } from './keep-replaced-styles'
 import { keepReplacedTexts } from './keep-replaced-texts'
 import { keepReplacedWork, withOneResult, withoutContinuedParts } from './keep-replaced-work'
 import { reviveProduction } from './revive-production'
@@ -69,7 +70,8 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
   })
   const stored = mapLists(united, (list, key) => (keyFieldsOf(key) ? list.map(({ id: _id, ...entry }) => entry) : list))
   const versions = [settled, ours] as const
-  return settleSnapshot(keepReplacedTexts(sides[0], versions, keepReplacedWork(sides[0], versions, stored)), ours)
+  const complete = [keepReplacedWork, keepReplacedTexts, keepReplacedStyles].reduce((all, keep) => keep(sides[0], versions, all), stored)
+  return settleSnapshot(complete, ours)
 }
 
 /** What one side deleted and the other has edited, or is generating something for, which is paid. */

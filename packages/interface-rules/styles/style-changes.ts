@@ -39,8 +39,16 @@ export function removeStyleProfile(style: WorldStyle, removed: WorldStyleProfile
   return { profiles, defaultProfileId: (profiles.find(({ id }) => id === style.defaultProfileId) ?? profiles[0])?.id }
 }
 
-/** Writes the form into the profile of that id, or into a new one. The world's default stays what it is. */
-export function saveStyleForm(style: WorldStyle, profileId: string, form: StyleForm): WorldStyle | 'incomplete' | 'duplicate-name' {
+/**
+ * Writes the form into the profile of that id, or into a new one. The world's default stays what it is, and so does a text that others have
+ * changed since the form was `opened` and the user has not.
+ */
+export function saveStyleForm(
+  style: WorldStyle,
+  profileId: string,
+  form: StyleForm,
+  opened?: StyleForm,
+): WorldStyle | 'incomplete' | 'duplicate-name' {
   if (!isStyleFormComplete(form)) return 'incomplete'
   const name = form.name.trim()
   const isTaken = style.profiles.some((other) => other.id !== profileId && other.name.toLocaleLowerCase() === name.toLocaleLowerCase())
@@ -48,11 +56,13 @@ export function saveStyleForm(style: WorldStyle, profileId: string, form: StyleF
 
   const now = new Date().toISOString()
   const edited = style.profiles.find(({ id }) => id === profileId)
+  const readText = (field: 'stylePrompt' | 'negativePrompt') =>
+    edited && form[field] === opened?.[field] ? (edited[field] ?? '') : form[field].trim()
   const saved: WorldStyleProfile = {
     ...(edited ?? { id: profileId, styleRefBlobs: [], createdAt: now }),
     name,
-    stylePrompt: form.stylePrompt.trim(),
-    negativePrompt: form.negativePrompt.trim() || undefined,
+    stylePrompt: readText('stylePrompt'),
+    negativePrompt: readText('negativePrompt') || undefined,
     updatedAt: now,
   }
   return {

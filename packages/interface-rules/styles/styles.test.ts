@@ -27,6 +27,18 @@ test('saving keeps the place and examples of a profile, and the default', () => 
   })
 })
 
+test('saving leaves a text that another device has changed since the form was opened, unless the user has changed it, too', () => {
+  const opened = { ...emptyStyleForm, name: 'Ink', stylePrompt: 'ink', negativePrompt: 'noise' }
+  for (const [stylePrompt, negativePrompt] of [
+    ['wet ink', 'noise'],
+    ['ink', 'noise, grain'],
+  ] as const) {
+    const saved = saveStyleForm(style, 'own', { ...opened, stylePrompt, negativePrompt }, opened)
+    const kept = negativePrompt === 'noise' ? 'blur' : negativePrompt
+    expect(saved).toMatchObject({ profiles: [first, { stylePrompt, negativePrompt: kept }, twin] })
+  }
+})
+
 test('the same selection gives a new world the same style again, and another replaces it', () => {
   const selection = { presetId: preset.id, name: 'Costume', stylePrompt: preset.stylePrompt, negativePrompt: preset.negativePrompt }
   const { style: stored } = createSelectedWorldStyle(selection, 'operation', undefined)

@@ -58,8 +58,8 @@ export function useWorldStyle(world: WorldRecord) {
         ? write(removeStyleProfile(style, profile), interpolateMessage(t('worlds.styles.removedFromMyStyles'), named(profile)))
         : false
     },
-    async saveProfile(profileId: string, form: StyleForm) {
-      const next = saveStyleForm(style, profileId, form)
+    async saveProfile(profileId: string, form: StyleForm, opened: StyleForm) {
+      const next = saveStyleForm(style, profileId, form, opened)
       if (typeof next !== 'string') return write(next)
       appToast.warning(t(next === 'incomplete' ? 'worlds.styles.required' : 'common.validation.duplicateName'))
       return false

@@ -32,18 +32,20 @@ function StyleControl({ bundle, className, ref }: WorldStyleBindingControlProps)
   const { profiles, defaultProfileId } = world.style
   const [shown, setShown] = useState<'library' | 'editor' | null>(null)
   // Filled only when the editor opens, so that no change of the world wipes what was typed.
-  const [draft, setDraft] = useState({ profileId: '', form: emptyStyleForm })
+  const [draft, setDraft] = useState({ profileId: '', form: emptyStyleForm, opened: emptyStyleForm })
 
   const close = () => setShown(null)
   const openStyleLibrary = () => setShown('library')
   function openEditor(profile?: WorldStyleProfile) {
-    const form = profile && {
-      presetId: profile.preset ?? '',
-      name: worldStyleProfileDisplayName(profile, t),
-      stylePrompt: profile.stylePrompt,
-      negativePrompt: profile.negativePrompt ?? '',
-    }
-    setDraft({ profileId: profile?.id ?? crypto.randomUUID(), form: form ?? emptyStyleForm })
+    const form = profile
+      ? {
+          presetId: profile.preset ?? '',
+          name: worldStyleProfileDisplayName(profile, t),
+          stylePrompt: profile.stylePrompt,
+          negativePrompt: profile.negativePrompt ?? '',
+        }
+      : emptyStyleForm
+    setDraft({ profileId: profile?.id ?? crypto.randomUUID(), form, opened: form })
     setShown('editor')
   }
   useImperativeHandle(ref, () => ({ openStyleLibrary, openCustomStyleEditor: () => openEditor() }))
@@ -79,8 +81,8 @@ function StyleControl({ bundle, className, ref }: WorldStyleBindingControlProps)
         isDefault={draft.profileId === defaultProfileId}
         isSaving={world.isSaving}
         onOpenChange={close}
-        onFormChange={(patch) => setDraft(({ profileId, form }) => ({ profileId, form: { ...form, ...patch } }))}
-        onSave={() => void world.saveProfile(draft.profileId, draft.form).then((isSaved) => isSaved && close())}
+        onFormChange={(patch) => setDraft((edit) => ({ ...edit, form: { ...edit.form, ...patch } }))}
+        onSave={() => void world.saveProfile(draft.profileId, draft.form, draft.opened).then((isSaved) => isSaved && close())}
         onSetDefault={() => void world.setDefaultProfile(draft.profileId)}
         onBrowseLibrary={openStyleLibrary}
       />
