@@ -85,14 +85,15 @@ export class FileMerge {
     const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash
     this.#entries.delete(relativePath)
     if (content.kind === 'storyboard') {
-      const owner = entry ? isOnlyChange && node : this.#findScriptOf(relativePath)
+      const owner = entry ? node : this.#findScriptOf(relativePath)
       if (!owner) return
       // When the workbook can't be read, it stays a changed file of its node.
       if (entry) this.#entries.set(relativePath, entry)
-      const edited = withStoryboard(owner, content)
+      const { edited, isBehind } = withStoryboard(owner, content)
       this.#nodes.set(owner.id, edited)
-      // It says what the node says now, and is written anew only after the next change: the user may have it open.
-      this.#index({ ...file, blobHash: contentHashOf(edited, 'storyboard') ?? file.blobHash }, owner.id, entry?.sourceTitle)
+      // When it says what the node says now, it is written anew only after the next change: the user may have it open.
+      const blobHash = isBehind ? file.blobHash : (contentHashOf(edited, 'storyboard') ?? file.blobHash)
+      this.#index({ ...file, blobHash }, owner.id, entry?.sourceTitle)
     } else if (node && isOnlyChange && content.kind === 'text' && content.text === '') {
       // As a cloud drive or a crash leaves it, before the text comes or instead of it. The node keeps its words until there are others.
       this.#index({ ...file, blobHash: entry.blobHash }, node.id, entry.sourceTitle)

@@ -3,7 +3,7 @@ import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canv
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { ImportedProjectFile } from './import-file'
 import { NODE_TYPES, scriptOf, type StoredNode } from './node-content'
-import { mergeWorkspaceStoryboard } from './storyboard-edits'
+import { followStudio, mergeWorkspaceStoryboard } from './storyboard-edits'
 
 export type NodeFile = Exclude<ImportedProjectFile, { kind: 'storyboard' }>
 
@@ -51,16 +51,21 @@ export function withFileContent(node: StoredNode, file: NodeFile, relativePath: 
   return withData(node, describeContent(file, relativePath, toRecord(node.data)))
 }
 
+/** Tells also whether the workbook lacks what the studio has changed since a spreadsheet program opened it. */
 export function withStoryboard(
   node: StoredNode,
   { bytes, read, earlier }: Extract<ImportedProjectFile, { kind: 'storyboard' }>,
-): StoredNode {
+): { edited: StoredNode; isBehind: boolean } {
   const current = scriptOf(node)
-  if (!current)
-    return withData(node, { status: 'succeeded', script: read(bytes), shotGroupingStatus: 'idle', promptCompositionStatus: 'idle' })
-  const [edited, ...before] = [bytes, ...earlier].map((workbook) => read(workbook, { isOwnWorkbook: true }))
-  const script = mergeWorkspaceStoryboard(current, edited!, before)
-  return script === current ? node : withData(node, { script })
+  if (!current) {
+    const edited = withData(node, { status: 'succeeded', script: read(bytes), shotGroupingStatus: 'idle', promptCompositionStatus: 'idle' })
+    return { edited, isBehind: false }
+  }
+  const readOwn = (workbook: Uint8Array) => read(workbook, { isOwnWorkbook: true })
+  const saved = readOwn(bytes)
+  const followed = followStudio(current, saved, earlier.map(readOwn))
+  const script = mergeWorkspaceStoryboard(current, followed)
+  return { edited: script === current ? node : withData(node, { script }), isBehind: followed !== saved }
 }
 
 function withData(node: StoredNode, patch: JsonRecord): StoredNode {

@@ -114,19 +114,30 @@ async function reconcileMappedFile(
     isReserved: createReservations(directory, manifest.assets)((other) => other === entry),
   }
   const path = hasTitleOf(entry, node) ? source : await followTitle(context.store, source, name, isMediaKind(kind) ? blobHash : undefined)
-  if (!isMediaKind(kind) && blobHash !== entry.blobHash) {
-    if (kind === 'storyboard') await noteEarlierWorkbook(context, path)
-    await replaceFile(path, renderContent(node, kind))
-  }
+  if (!isMediaKind(kind) && blobHash !== entry.blobHash) await writeContent(context, path, node, kind)
   return { ...entry, relativePath: basename(path), sourceTitle, blobHash, ...(await readStamp(path)) }
 }
 
-const MOST_EARLIER_WORKBOOKS = 30
+const MOST_EARLIER_WORKBOOKS = 10
 
-/** The first is what the user saved or found, and the last ones what they may have opened since. */
-async function noteEarlierWorkbook({ earlierWorkbooks }: FolderContext, path: string): Promise<void> {
-  const earlier = [...(earlierWorkbooks.get(path) ?? []), await readFile(path)]
-  earlierWorkbooks.set(path, earlier.length > MOST_EARLIER_WORKBOOKS ? earlier.toSpliced(1, 1) : earlier)
+async function writeContent(
+  { earlierWorkbooks }: FolderContext,
+  path: string,
+  node: StoredNode,
+  kind: Parameters<typeof renderContent>[1],
+): Promise<void> {
+  const content = renderContent(node, kind)
+  if (typeof content !== 'string') {
+    const earlier =
+      earlierWorkbooks.get(path) ??
+      (await readFile(path).then(
+        (bytes) => [bytes],
+        () => [],
+      ))
+    // The first is what the user has saved or found, and the last ones what they may have opened since.
+    earlierWorkbooks.set(path, [...(earlier.length < MOST_EARLIER_WORKBOOKS ? earlier : earlier.toSpliced(1, 1)), content])
+  }
+  await replaceFile(path, content)
 }
 
 /** Undefined for media of which the store has no file. */
@@ -145,7 +156,7 @@ async function exportNodeFile(
     if (!(await materializeMediaFile(context, file, path))) return undefined
   } else {
     path = await choosePath(directory, sourceTitle, EXTENSIONS[kind])
-    await replaceFile(path, renderContent(node, kind))
+    await writeContent(context, path, node, kind)
   }
   return { relativePath: basename(path), windowId: node.id, sourceTitle, kind, blobHash, ...(await readStamp(path)) }
 }

@@ -594,11 +594,12 @@ test('a row that is moved or added in the workbook is like one in the table, and
 })
 
 test('a workbook that stayed open while the storyboard was edited brings its own corrections, and takes none back', async () => {
-  const { service, save, path, nodes } = await openTestFolder()
-  const tell = (...descriptions: string[]) => {
+  const { service, save, path, nodes, projectId } = await openTestFolder()
+  const describe = (...descriptions: string[]) => {
     const shots = descriptions.map((visualDescription, at) => createSampleShot({ index: at + 1, id: `shot-${at}`, visualDescription }))
-    return save({ id: 'plan', type: 'script', title: 'Plan', data: { status: 'succeeded', script: createSampleScript(shots) } })
+    return { id: 'plan', type: 'script', title: 'Plan', data: { status: 'succeeded', script: createSampleScript(shots) } }
   }
+  const tell = (...descriptions: string[]) => save(describe(...descriptions))
   await tell('Harbour', 'Boat', 'Storm')
   const workbook = path('Plan.storyboard.xlsx')
   const open = parseScriptSpreadsheet({ bytes: readFileSync(workbook), fileName: workbook }).rows.map((row) => row.cells.map(String))
@@ -613,6 +614,13 @@ test('a workbook that stayed open while the storyboard was edited brings its own
   expect(await correct('Boat', 'Ferry')).toEqual(['Old quay', 'Ferry', 'Storm'])
   expect(await correct('Ferry', 'Boat')).toEqual(['Old quay', 'Boat', 'Storm'])
   expect(await correct('Harbour', 'Pier')).toEqual(['Pier', 'Boat', 'Storm'])
+  // Before the studio has written its own edit.
+  service.saveCanvasDocument(projectId, { windows: [describe('Pier', 'Boat', 'Calm')], connections: [] })
+  expect(await correct('Boat', 'Ferry')).toEqual(['Pier', 'Ferry', 'Calm'])
+  expect(listVisible(path())).toEqual(['Plan.script.json', 'Plan.storyboard.xlsx'])
+  expect(parseScriptSpreadsheet({ bytes: readFileSync(workbook), fileName: workbook }).rows.map(({ cells }) => cells[2])).toEqual([
+    ...['Visual description', 'Pier', 'Ferry', 'Calm'],
+  ])
 })
 
 test('a row that is added between two cuts of one clip in the workbook is a cut of that clip', async () => {

@@ -35,28 +35,16 @@ const TOLD_COLUMNS = new Set<string>(['shotNumber', 'duration', 'scene', ...SHOT
 
 /**
  * Makes each correction in the workbook as the storyboard table would. It is compared with the workbook as the studio wrote it, so that
- * rows that say what they said change nothing, and answers the script itself when there is no correction. `earlier` are the workbooks that
- * a spreadsheet program may have been showing since, while the storyboard was edited in the studio.
+ * rows that say what they said change nothing, and answers the script itself when there is no correction.
  */
-export function mergeWorkspaceStoryboard(
-  script: GeneratedScript,
-  edited: GeneratedScript,
-  earlier: readonly GeneratedScript[] = [],
-): GeneratedScript {
-  const written = importScriptSpreadsheet({
-    bytes: createWorkspaceStoryboardXlsx(script),
-    fileName: 'Storyboard.xlsx',
-    locale: 'zh',
-    isOwnWorkbook: true,
-  })
-  if (edited.shots.length === 0 && written.shots.length > 0) throw new ScriptSpreadsheetImportError('no_shots')
-  const read = followStudio(
-    edited.shots,
-    written.shots,
-    earlier.map(({ shots }) => shots),
-  )
+export function mergeWorkspaceStoryboard(script: GeneratedScript, read: GeneratedScript): GeneratedScript {
+  const written = readOwnWorkbook(script)
+  if (read.shots.length === 0 && written.shots.length > 0) throw new ScriptSpreadsheetImportError('no_shots')
   const rowIds = new Map(resolveGeneratedScriptEditorialShots(script).map(({ id }, position) => [written.shots[position], id]))
-  const pairs = keepMovedRows(alignRows(written.shots, read), (row) => findPlace(script, rowIds.get(row) ?? '')?.segmentIndex !== undefined)
+  const pairs = keepMovedRows(
+    alignRows(written.shots, read.shots),
+    (row) => findPlace(script, rowIds.get(row) ?? '')?.segmentIndex !== undefined,
+  )
   for (const [from, to] of pairs) if (to) assertPlayable(to, from)
   // The canvas may not have been opened since the program was updated, and its clips aren't known here.
   const stored = keepReferencesOfFilmedShots(script, new Set(script.shots.map(({ id }) => id)))
@@ -90,25 +78,31 @@ export function mergeWorkspaceStoryboard(
   return merged === stored ? script : merged
 }
 
-type Rows = readonly GeneratedScriptShot[]
+const readOwnWorkbook = (script: GeneratedScript): GeneratedScript =>
+  importScriptSpreadsheet({ bytes: createWorkspaceStoryboardXlsx(script), fileName: 'Storyboard.xlsx', locale: 'zh', isOwnWorkbook: true })
 
-/** The rows as if the spreadsheet program had shown all that the studio has changed meanwhile. Only texts and lengths are followed. */
-function followStudio(edited: Rows, written: Rows, earlier: readonly Rows[]): Rows {
-  const countKept = (rows: Rows) =>
-    sum(alignRows(rows, edited).map(([from, to]) => (from && to ? CELLS.filter((cell) => isSameCell(cell, from, to)).length : 0)))
-  let shown = { rows: written, kept: countKept(written) }
-  for (const rows of earlier.toReversed()) {
+/**
+ * The workbook as if the spreadsheet program had shown all that the studio has changed meanwhile, or the same when it has. `earlier` are
+ * those that the program may have opened. Only texts and lengths are followed.
+ */
+export function followStudio(script: GeneratedScript, read: GeneratedScript, earlier: readonly GeneratedScript[]): GeneratedScript {
+  const written = readOwnWorkbook(script).shots
+  const countKept = (rows: readonly GeneratedScriptShot[]) =>
+    sum(alignRows(rows, read.shots).map(([from, to]) => (from && to ? CELLS.filter((cell) => isSameCell(cell, from, to)).length : 0)))
+  let opened = { rows: written, kept: countKept(written) }
+  for (const { shots: rows } of earlier.toReversed()) {
     const kept = countKept(rows)
-    if (kept > shown.kept) shown = { rows, kept }
+    if (kept > opened.kept) opened = { rows, kept }
   }
-  if (shown.rows === written || !alignRows(shown.rows, written).every(([from, to]) => from && to)) return edited
-  const present = new Map(shown.rows.map((row, position) => [row, written[position]]))
-  return keepMovedRows(alignRows(shown.rows, edited), () => false).flatMap(([from, to]) => {
+  if (opened.rows === written || !alignRows(opened.rows, written).every(([from, to]) => from && to)) return read
+  const present = new Map(opened.rows.map((row, position) => [row, written[position]]))
+  const shots = keepMovedRows(alignRows(opened.rows, read.shots), () => false).flatMap(([from, to]) => {
     const now = from && present.get(from)
-    if (!to || !from || !now) return to ?? []
+    if (!to || !now) return to ?? []
     const followed = CELLS.filter((cell) => isSameCell(cell, from, to))
     return { ...to, ...Object.fromEntries(followed.map((cell) => [cell, now[cell]])) }
   })
+  return { ...read, shots }
 }
 
 const CELLS = [...SHOT_TEXT_FIELDS, 'editorialDurationSeconds', 'durationSeconds'] as const
