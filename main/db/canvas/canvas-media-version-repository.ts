@@ -13,6 +13,8 @@ const INSERT_VERSION = `INSERT INTO canvas_media_versions (id, project_id, windo
   VALUES (@id, @projectId, @windowId, @mediaKind, @blobHash, @source, @mimeType, @sizeBytes, @width, @height,
     @durationSeconds, @generationRunId, @generationTaskId, @generationKey, @generationSnapshot, @isCurrent, @createdAt)`
 
+const CLEAR_CURRENT = 'UPDATE canvas_media_versions SET is_current = 0 WHERE project_id = ? AND window_id = ? AND is_current = 1'
+
 /** The images and videos that each canvas node shows and has shown. */
 export class CanvasMediaVersionRepository {
   readonly #db: Database
@@ -55,31 +57,35 @@ export class CanvasMediaVersionRepository {
 
   /** Adds a version, or updates the one that the same run or blob made before, and makes it the one that the node shows. */
   upsert(input: CanvasMediaVersionInput): LocalCanvasMediaVersion {
-    const { projectId, windowId, mediaKind } = input
-    this.#requireProject(projectId)
-    const generationKey = input.generationRunId ? `run:${input.generationRunId}` : `blob:${input.blobHash}`
-    this.#db.transaction(() => {
-      this.#clearCurrent(projectId, windowId)
-      this.#db
-        .prepare(
-          `${INSERT_VERSION}
-          ON CONFLICT (project_id, window_id, media_kind, generation_key) DO UPDATE SET blob_hash = excluded.blob_hash,
-            source = excluded.source, mime_type = excluded.mime_type, size_bytes = excluded.size_bytes, width = excluded.width,
-            height = excluded.height, duration_seconds = excluded.duration_seconds,
-            generation_task_id = excluded.generation_task_id, generation_snapshot_json = excluded.generation_snapshot_json,
-            is_current = 1`,
-        )
-        .run({
-          ...input,
-          id: createVersionId(projectId, windowId, mediaKind, generationKey),
-          generationKey,
-          isCurrent: 1,
-          generationSnapshot: JSON.stringify(input.generationSnapshot),
-        })
-    })()
+    const { projectId, windowId } = input
+    this.upsertAll(projectId, [input])
     const stored = this.list(projectId, windowId).find((version) => version.isCurrent)
     if (!stored) throw new Error('Canvas media version could not be stored.')
     return stored
+  }
+
+  /** The same for the versions of a whole project, one after the other. Answers their ids. */
+  upsertAll(projectId: string, inputs: readonly CanvasMediaVersionInput[]): string[] {
+    this.#requireProject(projectId)
+    const clearCurrent = this.#db.prepare(CLEAR_CURRENT)
+    const upsert = this.#db.prepare(
+      `${INSERT_VERSION}
+      ON CONFLICT (project_id, window_id, media_kind, generation_key) DO UPDATE SET blob_hash = excluded.blob_hash,
+        source = excluded.source, mime_type = excluded.mime_type, size_bytes = excluded.size_bytes, width = excluded.width,
+        height = excluded.height, duration_seconds = excluded.duration_seconds,
+        generation_task_id = excluded.generation_task_id, generation_snapshot_json = excluded.generation_snapshot_json,
+        is_current = 1
+      RETURNING id`,
+    )
+    const store = (input: CanvasMediaVersionInput) => {
+      const { windowId, mediaKind, generationRunId, blobHash } = input
+      const generationKey = generationRunId ? `run:${generationRunId}` : `blob:${blobHash}`
+      const id = createVersionId(projectId, windowId, mediaKind, generationKey)
+      const generationSnapshot = JSON.stringify(input.generationSnapshot)
+      clearCurrent.run(projectId, windowId)
+      return upsert.pluck().get({ ...input, projectId, id, generationKey, isCurrent: 1, generationSnapshot }) as string
+    }
+    return this.#db.transaction(() => inputs.map(store))()
   }
 
   /**
@@ -136,9 +142,7 @@ export class CanvasMediaVersionRepository {
   }
 
   #clearCurrent(projectId: string, windowId: string): void {
-    this.#db
-      .prepare('UPDATE canvas_media_versions SET is_current = 0 WHERE project_id = ? AND window_id = ? AND is_current = 1')
-      .run(projectId, windowId)
+    this.#db.prepare(CLEAR_CURRENT).run(projectId, windowId)
   }
 }
 

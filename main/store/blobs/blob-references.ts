@@ -22,6 +22,12 @@ export type BlobReferenceType =
   | 'silent_repair_production'
   | 'generated_asset'
 
+interface BlobReference {
+  blobHash: string
+  referenceId: string
+  createdAt?: string | undefined
+}
+
 /**
  * Which stored content refers to which blob. The references decide who may read a blob and whether it may be deleted, so
  * everything that stores a blob's hash records one, in the workspace that the content belongs to.
@@ -43,25 +49,35 @@ export class BlobReferences {
     return reference !== undefined
   }
 
+  /** Those of the blobs that the account may read. */
+  findAccessibleBlobs(blobHashes: readonly string[]): Set<string> {
+    const accessible = this.#core.db
+      .prepare<[object], string>(
+        `SELECT DISTINCT blob_hash FROM blob_workspace_refs WHERE blob_hash IN (SELECT value FROM json_each(@blobHashes))
+          AND workspace_id IN (SELECT value FROM json_each(@workspaceIds))`,
+      )
+      .pluck()
+      .all({ blobHashes: JSON.stringify(blobHashes), workspaceIds: JSON.stringify(this.#core.accessibleWorkspaceIds()) })
+    return new Set(accessible)
+  }
+
   requireAccessibleBlob(blobHash: string): void {
     if (!this.canAccessBlob(blobHash)) throw new Error(`Asset ${blobHash} was not found.`)
   }
 
   /** Recording a reference again changes nothing. */
-  bindBlobToWorkspace(
-    blobHash: string,
-    workspaceId: string,
-    type: BlobReferenceType,
-    referenceId: string,
-    createdAt = new Date().toISOString(),
-  ): void {
+  bindBlobToWorkspace(blobHash: string, workspaceId: string, type: BlobReferenceType, referenceId: string, createdAt?: string): void {
+    this.bindBlobsToWorkspace(workspaceId, type, [{ blobHash, referenceId, createdAt }])
+  }
+
+  bindBlobsToWorkspace(workspaceId: string, type: BlobReferenceType, references: readonly BlobReference[]): void {
     this.#core.requireExecutionWorkspace(workspaceId)
-    this.#core.db
-      .prepare(
-        `INSERT INTO blob_workspace_refs (blob_hash, workspace_id, reference_type, reference_id, created_at)
-        VALUES (?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
-      )
-      .run(blobHash, workspaceId, type, referenceId, createdAt)
+    const insert = this.#core.db.prepare(
+      `INSERT INTO blob_workspace_refs (blob_hash, workspace_id, reference_type, reference_id, created_at)
+      VALUES (?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
+    )
+    for (const { blobHash, referenceId, createdAt = new Date().toISOString() } of references)
+      insert.run(blobHash, workspaceId, type, referenceId, createdAt)
   }
 
   bindWorldBlob(worldId: string, blobHash: string, type: BlobReferenceType, referenceId: string, createdAt?: string): void {

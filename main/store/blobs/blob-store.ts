@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import type { Statement } from 'better-sqlite3'
 import type { JsonRecord } from '#schema/record-reading'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import { type ExistingAssetFile, findExistingAssetFiles, newEntityId } from '../../db'
@@ -63,6 +64,9 @@ const PROBE_TIMEOUT_MS = 15_000
 /** Every media file and imported document, kept once under the hash of its bytes, with the places where its copies lie. */
 export class BlobStore {
   readonly #core: StoreCore
+  /** A package brings thousands of files. */
+  #updateFile?: Statement
+  #insertFile?: Statement
   #probe: MediaProbe = async () => null
 
   constructor(core: StoreCore) {
@@ -145,14 +149,7 @@ export class BlobStore {
 
   /** Those of the blobs that `getAssetFile` finds. */
   findPresentAssets(blobHashes: readonly string[]): Set<string> {
-    const accessible = this.#core.db
-      .prepare<[object], string>(
-        `SELECT DISTINCT blob_hash FROM blob_workspace_refs WHERE blob_hash IN (SELECT value FROM json_each(@blobHashes))
-          AND workspace_id IN (SELECT value FROM json_each(@workspaceIds))`,
-      )
-      .pluck()
-      .all({ blobHashes: JSON.stringify(blobHashes), workspaceIds: JSON.stringify(this.#core.accessibleWorkspaceIds()) })
-    return new Set(this.getExistingAssetFileRows(accessible).keys())
+    return new Set(this.getExistingAssetFileRows([...this.#core.blobReferences.findAccessibleBlobs(blobHashes)]).keys())
   }
 
   listAccessibleAssetBlobHashes(): string[] {
@@ -273,19 +270,16 @@ export class BlobStore {
   }
 
   #registerFile(blobHash: string, filePath: string, now: string): void {
-    const { changes } = this.#core.db
-      .prepare(
-        `UPDATE asset_files SET availability = 'available', last_checked_at = @now, updated_at = @now
-        WHERE blob_hash = @blobHash AND file_path = @filePath`,
-      )
-      .run({ blobHash, filePath, now })
-    if (changes > 0) return
-    this.#core.db
-      .prepare(
-        `INSERT INTO asset_files (id, blob_hash, file_path, availability, last_checked_at, created_at, updated_at)
-        VALUES (@id, @blobHash, @filePath, 'available', @now, @now, @now)`,
-      )
-      .run({ id: newEntityId('asset_file'), blobHash, filePath, now })
+    this.#updateFile ??= this.#core.db.prepare(
+      `UPDATE asset_files SET availability = 'available', last_checked_at = @now, updated_at = @now
+      WHERE blob_hash = @blobHash AND file_path = @filePath`,
+    )
+    if (this.#updateFile.run({ blobHash, filePath, now }).changes > 0) return
+    this.#insertFile ??= this.#core.db.prepare(
+      `INSERT INTO asset_files (id, blob_hash, file_path, availability, last_checked_at, created_at, updated_at)
+      VALUES (@id, @blobHash, @filePath, 'available', @now, @now, @now)`,
+    )
+    this.#insertFile.run({ id: newEntityId('asset_file'), blobHash, filePath, now })
   }
 }
 

@@ -179,8 +179,14 @@ export class PackageFiles {
       const file = arrived.get(hash)
       repositories.worlds.ensureAssetBlob({ blobHash: hash, kind, mimeType, sizeBytes: file?.sizeBytes ?? sizeBytes })
       if (file) this.#blobs.registerNewFile(file)
-      if (file || blobReferences.canAccessBlob(hash)) blobReferences.bindBlobToWorkspace(hash, workspaceId, 'package_asset', hash)
     }
+    const known = blobReferences.findAccessibleBlobs(blobs.map(({ hash }) => hash))
+    const readable = blobs.filter(({ hash }) => arrived.has(hash) || known.has(hash))
+    blobReferences.bindBlobsToWorkspace(
+      workspaceId,
+      'package_asset',
+      readable.map(({ hash }) => ({ blobHash: hash, referenceId: hash })),
+    )
   }
 }
 

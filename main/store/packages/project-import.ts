@@ -94,16 +94,21 @@ function storeCanvas(
   repositories.canvasDocuments.save(projectId, document)
   followScripts(core, projectId, replaced, document)
   repositories.canvasMediaVersions.clearCurrentOfProject(projectId)
-  for (const version of readMediaVersions(mediaVersions)) {
-    const { blobHash, createdAt } = version
-    repositories.worlds.ensureAssetBlob({ blobHash })
-    // A version can be chosen again, and then brings back the settings that it was made with.
-    const generationSnapshot = renew(version.generationSnapshot)
-    const { id } = repositories.canvasMediaVersions.upsert({ ...version, projectId, generationSnapshot })
-    if (blobReferences.canAccessBlob(blobHash)) {
-      blobReferences.bindBlobToWorkspace(blobHash, workspaceId, 'canvas_media_history', `${projectId}:${id}`, createdAt)
-    }
-  }
+  // A version can be chosen again, and then brings back the settings that it was made with.
+  const versions = readMediaVersions(mediaVersions).map((version) => ({
+    ...version,
+    projectId,
+    generationSnapshot: renew(version.generationSnapshot),
+  }))
+  for (const { blobHash } of versions) repositories.worlds.ensureAssetBlob({ blobHash })
+  const ids = repositories.canvasMediaVersions.upsertAll(projectId, versions)
+  const readable = blobReferences.findAccessibleBlobs(versions.map(({ blobHash }) => blobHash))
+  const shown = versions.map(({ blobHash, createdAt }, place) => ({ blobHash, createdAt, referenceId: `${projectId}:${ids[place]}` }))
+  blobReferences.bindBlobsToWorkspace(
+    workspaceId,
+    'canvas_media_history',
+    shown.filter(({ blobHash }) => readable.has(blobHash)),
+  )
   if (mediaVersions.length === 0) history.seedCanvasMediaVersionsFromDocument(projectId, document)
   core.emitChange('canvas', { projectId })
   core.emitChange('media_versions', { projectId })
