@@ -192,6 +192,7 @@ const errorKeyByCode: Readonly<Record<string, MessageKey>> = {
   PROVIDER_SUBMISSION_NOT_SENT: 'canvas.prompt.errors.providerSubmissionNotSent',
   PROVIDER_SUBMISSION_UNKNOWN: 'canvas.prompt.errors.providerSubmissionUnknown',
   PROVIDER_TIMEOUT: 'canvas.prompt.errors.providerTimeout',
+  SCRIPT_ANSWER_LOST: 'canvas.prompt.errors.scriptAnswerLost',
   SCRIPT_RESPONSE_JSON_INVALID: 'canvas.prompt.errors.scriptResponseJsonInvalid',
   SCRIPT_RESPONSE_TRUNCATED: 'canvas.prompt.errors.scriptResponseTruncated',
   SCRIPT_SOURCE_TOO_LONG: 'canvas.prompt.errors.scriptSourceTooLong',

@@ -105,6 +105,11 @@ export const promptErrorTexts = {
     zh: '无法读取模型返回的内容，请重新生成分镜。',
     ja: 'モデルの応答を読み取れませんでした。絵コンテをもう一度生成してください。',
   },
+  scriptAnswerLost: {
+    en: 'The studio closed while the text model was writing. Generate again: what had arrived is kept, and only the rest is written anew.',
+    zh: '文本模型编写时软件已关闭。请重新生成：已收到的部分会保留，只重新编写其余部分。',
+    ja: 'テキストモデルの作成中にアプリが終了しました。もう一度生成すると、受け取り済みの部分はそのまま使われ、残りだけが作成されます。',
+  },
   scriptResponseTruncated: {
     en: 'The model stopped before the storyboard was complete. Try a shorter text or another model.',
     zh: '模型未返回完整分镜，请缩短文本或更换模型。',

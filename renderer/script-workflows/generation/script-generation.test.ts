@@ -140,7 +140,7 @@ const lost: [string, ScriptData, ScriptData][] = [
   [
     'a regeneration',
     { script, status: 'processing', generationRunId: 'run' },
-    { script, status: 'succeeded', generationErrorCode: 'PROVIDER_SUBMISSION_UNKNOWN' },
+    { script, status: 'succeeded', generationErrorCode: 'SCRIPT_ANSWER_LOST' },
   ],
   ['a grouping', { script, shotGroupingStatus: 'processing', shotGroupingRunId: 'run' }, { shotGroupingStatus: 'failed' }],
   [

@@ -79,9 +79,9 @@ export function recoverScriptGeneration(editor: CanvasEditor, node: ScriptNode):
         if (current.script) appToast.warning(t('canvas.prompt.errors.generationInterrupted'))
         return
       }
-      // The answer came while nobody was there, and may have been paid for: a node says so even beside the script that it holds.
-      const error = t('canvas.prompt.errors.providerSubmissionUnknown')
-      const generationErrorCode = 'PROVIDER_SUBMISSION_UNKNOWN'
+      // What the answer lacks is bought again: a node says so even beside the script that it holds.
+      const error = t('canvas.prompt.errors.scriptAnswerLost')
+      const generationErrorCode = 'SCRIPT_ANSWER_LOST'
       run.write({ ...getScriptGenerationFailureState(current, { error }), error, generationErrorCode })
       if (current.script) appToast.warning(t('canvas.prompt.errors.generationInterrupted'), { description: error })
     })
