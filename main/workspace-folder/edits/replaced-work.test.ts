@@ -4,8 +4,9 @@ import { expect, test } from 'vitest'
 import { CanvasHistoryManager } from '#interface-rules/canvas/canvas-history-manager'
 import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { type OverwrittenWork, withoutReplacedWork } from '#schema/canvas/replaced-work/index'
+import type { OverwrittenWork } from '#schema/canvas/replaced-work/index'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import type { WorldAssetImageVersion } from '#schema/records/world'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { listTextVersions } from '#schema/worlds/earlier-texts'
@@ -42,6 +43,12 @@ function write({ store, projectId, worldId }: Place, word: string): void {
   store.worlds.updateProp(props[0]!.id, { description: word })
 }
 
+/** What a node says where `write` and the agent's tools put it, and nowhere else. */
+function readWord({ script, objects, text, prompt }: JsonRecord): string {
+  const [row, actor] = [toRecord(script).shots, objects].map((list) => toRecord(toList(list)[0]))
+  return [row?.visualDescription, actor?.name, text, prompt].map(toText).join('')
+}
+
 function showPicture(store: LocalStore, worldId: string, entityId: string): void {
   const blobHash = addTestBlob(store, 'quay')
   store.worlds.attachSceneAsset(entityId, { blobHash, role: 'reference' })
@@ -63,11 +70,7 @@ function search({ store, projectId, worldId }: Place) {
   const document = store.canvas.getCanvasDocument(projectId) as CanvasDocument & Record<string, unknown>
   const manager = new CanvasHistoryManager()
   for (const { before, commit } of listWorkReplacements(document)) manager.record(before, document, commit)
-  const read = ({ windows }: CanvasDocument) => {
-    const texts: Record<string, string> = {}
-    for (const { type, data } of windows) texts[type] = (texts[type] ?? '') + JSON.stringify(withoutReplacedWork(data))
-    return texts
-  }
+  const read = ({ windows }: CanvasDocument) => Object.fromEntries(windows.map(({ type, data }) => [type, readWord(data)]))
   const { scenes, props, assetImageVersions } = store.worlds.getWorld(worldId)!
   const describe = (versions: WorldAssetImageVersion[]) => versions.map(({ description }) => description).join()
   const earlier = assetImageVersions.filter(({ isCurrent }) => !isCurrent)
