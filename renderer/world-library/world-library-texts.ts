@@ -107,9 +107,9 @@ export const worldLibraryTexts = {
         ja: 'このプロジェクトのファイルの一部は、ほかのデバイスから転送中です。届きしだい、ここに表示されます。',
       },
       projectIncomplete: {
-        en: 'Some files of this project aren’t on all of your devices. They are missing or too large, or the cloud has no room for them.',
-        zh: '此项目的部分文件未同步到你的所有设备：文件缺失、超出云端大小限制，或云端空间不足。',
-        ja: 'このプロジェクトの一部のファイルは、すべてのデバイスにはありません。ファイルが見つからないか、大きすぎるか、クラウドに空きがありません。',
+        en: 'Some files of this project can’t reach your other devices. They are missing or too large, or the cloud has no room for them.',
+        zh: '此项目的部分文件未同步到其他设备：文件缺失、超出云端大小限制，或云端空间不足。',
+        ja: 'このプロジェクトの一部のファイルは、ほかのデバイスにありません。ファイルが見つからないか、大きすぎるか、クラウドに空きがありません。',
       },
       personalCopyCreated: { en: 'Personal copy created', zh: '已创建个人副本', ja: '個人用コピーを作成しました' },
       status: {
