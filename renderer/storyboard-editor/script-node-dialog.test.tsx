@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
@@ -31,7 +31,8 @@ async function openStoryboard(shotFields: Partial<GeneratedScriptShot>[], others
   const script = createSampleScript(shots, { title: 'Keeper', summary: 'A keeper waits.', characters, editorialShots: rows })
   const editor = createTestEditor({ windows: [createSampleWindow({ id: 'script', type: 'script', data: { script } }), ...others] })
   openScriptDialog(editor, 'script', 'prompts')
-  await render(
+  onTestFinished(() => localStorage.clear())
+  const { unmount } = await render(
     <I18nProvider>
       <QueryCacheProvider>
         <AuthProvider>
@@ -47,6 +48,7 @@ async function openStoryboard(shotFields: Partial<GeneratedScriptShot>[], others
   await expect.element(button('Picture 1')).toBeVisible()
   return {
     editor,
+    unmount,
     readScript: () => asNode(editor.documentRef.current.windows[0], 'script')!.data.script!,
     countEdits: () => editor.commits.filter(({ source }) => source === 'user').length,
     write: (patch: ScriptData) => editor.updateWindowDataWithoutHistory('script', patch),
@@ -144,8 +146,11 @@ test("a deleted shot's video and board keep what they have, and one undo brings 
     { sourceScriptShotId: 'shot-1', sourceScriptShotMissing: true },
     { storyboardGuideSourceMissing: true },
   ])
-  editor.undo()
-  expect(readScript().shots).toHaveLength(2)
+  // A step on the canvas is out of sight here.
+  editor.updateWindowData('board', { prompt: 'Gulls' })
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(() => readScript().shots).toHaveLength(2)
+  expect(readNodes()[1]).toMatchObject({ prompt: 'Gulls' })
   expect(readNodes()[0]?.sourceScriptShotMissing).toBeUndefined()
 })
 
@@ -242,6 +247,30 @@ test('a prompt that arrives is shown, but never in place of unsaved typing', asy
   await button('Keep editing').click()
   await expect.element(field).toHaveTextContent('Mine.')
   await expect.element(button('Save changes')).toBeEnabled()
+})
+
+test('a prompt that was typed and not saved when the program ended is there again, until the user lets go of it', async () => {
+  const field = page.getByRole('textbox', { name: 'Prompt of clip 1' })
+  const openPrompt = async () => {
+    const opened = await openStoryboard([{}])
+    await button(/^Open the prompt of clip 1/).click()
+    return opened
+  }
+  const { unmount } = await openPrompt()
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('Mine.')
+  await expect.element(button('Save changes')).toBeVisible()
+  await unmount()
+
+  const next = await openPrompt()
+  await expect.element(field).toHaveTextContent('Mine.')
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await button('Discard changes').click()
+  await next.unmount()
+  await openPrompt()
+  await expect.element(field).not.toHaveTextContent('Mine.')
+  await expect.element(button('Save changes')).not.toBeInTheDocument()
 })
 
 test('opening the storyboard marks its script as seen, once: to look at it again saves nothing', async () => {

@@ -18,6 +18,7 @@ import { ScriptDialogHeader } from './script-dialog-header'
 import { ScriptDialogNotices } from './script-dialog-notices'
 import { scriptDialog } from './script-dialog-state'
 import { StoryboardWorkspace } from './storyboard-workspace'
+import { useStoryboardUndo } from './use-storyboard-undo'
 
 /** The full-screen editor of a script node. It shows the node as it is, and what it starts goes on when it closes. */
 export function ScriptNodeDialog({ windowId, workspace }: { windowId: string; workspace: ScriptWorkspace }) {
@@ -31,6 +32,7 @@ export function ScriptNodeDialog({ windowId, workspace }: { windowId: string; wo
   const data = node?.data
   const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
   const [noticeTarget, setNoticeTarget] = useState<HTMLElement | null>(null)
+  useStoryboardUndo(windowId)
   if (!node || !data) return null
 
   const { script } = data

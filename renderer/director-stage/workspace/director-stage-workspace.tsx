@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect } from 'react'
 import { useStore } from 'zustand'
 import { Dialog, FullscreenDialogContent } from '../../foundation/overlays'
 import { isCanvasEditableTarget } from '../../workbench/clipboard/is-canvas-editable-event'
+import { readUndoKey } from '../../workbench/keyboard/read-undo-key'
 import type { PanoramaOption } from '../inspectors/panorama-fields'
 import { DirectorStageTimeline } from '../timeline/director-stage-timeline'
 import type { WorldCharacter } from './cast-actions'
@@ -30,11 +31,10 @@ export function DirectorStageWorkspace({ session, title, worldCharacters, panora
     // A name that is typed, or a key that is held on a slider, is one step.
     if (isCanvasEditableTarget(event.target)) return
     if (!event.repeat) session.beginUndoStep()
-    const key = event.key.toLowerCase()
-    if (!(event.ctrlKey || event.metaKey) || (key !== 'z' && key !== 'y')) return
+    const step = readUndoKey(event)
+    if (!step) return
     event.preventDefault()
-    if (key === 'y' || event.shiftKey) session.host.redo()
-    else session.host.undo()
+    session.host[step]()
   }
 
   return (

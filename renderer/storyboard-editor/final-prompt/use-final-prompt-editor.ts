@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { GeneratedScriptMentionRef, GeneratedScriptShot } from '#schema/production/generated-script'
 import type { AssetMentionReference } from '#schema/prompts/mentions/asset-mentions'
 import { toGeneratedScriptMentionRefs } from '#schema/scripts/mentions/stored-mention-refs'
@@ -6,6 +6,7 @@ import { localizeGenerationError, localizeUserError } from '../../foundation/err
 import { useI18n } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { getSavedFinalPromptText } from './saved-final-prompt'
+import { findUnsavedPrompt, keepUnsavedPrompt, type PromptDraft } from './unsaved-prompts'
 
 /** Each ends when the shot is stored, and rejects when it fails. */
 export interface ShotPromptActions {
@@ -29,13 +30,6 @@ export interface EditedPrompt {
   actions: ShotPromptActions
 }
 
-interface Draft {
-  text: string
-  references: AssetMentionReference[]
-  /** The stored prompt that it was begun with. */
-  begunWith: string
-}
-
 const STORAGE_FAILURE = 'common.errors.storageUnavailable'
 const COMPOSITION_FAILURE = 'canvas.scriptDialog.prompts.compositionFailed'
 
@@ -53,13 +47,15 @@ type Operation = keyof typeof FAILURES
 export function useFinalPromptEditor({ shot, composing, visibleError, actions }: EditedPrompt) {
   const { t } = useI18n()
   const saved = getSavedFinalPromptText(shot)
-  const [draft, setDraft] = useState<Draft>()
+  const [draft, setDraft] = useState(() => findUnsavedPrompt(shot.id))
   const [running, setRunning] = useState<Operation>()
   const [failure, setFailure] = useState<{ operation: Operation; message: string }>()
   // A second click comes before the first one's state is drawn.
   const isBusy = useRef(false)
   const baseline = useRef<{ saved: string; mentions: string }>(undefined)
   const hasHeldResult = shot.finalPromptError?.startsWith('[PROMPT_RESULT_SAVE_FAILED]') ?? false
+
+  useEffect(() => keepUnsavedPrompt(shot.id, draft), [shot.id, draft])
 
   async function run(operation: Operation, act: () => Promise<unknown>) {
     if (isBusy.current || composing) return
@@ -86,7 +82,7 @@ export function useFinalPromptEditor({ shot, composing, visibleError, actions }:
     setDraft((draft) => (isAsSaved ? undefined : { text, references, begunWith: draft?.begunWith ?? saved }))
   }
 
-  async function save({ text, references, begunWith }: Draft) {
+  async function save({ text, references, begunWith }: PromptDraft) {
     await actions.onSaveShotPrompt(shot.id, text, toGeneratedScriptMentionRefs(references), { isOverUnseen: begunWith !== saved })
     baseline.current = undefined
     setDraft(undefined)

@@ -9,6 +9,7 @@ import { CardNotice } from '../../library/collections/card-notice'
 import { ShotVideoButton, type ShotVideoState } from '../cells/shot-video-button'
 import { FinalPromptDialog } from '../final-prompt/final-prompt-dialog'
 import { getVisiblePromptError } from '../final-prompt/saved-final-prompt'
+import { keepUnsavedPrompt } from '../final-prompt/unsaved-prompts'
 import type { ShotPromptActions } from '../final-prompt/use-final-prompt-editor'
 import { DirectorBiblePanel } from '../review/director-bible-panel'
 import { PromptReviewList } from '../review/prompt-review-list'
@@ -171,7 +172,10 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
           actionsDisabled={props.promptGenerationDisabled}
           hasOwnPrompt={readOwnPrompt(props.videoStateOf(promptShot.id).video ?? {}) !== ''}
           mentionOptions={mentionOptions}
-          onClose={operations.closeQuestion}
+          onClose={() => {
+            keepUnsavedPrompt(promptShot.id)
+            operations.closeQuestion()
+          }}
         />
       )}
     </div>
