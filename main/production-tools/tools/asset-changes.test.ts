@@ -62,7 +62,9 @@ test('facts that a change of an asset leaves out stay, and null takes one away',
 test('what an agent writes over an asset without a picture can be gone back to, and forth again', async () => {
   const { store, call, createFilm } = await openTestTools()
   const { worldId, characterId: entityId } = await createFilm()
-  const own = store.worlds.updateCharacter(entityId, { dna: { visualDescription: 'A red coat, as the user has it' } })
+  const own = store.worlds.updateCharacter(entityId, {
+    dna: { profile: 'The keeper', visualDescription: 'A red coat, as the user has it' },
+  })
   for (const colour of ['blue', 'green'])
     expect(await call('update_character', { characterId: entityId, visualDescription: `A ${colour} coat` })).not.toHaveProperty(
       'earlierTexts',
@@ -72,6 +74,7 @@ test('what an agent writes over an asset without a picture can be gone back to, 
     const [version, ...others] = listTextVersions('character', read())
     expect(others).toEqual([])
     store.worldImageHistory.activateWorldAssetImageVersion({ worldId, entityKind: 'character', entityId, versionId: version!.id })
+    expect(version!.basePrompt, 'what the history shows').toBe(read().dna.visualDescription)
     return read().dna
   }
   expect([goBack(), goBack()]).toEqual([own.dna, { ...own.dna, visualDescription: 'A green coat' }])

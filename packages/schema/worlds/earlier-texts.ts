@@ -1,4 +1,5 @@
 import { createEntityId } from '../records/entity-id'
+import { toText } from '../record-reading'
 import type { CharacterRecord, EarlierTexts, SceneRecord, WorldAssetImageVersion, WorldAssetKind } from '../records/world'
 import { describeAsset, isSameText, readAssetTexts, restoreAssetTexts } from './image-version-texts'
 
@@ -37,9 +38,12 @@ export function withEarlierTexts<Kept extends Asset>(
 export function listTextVersions(entityKind: WorldAssetKind, asset: Asset): WorldAssetImageVersion[] {
   const { worldId, id: entityId, earlierTexts = [] } = asset
   return earlierTexts.map(({ id, createdAt, ...generationSource }) => {
-    const earlier = restoreAssetTexts(asset, { description: null, basePrompt: null, generationSource })
+    const earlier = { ...asset, ...restoreAssetTexts(asset, { description: null, basePrompt: null, generationSource }) } as Asset
+    const { description, basePrompt } = describeAsset(earlier)
+    // An agent may write a look alone, from which no prompt has been made.
+    const look = basePrompt || toText(readAssetTexts(earlier).visualDescription)
     return {
-      ...{ id, worldId, entityKind, entityId, createdAt, generationSource, ...describeAsset({ ...asset, ...earlier } as Asset) },
+      ...{ id, worldId, entityKind, entityId, createdAt, generationSource, description, basePrompt: look === description ? '' : look },
       ...{ blobHash: '', previewUrl: null, source: 'uploaded', generationPrompt: null, isCurrent: false },
     }
   })
