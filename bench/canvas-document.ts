@@ -2,6 +2,7 @@
 // Run with `npm run bench canvas-document`.
 import { CanvasHistoryManager } from '../packages/interface-rules/canvas/canvas-history-manager'
 import { recordedCanvasHistoryCommit } from '../packages/schema/canvas/canvas-history-commit'
+import { findShortCanvasChanges } from '../packages/schema/canvas/canvas-changes'
 import type { CanvasDocument } from '../packages/schema/canvas/canvas-document'
 import { resolveCanvasConnectionCandidate } from '../packages/interface-rules/canvas/connection-rules'
 import { mergeCanvasDocuments } from '../packages/schema/canvas/merge-canvas-documents'
@@ -43,6 +44,15 @@ compare(
 compare('merge changes of 1,000 and 667 nodes', () => mergeCanvasDocuments(base, moved, others))
 compare('merge a dragged node', () => mergeCanvasDocuments(base, dragged, others))
 compare('follow the connections after an edit', () => settleCanvasDocument(dragged, base))
+const revised = {
+  ...base,
+  windows: base.windows.map((window) =>
+    window.type === 'video-generation'
+      ? { ...window, data: { ...window.data, referencePolicy: { characterRefs: [], propRefs: [] } } }
+      : window,
+  ),
+}
+compare('tell the store of another reference in every clip', () => JSON.stringify(findShortCanvasChanges(base, revised)))
 compare('record and undo the move of 1,000 nodes', () => {
   const history = new CanvasHistoryManager()
   history.record(base, moved, recordedCanvasHistoryCommit('selection.move'))
