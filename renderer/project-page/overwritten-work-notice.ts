@@ -11,6 +11,9 @@ import { readScriptData } from '../script-workflows/assets/prepare-assets'
 import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 
+/** By project. A notice outlives the editor that it came to, whose document stands still once its project is left. */
+const openEditors = new Map<string, CanvasEditor>()
+
 /** The user hears which work on the canvas another computer has replaced, be it while the project was closed. */
 export function useOverwrittenWorkNotice(editor: CanvasEditor, projectId: string, isReady: boolean): void {
   const read = useEffectEvent(async () => {
@@ -18,24 +21,32 @@ export function useOverwrittenWorkNotice(editor: CanvasEditor, projectId: string
   })
   useEffect(() => {
     if (!isReady) return undefined
+    openEditors.set(projectId, editor)
     const start = () => void read().catch((error: unknown) => console.error('[TovanStudio][canvas] reading replaced work failed', error))
     start()
     // What comes from another device changes the project's shots, too.
-    return localStore()?.onDidChange(({ scope, projectIds }) => {
+    const stop = localStore()?.onDidChange(({ scope, projectIds }) => {
       if (scope === 'shots' && projectIds?.includes(projectId)) start()
     })
-  }, [projectId, isReady])
+    return () => {
+      stop?.()
+      if (openEditors.get(projectId) === editor) openEditors.delete(projectId)
+    }
+  }, [editor, projectId, isReady])
 }
 
 export function tellOverwrittenWork(editor: CanvasEditor, by: ReplacedWork['by'], { windowId, shotId }: OverwrittenWork): void {
-  const { t } = editor.get()
+  const { t, project } = editor.get()
   const node = indexWindows(editor.documentRef.current.windows).get(windowId)
   const shot = shotId && readScriptData(editor, windowId)?.script?.shots.find(({ id }) => id === shotId)
   if (!node || (shotId && !shot)) return
   tellReplacedWork(t, {
     by,
     names: [shot ? interpolateMessage(t('replacedWork.clipPrompt'), { title: node.title, clip: shot.index }) : node.title],
-    bringBack: () => (shotId ? scriptPromptActions(editor).undoShotPromptById(windowId, shotId) : bringBack(editor, windowId)),
+    bringBack() {
+      const shown = openEditors.get(project.id) ?? editor
+      return shotId ? scriptPromptActions(shown).undoShotPromptById(windowId, shotId) : bringBack(shown, windowId)
+    },
   })
 }
 
