@@ -77,7 +77,7 @@ export function PromptOptimizationReviewDialog(props: PromptOptimizationReviewDi
           <DialogTitle>{t('canvas.prompt.optimization.reviewTitle')}</DialogTitle>
           <DialogDescription>{t('canvas.prompt.optimization.reviewDescription')}</DialogDescription>
         </DialogHeader>
-        <Review key={props.optimizedPrompt} {...props} />
+        <Review {...props} />
       </DialogContent>
     </Dialog>
   )
@@ -94,6 +94,13 @@ function Review({
 }: PromptOptimizationReviewDialogProps) {
   const { t } = useI18n()
   const [copy, setCopy] = useState(optimizedPrompt)
+  const [seen, setSeen] = useState(optimizedPrompt)
+  const [sent, setSent] = useState<string>()
+  if (seen !== optimizedPrompt) {
+    setSeen(optimizedPrompt)
+    // What another device has had polished must not take the place of what the user writes here.
+    if (copy === seen || copy === sent) setCopy(optimizedPrompt)
+  }
   const text = copy.trim()
   const credits = cloud ? resolveVideoPromptPolishCredits(text, polishPricing) : undefined
   const isAffordable = !cloud || (credits !== undefined && credits <= (balanceCredits ?? Infinity))
@@ -108,6 +115,7 @@ function Review({
             showCount
             maxLength={VIDEO_PROMPT_MAX_LENGTH}
             value={copy}
+            readOnly={polishing}
             className="h-80 resize-none"
             onChange={({ target }) => setCopy(target.value)}
           />
@@ -122,7 +130,10 @@ function Review({
           variant="secondary"
           loading={polishing}
           disabled={!text || !isAffordable}
-          onClick={() => actions.onPolishAgain(text)}
+          onClick={() => {
+            setSent(copy)
+            actions.onPolishAgain(text)
+          }}
         >
           {t('canvas.prompt.optimization.polishAgain')}
           {credits !== undefined && <ButtonCreditCost credits={credits} />}

@@ -29,7 +29,7 @@ export function VideoProviderPromptDialog(props: VideoProviderPromptDialogProps)
           <DialogTitle>{t('canvas.prompt.submittedPrompt.title')}</DialogTitle>
           <DialogDescription>{t('canvas.prompt.submittedPrompt.description')}</DialogDescription>
         </DialogHeader>
-        <PromptChoice key={JSON.stringify([props.nodePrompt, props.providerPromptOverride])} {...props} />
+        <PromptChoice {...props} />
       </DialogContent>
     </Dialog>
   )
@@ -47,8 +47,17 @@ function PromptChoice({
   ...actions
 }: VideoProviderPromptDialogProps) {
   const { t, locale } = useI18n()
-  const [tab, setTab] = useState(override ? 'custom' : 'automatic')
-  const [draft, setDraft] = useState(override || nodePrompt)
+  const stored = override || nodePrompt
+  const storedTab = override ? 'custom' : 'automatic'
+  const [tab, setTab] = useState(storedTab)
+  /** Until the user writes, the field follows what is stored. */
+  const [written, setWritten] = useState<string>()
+  const draft = written ?? stored
+  const [seen, setSeen] = useState({ nodePrompt, override })
+  if (seen.nodePrompt !== nodePrompt || seen.override !== override) {
+    setSeen({ nodePrompt, override })
+    if (written === undefined) setTab(storedTab)
+  }
   const prompt = draft.trim()
   const lengthOf = (text: string) => text.length.toLocaleString(toIntlLocale(locale))
   const close = () => actions.onOpenChange(false)
@@ -88,13 +97,19 @@ function PromptChoice({
             aria-label={t('canvas.prompt.submittedPrompt.customTitle')}
             value={draft}
             className={TEXT}
-            onChange={({ target }) => setDraft(target.value)}
+            onChange={({ target }) => setWritten(target.value)}
           />
           <div className="flex items-center gap-1.5">
-            <Button type="button" variant="secondary" size="sm" onClick={() => setDraft(nodePrompt)}>
+            <Button type="button" variant="secondary" size="sm" onClick={() => setWritten(nodePrompt)}>
               {t('canvas.prompt.submittedPrompt.useNodePrompt')}
             </Button>
-            <Button type="button" variant="secondary" size="sm" disabled={!submittedPrompt} onClick={() => setDraft(submittedPrompt ?? '')}>
+            <Button
+              type="button"
+              variant="secondary"
+              size="sm"
+              disabled={!submittedPrompt}
+              onClick={() => setWritten(submittedPrompt ?? '')}
+            >
               {t('canvas.prompt.submittedPrompt.copyHistory')}
             </Button>
             <span className="ml-auto text-xs text-fg-muted tabular-nums">{`${lengthOf(draft)} ${t('canvas.prompt.submittedPrompt.characters')}`}</span>
