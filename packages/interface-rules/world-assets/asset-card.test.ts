@@ -51,6 +51,15 @@ test('the form and the test for taken names go by the stored name, whatever the 
   expect(findDuplicateWorldAsset(buildAssetGroups(sampleWorld({ props })), name.toUpperCase())?.id).toBe(card.id)
 })
 
+test.each([
+  ['Human，girl，round face；Yellow raincoat，red boots', 'Human, girl, round face; Yellow raincoat, red boots'],
+  ['人类，女童，圆脸；黄色雨衣', '人类，女童，圆脸；黄色雨衣'],
+  ['人間，少女，丸い顔；黄色いレインコート', '人間，少女，丸い顔；黄色いレインコート'],
+])('the look that is edited has the marks of its language: %s', (imagePrompt, shown) => {
+  const characters = [sampleCharacter({ dna: { imagePrompt } })]
+  expect(assetFormFromCard(sampleCard({ characters }))).toMatchObject({ visualDescription: shown, imagePrompt: shown })
+})
+
 test('a card shows the long name that its user gave', () => {
   const name = 'The abandoned lighthouse on the northern cliff road'
   expect(sampleCard({ scenes: [sampleScene({ name, description: 'Home of a keeper named Tom Reed' })] }).name).toBe(name)

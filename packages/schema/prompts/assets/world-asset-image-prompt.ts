@@ -159,7 +159,8 @@ function assetFactsMatchLocale(text: string, locale: string): boolean {
   return locale === 'zh' ? readTextLanguage(text) === 'zh' : readProseLanguage(text) === 'en'
 }
 
-function normalizeAssetPromptPunctuation(text: string, locale: string): string {
+/** Facts of a character come with Chinese marks, whatever their language. */
+export function normalizeAssetPromptPunctuation(text: string, locale: string): string {
   if (locale === 'zh') return text
   const marks = { '，': ', ', '；': '; ', '。': '. ' }
   return text
