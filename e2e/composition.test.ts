@@ -83,7 +83,7 @@ test('clips are cut into a film, and the export shows what the preview showed', 
     await button('Back from the clip').click()
   }
   await dropFiles(page, [makeMedia('notes.txt'), makeClip('lime', '1280x720', 30)])
-  await page.getByText('notes.txt').waitFor()
+  await page.getByText('notes.txt is neither a video nor a sound.').waitFor()
   await button('Back from the clip').click()
   choose(makeMedia('voice.wav', '-f', 'lavfi', '-i', 'sine=f=220:d=2:r=16000,tremolo=f=3:d=1,volume=6'))
   await button('Upload audio').click()

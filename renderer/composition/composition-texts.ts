@@ -195,6 +195,16 @@ const compositionDialog = {
       ja: 'つないだ動画やアップロードしたファイルがここに表示されます。',
     },
     uploadFailed: { en: 'That file could not be added', zh: '无法添加该文件', ja: 'ファイルを追加できませんでした' },
+    picture: {
+      en: '{name} is a picture. To make a clip of it, connect it to a new video node on the canvas.',
+      zh: '{name} 是图片。在画布上把它连接到新的视频节点，即可用它生成片段。',
+      ja: '{name} は画像です。キャンバスで新しい動画ノードにつなぐと、クリップにできます。',
+    },
+    neitherVideoNorAudio: {
+      en: '{name} is neither a video nor a sound.',
+      zh: '{name} 既不是视频也不是音频。',
+      ja: '{name} は動画でも音声でもありません。',
+    },
   },
   exportHistory: {
     open: { en: 'Exports', zh: '导出记录', ja: '書き出し履歴' },

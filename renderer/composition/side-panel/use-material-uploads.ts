@@ -1,6 +1,7 @@
 import { type DragEvent, useState } from 'react'
 import { type CompositionClip, type CompositionMediaKind, getClipStart } from '#schema/canvas/composition/composition-clip'
 import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import type { CompositionClock } from '../composition-clock'
@@ -45,9 +46,13 @@ export function useMaterialUploads(windowId: string, clock: CompositionClock, co
   async function take(files: readonly File[]) {
     for (const file of files) {
       const kind = readMaterialKind(file)
+      if (!kind) {
+        const reason = file.type.startsWith('image/') ? 'picture' : 'neitherVideoNorAudio'
+        tellFailure(interpolateMessage(t(`canvas.compositionDialog.materials.${reason}`), { name: file.name }))
+        continue
+      }
       setState(kind)
       try {
-        if (!kind) throw new Error('Neither a video nor a recording.')
         if (!append(await importMaterial(kind, file))) throw new Error('The project was left meanwhile, or takes no changes.')
       } catch {
         tellFailure(file.name)

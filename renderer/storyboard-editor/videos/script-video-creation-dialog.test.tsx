@@ -126,7 +126,7 @@ test('a finished clip is told as such, and ordered again when it is out of date 
   await openDialog({ generationMode: 'local_byok' }, { finished, selectedShotIds: ['shot-2'] })
   await expect.element(page.getByRole('button', { name: 'Generate (1)' })).toBeEnabled()
   await expect.element(page.getByText('Finished', { exact: true })).toBeVisible()
-  await expect.element(page.getByText('Finished, made again')).toBeVisible()
+  await expect.element(page.getByText('Finished, will be made again')).toBeVisible()
   await checkbox('Deselect clip 2').click()
   await checkbox('Select all').click()
   await expect.element(checkbox('Select clip 1')).toBeVisible()
