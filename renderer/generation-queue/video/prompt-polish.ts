@@ -35,7 +35,8 @@ export async function optimizeVideoNodePrompt(
   const speakingCharacterIds = resolveVideoSpeakingCharacters(data, document, activeWorld).speakingCharacters.map(
     ({ entityId }) => entityId,
   )
-  const assembled = await assembleVideoReferencesForGeneration(nodeId, data, {
+  const node = { nodeId, data, document }
+  const assembled = await assembleVideoReferencesForGeneration(node, {
     store,
     worldId: project.activeWorldId,
     speakingCharacterIds,
@@ -49,14 +50,14 @@ export async function optimizeVideoNodePrompt(
     durationSeconds: (generationMode === 'cloud' ? data.cloudDurationSeconds : undefined) ?? data.videoDurationSeconds,
     aspectRatio: toClosestVideoAspectRatioId(data.aspectRatioId),
     generateAudio: data.generateAudio ?? DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
-    generationContract: getVideoGenerationContractForGeneration(data),
+    generationContract: getVideoGenerationContractForGeneration(data, document),
     sourceInstruction: scriptNode?.data.prompt || undefined,
     sourceText: sources.join('\n\n') || undefined,
     sourceScript: scriptNode?.data.script,
     sourceScriptShotId: data.sourceScriptShotId,
     sourceScriptShotIndex: data.sourceScriptShotIndex,
     promptContext: getVideoGenerationPromptContext(data, document, assembled),
-    references: getVideoGenerationReferenceInputs({ nodeId, data, document }, assembled).flatMap(describeReference),
+    references: getVideoGenerationReferenceInputs(node, assembled).flatMap(describeReference),
   })
 }
 

@@ -4,6 +4,7 @@ import { createDefaultShotGenerationContract } from '../../production/shots/shot
 import { resolveGeneratedScriptShotLinks } from '../../production/shots/shot-links'
 import type { AssembledReferences } from '../../production/shots/shot-reference-assembly'
 import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
+import { getVideoGenerationContractForGeneration } from '../generation-state/index'
 import { sampleCharacter, sampleWorld } from '../world-assets/sample-world'
 import { createSampleDocument, createSampleWindow } from '../sample-canvas'
 import {
@@ -60,6 +61,24 @@ it.each([
   )
   const script = createSampleScript(shots, { scenes: [{ ...character('pier', 'Pier'), kind: 'scene' }] })
   expect(findUnmotivatedTimeOfDayTransitions(script)).toHaveLength(count)
+})
+
+it('a line that was given to another speaker since the clip was laid out is spoken with their voice, also where the shot was silent', () => {
+  const silent = createDefaultShotGenerationContract({ hasSpeech: false, music: 'global_post' })
+  const speaking = createDefaultShotGenerationContract({ hasSpeech: true, music: 'global_post' })
+  const said = { dialogueOrNarration: 'Mo: "Late."', speechMode: 'dialogue' } as const
+  const script = createSampleScript([createSampleShot({ id: 'own', index: 1, ...said, generationContract: speaking })], {
+    characters: [character('anna', 'Anna'), character('mo', 'Mo')],
+  })
+  const document = createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script } })])
+  const promptContext = { dialogueOrNarration: 'Anna: "Late."', speechMode: 'narration' }
+  const data = { sourceScriptWindowId: 'script', sourceScriptShotId: 'own', promptContext, generationContract: { ...silent } }
+  expect(resolveVideoSpeakingCharacters(data, document, null)).toMatchObject({
+    speakingCharacters: [{ name: 'Mo' }],
+    speechMode: 'dialogue',
+  })
+  expect(getVideoGenerationPromptContext(data, document, undefined)).toMatchObject(said)
+  expect(getVideoGenerationContractForGeneration(data, document)?.audio.speech).toBe(true)
 })
 
 describe("a shot's video, after a shot was inserted before it", () => {

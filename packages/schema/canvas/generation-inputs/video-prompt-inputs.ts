@@ -1,6 +1,7 @@
 import { type GeneratedScript, type GeneratedScriptShot, pickShotContent } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import type { AssembledReferences } from '../../production/shots/shot-reference-assembly'
+import { resolveScriptSpeechMode } from '../../production/voices/speech-mode'
 import { type VideoPromptContext, videoPromptContextToJson } from '../../prompts/video/video-prompt-context'
 import { extractAttributedDialogueLinesFromVideoPrompt } from '../../prompts/video/voice-locks'
 import { type JsonRecord, readEnum, readString, toRecord, toText } from '../../record-reading'
@@ -13,7 +14,7 @@ type Canvas = Pick<CanvasDocument, 'windows'>
 
 export type VideoPromptForGeneration = Pick<ScriptLinkedPrompt, 'prompt'> & Partial<ScriptLinkedPrompt>
 
-/** What travels with a video's prompt: its shot, under what the node has stored, under the style of its references. */
+/** What travels with a video's prompt: its shot, under what the node has stored, under the style of its references. A shot speaks for itself. */
 export function getVideoGenerationPromptContext(
   data: JsonRecord,
   document: Canvas,
@@ -22,6 +23,7 @@ export function getVideoGenerationPromptContext(
   const source = findVideoSourceShot(data, document)
   const known: VideoPromptContext = {
     ...(source && toGeneratedScriptVideoPromptContext(source.script, source.shot)),
+    ...(source && { speechMode: resolveScriptSpeechMode(source.shot) }),
     ...readStoredContext(data, source !== undefined, assembled !== undefined),
   }
   const dialogue = known.dialogueOrNarration ? '' : readAttributedDialogue(toText(data.prompt), assembled)
@@ -40,7 +42,7 @@ function readStoredContext(data: JsonRecord, isShot: boolean, isStyleKnown: bool
   return setFields({
     ...rest,
     ...(!isStyleKnown && { stylePrompt, styleNegativePrompt }),
-    ...((isShot || data.promptSource !== 'user') && { dialogueOrNarration, speechMode }),
+    ...(!isShot && data.promptSource !== 'user' && { dialogueOrNarration, speechMode }),
   })
 }
 

@@ -7,7 +7,7 @@ import { rewritePromptWithoutStyleImages } from '../../production/styles/style-i
 import { filterGenerationContentReferences } from '../../production/styles/style-images'
 import { buildTextMentionSegments } from '../../prompts/mentions/asset-mentions'
 import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
-import { type JsonRecord, readString, toRecord, toText } from '../../record-reading'
+import { readString, toRecord, toText } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
 import { getVideoGenerationContractForGeneration } from '../generation-state/video-contract'
 import { getConnectedVideoReferenceInputs } from './connected-references'
@@ -63,7 +63,7 @@ export async function buildVideoGenerationReferences(
 ): Promise<VideoGenerationReferences> {
   const speakers = resolveSpeakers(node, options)
   const data = withDirectorStagePreviewWorldBindings(node.nodeId, node.data, node.document)
-  const assembled = await assembleVideoReferencesForGeneration(node.nodeId, data, { ...options, ...speakers })
+  const assembled = await assembleVideoReferencesForGeneration({ ...node, data }, { ...options, ...speakers })
   return selectReferences({ ...node, data }, assembled, speakers, options)
 }
 
@@ -76,7 +76,7 @@ export function readVideoGenerationReferences(node: GeneratingNode, options: Spe
   if (!world) return selectReferences({ ...node, data }, assembleWithoutWorld(shotId, data), speakers, options)
   const policy = withoutRevisions(normalizeReferencePolicy(data.referencePolicy))
   const assembled = assembleWorldShotReferences(world, toShotReferenceInput(world.world.id, shotId, policy, speakers.speakingCharacterIds))
-  const contract = getVideoGenerationContractForGeneration(data)
+  const contract = getVideoGenerationContractForGeneration(data, node.document)
   const joined = contract?.dependency === 'shared_anchor' ? appendWorldContinuityReferences(assembled, world, contract) : assembled
   return selectReferences({ ...node, data }, joined, speakers, options)
 }
@@ -130,8 +130,7 @@ function unmarkUnsentNames(prompt: string, references: readonly VideoReference[]
 }
 
 export async function assembleVideoReferencesForGeneration(
-  nodeId: string,
-  data: JsonRecord,
+  { nodeId, data, document }: GeneratingNode,
   { store, speakingCharacterIds, ...options }: WorldSource & { speakingCharacterIds: string[] },
 ): Promise<AssembledReferences | undefined> {
   const worldId = toText(options.worldId) || toText(data.worldId)
@@ -139,7 +138,7 @@ export async function assembleVideoReferencesForGeneration(
   if (!worldId) return assembleWithoutWorld(shotId, data)
   const policy = normalizeReferencePolicy(data.referencePolicy)
   const assembled = await store.assembleShotReferences(toShotReferenceInput(worldId, shotId, policy, speakingCharacterIds))
-  const contract = getVideoGenerationContractForGeneration(data)
+  const contract = getVideoGenerationContractForGeneration(data, document)
   const world = contract?.dependency === 'shared_anchor' ? await store.getWorld(worldId) : null
   return world ? appendWorldContinuityReferences(assembled, world, contract) : assembled
 }

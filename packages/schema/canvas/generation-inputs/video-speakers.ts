@@ -11,7 +11,7 @@ import {
 import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import { escapePattern } from '../../prompts/prompt-text'
 import { extractDialogueFromVideoPrompt } from '../../prompts/video/video-prompt-layout'
-import { type JsonRecord, readEnum, readString, toRecord, toText, toTexts } from '../../record-reading'
+import { isOneOf, type JsonRecord, readString, toRecord, toText, toTexts } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
 import { resolveScriptDialogueSpeakers, resolveVideoSpeakers } from '../../scripts/mentions/dialogue-speakers'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
@@ -64,15 +64,16 @@ function listOtherSpeakers(data: JsonRecord, labels: readonly string[], world: W
   )
 }
 
-/** A prompt that the user wrote says all; otherwise the stored context counts first. */
+/**
+ * A prompt that the user wrote says all. Otherwise the shot does, as it is by now: the line may have another speaker since the clip was laid
+ * out. Only a clip without a shot goes by what it has stored.
+ */
 function readSpeech(data: JsonRecord, shot?: GeneratedScriptShot): { dialogue: string | undefined; speechMode: ScriptSpeechMode } {
   const isUsers = data.promptSource === 'user'
-  const context = isUsers ? {} : toRecord(data.promptContext)
-  const followed = isUsers ? undefined : shot
-  const stored = typeof context.dialogueOrNarration === 'string' ? context.dialogueOrNarration : undefined
-  const dialogue = stored ?? (followed ? followed.dialogueOrNarration : extractDialogueFromVideoPrompt(data.prompt))
-  const inferred = followed ? resolveScriptSpeechMode(followed) : inferScriptSpeechMode(dialogue)
-  return { dialogue, speechMode: readEnum(context, SCRIPT_SPEECH_MODES, 'speechMode') ?? inferred }
+  if (shot && !isUsers) return { dialogue: shot.dialogueOrNarration, speechMode: resolveScriptSpeechMode(shot) }
+  const { dialogueOrNarration, speechMode }: JsonRecord = isUsers ? {} : toRecord(data.promptContext)
+  const dialogue = typeof dialogueOrNarration === 'string' ? dialogueOrNarration : extractDialogueFromVideoPrompt(data.prompt)
+  return { dialogue, speechMode: isOneOf(SCRIPT_SPEECH_MODES, speechMode) ? speechMode : inferScriptSpeechMode(dialogue) }
 }
 
 function resolveFreeSpeakers(data: JsonRecord, document: Canvas, world: World): VideoSpeakerResolution {

@@ -71,7 +71,7 @@ export function planVideoRun(run: VideoRun, surroundings: VideoPlanSurroundings)
   const enhancementCredits = superTarget ? cloudVideoSuperEnhancementCredits(durationSeconds, superTarget) : 0
   const { generationExpectedCredits: quote, generationVoiceMode } = data
   const generateAudio = data.generationGenerateAudio ?? data.generateAudio ?? DEFAULT_KIE_VIDEO_GENERATE_AUDIO
-  const contract = getVideoGenerationContractForGeneration(data)
+  const contract = getVideoGenerationContractForGeneration(data, surroundings.document)
   return {
     ...{ run, data, mode, inCloud, locale, model, requestedSeconds, durationSeconds, generateAudio, contract },
     ...{ cloudModel, cloudResolution, superTarget, enhancementCredits },

@@ -1,14 +1,23 @@
 import { createDefaultShotGenerationContract, normalizeShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import { type JsonRecord, toList, toRecord, toText } from '../../record-reading'
+import type { CanvasDocument } from '../canvas-document'
+import { findVideoSourceShot } from '../generation-inputs/source-shot'
 
-/** The contract that a video is made and polished under. A video that belongs to no shot has none. */
-export function getVideoGenerationContractForGeneration(data: JsonRecord): ShotGenerationContract | undefined {
+/**
+ * The contract that a video is made and polished under. A video that belongs to no shot has none. A shot that was silent when its clip was
+ * laid out may have got a line since.
+ */
+export function getVideoGenerationContractForGeneration(
+  data: JsonRecord,
+  document: Pick<CanvasDocument, 'windows'>,
+): ShotGenerationContract | undefined {
   const hasSpeech = toText(toRecord(data.promptContext).dialogueOrNarration) !== '' || toList(data.speakingCharacterIds).length > 0
   const defaults = { hasSpeech, music: 'global_post' } as const
   const isShot = Boolean(data.sourceScriptWindowId || data.shotId)
-  return (
+  const contract =
     normalizeShotGenerationContract(data.generationContract, defaults) ??
     (isShot ? createDefaultShotGenerationContract(defaults) : undefined)
-  )
+  const speaks = findVideoSourceShot(data, document)?.shot.generationContract?.audio.speech
+  return contract && speaks ? { ...contract, audio: { ...contract.audio, speech: true } } : contract
 }
