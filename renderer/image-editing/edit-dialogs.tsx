@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { asNode } from '#schema/canvas/node-data'
+import { importedOriginalOf } from '#schema/canvas/visible-images'
 import { toText } from '#schema/record-reading'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
 import { ImageCropDialog } from './crop/crop-dialog'
@@ -23,7 +24,11 @@ function OpenDialog({ kind, node }: { kind: EditDialogKind; node: CanvasWindow }
   const editor = useCanvasEditor()
   const image = asNode(node, 'image-generation')
   // The dialog stays with the picture that it was opened on; saving over another one is refused.
-  const [subject] = useState({ windowId: node.id, blobHash: toText(image ? node.data.imageBlobHash : node.data.videoBlobHash) })
+  const [subject] = useState({
+    windowId: node.id,
+    blobHash: toText(image ? node.data.imageBlobHash : node.data.videoBlobHash),
+    originalBlobHash: image && importedOriginalOf(node.data),
+  })
   const props = { subject, onClose: () => editDialog.set(editor, null) }
   if (!image) return <VideoUpscaleDialog {...props} />
   switch (kind) {

@@ -14,6 +14,8 @@ export type SaveMode = 'save' | 'copy'
 export interface EditSubject {
   windowId: string
   blobHash: string
+  /** Of an imported picture, of which the node shows a copy that was compressed anew. */
+  originalBlobHash?: string | undefined
 }
 
 /** The ways in which an edit reaches the canvas. Each looks at the node afresh: an agent may have been at it during any wait. */

@@ -211,6 +211,24 @@ test('a cropped copy has its own pixels, transparent ones too, and leaves its so
   expect(versions).toHaveLength(1)
 })
 
+test.each([
+  { edit: 'crop', original: 'as it came in', color: RED },
+  { edit: 'erase', original: 'as it came in', color: RED },
+  { edit: 'crop', original: 'missing', color: WHITE },
+])('a $edit takes its pixels from the imported picture, of which the node shows a copy ($original)', async ({ edit, original, color }) => {
+  const generationSource = { source: 'canvas_upload_replace', originalBlobHash: ORIGINAL.replace(/0$/, '1') }
+  const { dataOf, files, readPixel } = await renderEditing((drawing) => fill(drawing, 'white', 0, 0, 1600, 800), { generationSource })
+  const imported = createDrawing({ width: 1600, height: 800 })
+  fill(imported, 'red', 0, 0, 1600, 800)
+  files.push(original === 'missing' ? new Blob() : await encodePng(imported))
+  if (edit === 'crop') await button('Crop').click()
+  else await paintTheMiddle()
+  await button(edit === 'crop' ? 'Crop image' : 'Erase area').click()
+  await untilClosed()
+  expect(dataOf()?.generationSource).toMatchObject({ operation: edit, sourceBlobHash: ORIGINAL })
+  expect(await readPixel(dataOf()?.imageBlobHash, 0, 0)).toEqual(color)
+})
+
 test('a run that an agent has started meanwhile is not overwritten', async () => {
   const { editor, dataOf } = await renderEditing(gradient)
   await button('Upscale').click()

@@ -20,6 +20,7 @@ import { type EditSubject, openEditedNode, type SaveMode } from './edited-node'
 import { commitLocalEdit } from './local-edit-commits'
 import { encodePng } from './results/drawing'
 import { storeEditFile } from './results/edit-files'
+import { findSharpestSource } from './results/find-sharpest-source'
 import { renderUprightInput } from './results/render-edit-images'
 import { tryUniformBackgroundErase } from './results/uniform-background-erase'
 
@@ -58,8 +59,10 @@ export async function commitMaskedEdit(editor: CanvasEditor, order: ImageEditOrd
   const maskBlobHash = await storeImage('mask', images.maskBlob)
   const inputBlobHash = images.inputBlob ? await storeImage('input', images.inputBlob) : source.sourceBlobHash
   const edit = { ...source, ...fields, maskBlobHash, inputBlobHash }
-  // From the source itself: the input may have been compressed anew.
-  const erased = operation === 'erase' && (await tryUniformBackgroundErase({ ...edit, inputBlobHash: source.sourceBlobHash }))
+  // The input may have been compressed anew.
+  const erased =
+    operation === 'erase' &&
+    (await tryUniformBackgroundErase({ ...edit, inputBlobHash: await findSharpestSource(order.subject, order.sourceSize) }))
   if (!erased) return queueImageEdit(editor, order, edit)
   const details = { ...edit, uniformBackgroundErase: true }
   return commitLocalEdit(editor, order.subject, { operation, png: await encodePng(erased), size, details }, order.mode)

@@ -1,5 +1,6 @@
 import { RotateCcw } from 'lucide-react'
 import { useState } from 'react'
+import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { ImageRect } from '#schema/generation/image-edit-layout'
 import {
   createImageCropRect,
@@ -18,6 +19,8 @@ import { type EditDialogProps, useSaving } from '../dialogs/use-saving'
 import { ImageEditingPreview, ImageEditingWorkbenchDialog, MissingPreview, PreviewImage } from '../dialogs/workbench-dialog'
 import type { SaveMode } from '../edited-node'
 import { commitImageCrop } from '../local-edit-commits'
+import { fetchImage } from '../results/drawing'
+import { findSharpestSource } from '../results/find-sharpest-source'
 import { renderCrop } from '../results/render-edit-images'
 import { CropBox } from './crop-box'
 
@@ -42,7 +45,8 @@ export function ImageCropDialog({ subject, onClose }: EditDialogProps) {
   async function commit(mode: SaveMode) {
     if (!rect) return
     const crop = roundImageCropRect(rect, source.size)
-    await commitImageCrop(editor, subject, { png: await renderCrop(source.blob, crop), crop, sourceSize: source.size }, mode)
+    const picture = await fetchImage(createTovanAssetUrl(await findSharpestSource(subject, source.size)), 'Image source')
+    await commitImageCrop(editor, subject, { png: await renderCrop(picture, crop), crop, sourceSize: source.size }, mode)
   }
 
   return (
