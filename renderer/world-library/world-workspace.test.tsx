@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import { browserStore } from '../library/browser-store'
+import { queryClient } from '../library/query-cache'
 import { button, clickCard, createWorld, readWorld, renderInProgram, renderWorld } from './test-world'
 import { WorldBindingDialog } from './world-binding-dialog'
 
@@ -115,6 +116,29 @@ test('unsaved changes hold the view, and a discarded new asset leaves nothing to
   await answer(/^Discard/)
   await expect.element(nameField).toHaveValue('')
   expect(localStorage.getItem('tovan-world-browser-view')).toBe('list')
+})
+
+test('who looks at an asset that another device deletes is told where it is, and keeps what was typed for it', async () => {
+  const worldId = await createWorld('Harbour', ['Quay', 'Tower'])
+  inList()
+  await renderWorld(worldId)
+  async function deleteElsewhere(name: string) {
+    const { scenes } = await readWorld(worldId)
+    await browserStore.deleteWorldAssets({
+      worldId,
+      assets: [{ kind: 'scene', entityId: scenes.find((scene) => scene.name === name)!.id }],
+    })
+    await queryClient.invalidateQueries()
+    await expect.element(page.getByText(`“${name}” was deleted`)).toBeVisible()
+  }
+  await clickCard('Tower')
+  await expect.element(nameField).toHaveValue('Tower')
+  await deleteElsewhere('Tower')
+  await expect.element(button('Save')).not.toBeInTheDocument()
+  await clickCard('Quay')
+  await descriptionField.fill('Wet stones')
+  await deleteElsewhere('Quay')
+  await expect.element(descriptionField).toHaveValue('Wet stones')
 })
 
 test('an uploaded draft becomes a scene', async () => {

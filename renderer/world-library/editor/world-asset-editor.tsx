@@ -23,6 +23,7 @@ import { previewImagePrompt } from './prompt-preview'
 import { useAssetGeneration } from './use-asset-generation'
 import { isNameAcceptable, useAssetSaving } from './use-asset-saving'
 import { useAssetVoice } from './use-asset-voice'
+import { useDeletedAssetNotice } from './use-deleted-asset-notice'
 import { useEditedAsset } from './use-edited-asset'
 import type { EditorNavigation } from './use-editor-session'
 import { useImageActions } from './use-image-actions'
@@ -60,6 +61,7 @@ export function WorldAssetEditor({
   const locale = i18n.locale === 'zh' ? 'zh' : 'en'
   const edited = useEditedAsset(content, navigation, props.initialForm)
   const { worldId, bundle, session, asset, form, generation, uploadedImage, updateSession } = edited
+  useDeletedAssetNotice(edited, props.deleting, navigation.closeAssetEditor)
   const defaultMode = defaultGenerationMode(useGenerationSettingsQuery().data)
   const generationMode = session?.modeChoice?.defaultMode === defaultMode ? session.modeChoice.mode : defaultMode
 
