@@ -13,12 +13,17 @@ const TEXTS: Partial<Record<MessageKey, string>> = {
   'replacedWork.names': replacedWorkTexts.names.en,
 }
 
-test('what one synchronisation replaces is one notice, which brings all of it back and is forgotten then', async () => {
+test('what one synchronisation replaces is one notice, which brings all back that still can and is forgotten then', async () => {
   const shown: [string, ToastOptions][] = []
   vi.spyOn(appToast, 'info').mockImplementation((message, options) => shown.push([message, options!]))
+  const fail = vi.spyOn(appToast, 'error').mockReturnValue('')
   const returned: string[] = []
+  const bringBack = (names: string[]) => {
+    if (names.includes('Quay')) throw new Error('The scene was deleted.')
+    returned.push(...names)
+  }
   const tell = (...names: string[]) => {
-    const work: ReplacedWork = { by: 'device', names, bringBack: () => returned.push(...names) }
+    const work: ReplacedWork = { by: 'device', names, bringBack: () => bringBack(names) }
     tellReplacedWork((key) => TEXTS[key] ?? key, work)
   }
   tell('Lin')
@@ -28,7 +33,8 @@ test('what one synchronisation replaces is one notice, which brings all of it ba
 
   const { onClick } = shown.at(-1)![1].action as unknown as { onClick: () => void }
   onClick()
-  await vi.waitFor(() => expect(returned).toEqual(['Lin', 'Lin', 'Quay', 'Image 1', 'Image 2', 'Image 3']))
+  await vi.waitFor(() => expect(returned).toEqual(['Lin', 'Lin', 'Image 1', 'Image 2', 'Image 3']))
+  expect(fail).toHaveBeenCalledOnce()
   tell('Fog')
   expect(shown.at(-1)?.[0]).toBe('Changed on another computer: “Fog”')
 })

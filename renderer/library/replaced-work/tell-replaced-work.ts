@@ -43,11 +43,14 @@ export function tellReplacedWork(t: Translate, work: ReplacedWork): void {
   })
 }
 
+/** What can't come back, as to an asset that was deleted since, keeps nothing else away. */
 async function bringBack(t: Translate, works: readonly ReplacedWork[]): Promise<void> {
-  try {
-    for (const work of works) await work.bringBack()
-  } catch (error) {
-    appToast.errorFrom(error, t('replacedWork.failed'), { description: localizeUserError(error, t) })
+  for (const work of works) {
+    try {
+      await work.bringBack()
+    } catch (error) {
+      appToast.errorFrom(error, t('replacedWork.failed'), { id: 'replaced-work:failed', description: localizeUserError(error, t) })
+    }
   }
 }
 
