@@ -65,18 +65,56 @@ export function readScriptMentions(script: GeneratedScript): ScriptMentions {
   const { characters, scenes, props } = script
   const known = mentionsByCharacters.get(characters)
   if (known && known.scenes === scenes && known.props === props) return known
-  const mentions: ScriptMentions = {
-    scenes,
-    props,
-    candidates: buildMentionCandidates(script),
-    subjectOf: identifySubjects(script),
-    narratorId: findScriptNarratorCharacter(characters)?.id,
-    assetIdsByShot: new WeakMap(),
-    shotsWithSyncedPrompt: new WeakSet(),
-  }
+  // Prompts tell where an asset's picture is, too.
+  const mentions = { ...readNameMentions(script), scenes, props, shotsWithSyncedPrompt: new WeakSet<GeneratedScriptShot>() }
   mentionsByCharacters.set(characters, mentions)
   return mentions
 }
+
+interface NameMentions extends Pick<ScriptMentions, 'candidates' | 'subjectOf' | 'narratorId' | 'assetIdsByShot'> {
+  assets: readonly GeneratedScriptAsset[]
+}
+
+/** Of the scripts that were worked on last. While their pictures are drawn, one after the other, all texts go on naming the same. */
+let latestMentions: readonly NameMentions[] = []
+const KEPT_MENTIONS = 8
+
+function readNameMentions(script: GeneratedScript): NameMentions {
+  const assets = getScriptAssetCandidates(script)
+  const isSame = (known: NameMentions) =>
+    known.assets.length === assets.length && known.assets.every((asset, place) => isCalledTheSame(asset, assets[place]!))
+  const mentions = latestMentions.find(isSame) ?? {
+    assets,
+    candidates: buildMentionCandidates(script),
+    subjectOf: identifySubjects(script),
+    narratorId: findScriptNarratorCharacter(script.characters)?.id,
+    assetIdsByShot: new WeakMap(),
+  }
+  latestMentions = [mentions, ...latestMentions.filter((known) => known !== mentions)].slice(0, KEPT_MENTIONS)
+  return mentions
+}
+
+/** Whether everything is as it was but how the asset's picture and its place in the World stand. */
+function isCalledTheSame(asset: GeneratedScriptAsset, other: GeneratedScriptAsset): boolean {
+  if (asset === other) return true
+  const fields = new Set([...Object.keys(asset), ...Object.keys(other)]) as Set<keyof GeneratedScriptAsset>
+  return [...fields].every((field) => STANDING_FIELDS.has(field) || isEqual(asset[field], other[field]))
+}
+
+const STANDING_FIELDS: ReadonlySet<keyof GeneratedScriptAsset> = new Set([
+  'generationStatus',
+  'generationError',
+  'imageBlobHash',
+  'imageUrl',
+  'imageWindowId',
+  'worldAssetWindowId',
+  'draftAssetId',
+  'draftWorldId',
+  'promotedAssetId',
+  'promotedEntityId',
+  'promotedWorldId',
+  'worldMatch',
+])
 
 function deriveReferencedAssetIds(mentions: ScriptMentions, shot: GeneratedScriptShot): string[] {
   const ids = mentions.assetIdsByShot.get(shot) ?? findFilmedReferences(mentions, shot) ?? findReferencedAssetIds(mentions, shot)

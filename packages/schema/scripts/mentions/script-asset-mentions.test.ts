@@ -40,6 +40,16 @@ describe('a shot references the assets that it names', () => {
     })
   }
 
+  test('whatever was found before one of them got a picture or other names', () => {
+    const shot = createSampleShot({ index: 1, visualDescription: 'Mara lifts the lamp over the girl.' })
+    const idsWith = (patch: Partial<GeneratedScriptAsset>) =>
+      deriveScriptShotReferencedAssetIds({ ...script, characters: [{ ...mara, ...patch }] }, shot)
+    expect(idsWith({})).toEqual(['mara', 'lamp'])
+    expect(idsWith({ imageBlobHash: 'sha256:1', generationStatus: 'complete' })).toEqual(['mara', 'lamp'])
+    expect(idsWith({ name: 'Nora' })).toEqual(['lamp'])
+    expect(idsWith({ name: 'Nora', aliases: ['the girl'] }).toSorted()).toEqual(['lamp', 'mara'])
+  })
+
   test.each([
     ['Mara drinks a cup of hot tea.', []],
     ['Mara lifts the cup of tea.', ['cup']],
