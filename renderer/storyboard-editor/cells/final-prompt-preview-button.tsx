@@ -20,6 +20,7 @@ export function FinalPromptPreviewButton({ shot, composing, disabled, options, o
   const { t } = useI18n()
   const text = useDialogText()
   const label = text('prompts.viewPrompt', { shot: shot.index })
+  const hint = shot.finalPromptError ? localizeGenerationError(shot.finalPromptError, undefined, t) : text('prompts.pendingPrompt')
   return (
     <button type="button" title={label} disabled={disabled} className="shot-prompt" onClick={onClick}>
       <span className="sr-only">{label}</span>
@@ -27,7 +28,7 @@ export function FinalPromptPreviewButton({ shot, composing, disabled, options, o
       <AssetMentionText
         value={getSavedFinalPromptText(shot)}
         options={options}
-        placeholder={shot.finalPromptError ? localizeGenerationError(shot.finalPromptError, undefined, t) : text('prompts.pendingPrompt')}
+        placeholder={composing ? undefined : hint}
         unresolvedTitle={t('canvas.references.unresolvedMentionTitle')}
         className="shot-prompt-text"
       />
