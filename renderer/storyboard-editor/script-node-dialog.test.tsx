@@ -265,7 +265,7 @@ test('a prompt that was typed and not saved when the program ended is there agai
   const next = await openPrompt()
   await expect.element(field).toHaveTextContent('Mine.')
   await expect.element(field).toHaveFocus()
-  await userEvent.keyboard('{Escape}')
+  await page.getByRole('dialog', { name: 'Prompt of clip 1' }).getByRole('button', { name: 'Close', exact: true }).first().click()
   await button('Discard changes').click()
   await next.unmount()
   await openPrompt()

@@ -1,14 +1,16 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { I18nProvider } from '../../foundation/texts/i18n'
 import { EditableTextCell } from './editable-text-cell'
 
+beforeEach(() => localStorage.clear())
+
 async function openCell() {
   const onCommit = vi.fn()
   const cell = (value: string) => (
     <I18nProvider>
-      <EditableTextCell label="Picture" value={value} disabled={false} onCommit={onCommit} />
+      <EditableTextCell label="Picture" field="shot picture" value={value} disabled={false} onCommit={onCommit} />
     </I18nProvider>
   )
   const screen = await render(cell('Rain'))
@@ -39,4 +41,24 @@ test('a cell that was only looked at takes nothing back that was written elsewhe
   await writeElsewhere('Snow')
   await userEvent.keyboard('{Tab}')
   expect(onCommit).not.toHaveBeenCalled()
+})
+
+test('what was typed is there again when the cell has gone without the user leaving it, until they decide', async () => {
+  const { screen } = await openCell()
+  await userEvent.keyboard(' and wind')
+  await screen.unmount()
+  // The program was killed, or another computer had deleted the shot and it came back.
+  const onCommit = vi.fn()
+  const again = await render(
+    <I18nProvider>
+      <EditableTextCell label="Picture" field="shot picture" value="Snow" disabled={false} onCommit={onCommit} />
+      <EditableTextCell label="Sound" field="shot sound" value="Gulls" disabled={false} onCommit={onCommit} />
+    </I18nProvider>,
+  )
+  await expect.element(again.getByRole('textbox', { name: 'Picture' })).toHaveValue('Rain and wind')
+  await expect.element(again.getByRole('button', { name: 'Use this text' })).toBeVisible()
+  await expect.element(again.getByRole('button', { name: 'Gulls' })).toBeVisible()
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(onCommit).toHaveBeenCalledExactlyOnceWith('Rain and wind', undefined)
+  expect(localStorage.getItem('tovan-studio-unsaved-texts:v1')).toBe('[]')
 })

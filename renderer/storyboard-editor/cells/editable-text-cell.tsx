@@ -5,11 +5,14 @@ import { isComposingKey } from '../../foundation/composing-key'
 import { Button, Textarea } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useBeforeLeaving } from '../../foundation/use-before-leaving'
+import { findUnsavedText, keepUnsavedText } from '../unsaved-texts'
 import { useCellEditing } from './use-cell-editing'
 
 export interface EditableTextCellProps {
   /** Names the editor. */
   label: string
+  /** No other cell has it. What is typed here is kept under it until the user leaves the cell, also through a crash. */
+  field: string
   value: string | undefined
   disabled: boolean
   /** Mentions are on when there is something to mention. */
@@ -18,17 +21,20 @@ export interface EditableTextCellProps {
   onCommit: (text: string, references: AssetMentionReference[] | undefined) => void
 }
 
-export function EditableTextCell({ label, value = '', disabled, mentionOptions, onCommit }: EditableTextCellProps) {
+export function EditableTextCell({ label, field, value = '', disabled, mentionOptions, onCommit }: EditableTextCellProps) {
   const { t } = useI18n()
-  const { isEditing, viewRef, start, end } = useCellEditing(disabled)
+  const { isEditing, viewRef, start, end } = useCellEditing(disabled, () => findUnsavedText(field) !== undefined)
   const options = mentionOptions?.length ? mentionOptions : undefined
   if (isEditing) {
     const finish: TextEditorProps['onEnd'] = (by, draft) => {
       const text = draft?.text.trim()
       const isEdited = text !== undefined && text !== value.trim() && text !== draft?.base.trim()
-      end(by, () => isEdited && onCommit(text, draft?.references))
+      end(by, () => {
+        if (isEdited) onCommit(text, draft?.references)
+        keepUnsavedText(field)
+      })
     }
-    return <TextEditor label={label} value={value} options={options} onEnd={finish} />
+    return <TextEditor label={label} field={field} value={value} options={options} onEnd={finish} />
   }
   return (
     <button ref={viewRef} type="button" disabled={disabled} className="shot-cell" onClick={start}>
@@ -52,20 +58,23 @@ interface Draft {
 
 interface TextEditorProps {
   label: string
+  field: string
   value: string
   options: readonly AssetMentionOption[] | undefined
   /** Without a draft the edit was cancelled. */
   onEnd: (by: 'key' | 'blur', draft?: Draft) => void
 }
 
-function TextEditor({ label, value, options, onEnd }: TextEditorProps) {
+function TextEditor({ label, field, value, options, onEnd }: TextEditorProps) {
   const { t } = useI18n()
-  const [base] = useState(value)
-  const [text, setText] = useState(value)
+  const [begun] = useState(() => findUnsavedText(field) ?? { text: value, begunWith: value, references: undefined })
+  const { begunWith: base } = begun
+  const [text, setText] = useState(begun.text)
   // The mention editor may report a change and a key before React has drawn either.
-  const draft = useRef<Draft>({ text: value, base })
+  const draft = useRef<Draft>({ text, base, ...(options && begun.references && { references: begun.references }) })
   function change(next: Omit<Draft, 'base'>) {
     draft.current = { ...next, base }
+    keepUnsavedText(field, next.text === base ? undefined : { text: next.text, references: next.references ?? [], begunWith: base })
     setText(next.text)
   }
   // The window closes over an open cell as if the user had left that.

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 
 /** Whether a cell shows its editor. Leaving the editor ends the edit, so no two cells edit at once. */
-export function useCellEditing(disabled: boolean) {
-  const [isEditing, setEditing] = useState(false)
+export function useCellEditing(disabled: boolean, wasLeftOpen?: () => boolean) {
+  const [isEditing, setEditing] = useState(wasLeftOpen ?? false)
   if (isEditing && disabled) setEditing(false)
   const viewRef = useRef<HTMLButtonElement>(null)
   const ending = useRef<'key' | 'blur'>(undefined)

@@ -5,8 +5,8 @@ import { toGeneratedScriptMentionRefs } from '#schema/scripts/mentions/stored-me
 import { localizeGenerationError, localizeUserError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
+import { findUnsavedText, keepUnsavedText, type TextDraft } from '../unsaved-texts'
 import { getSavedFinalPromptText } from './saved-final-prompt'
-import { findUnsavedPrompt, keepUnsavedPrompt, type PromptDraft } from './unsaved-prompts'
 
 /** Each ends when the shot is stored, and rejects when it fails. */
 export interface ShotPromptActions {
@@ -47,7 +47,7 @@ type Operation = keyof typeof FAILURES
 export function useFinalPromptEditor({ shot, composing, visibleError, actions }: EditedPrompt) {
   const { t } = useI18n()
   const saved = getSavedFinalPromptText(shot)
-  const [draft, setDraft] = useState(() => findUnsavedPrompt(shot.id))
+  const [draft, setDraft] = useState(() => findUnsavedText(shot.id))
   const [running, setRunning] = useState<Operation>()
   const [failure, setFailure] = useState<{ operation: Operation; message: string }>()
   // A second click comes before the first one's state is drawn.
@@ -55,7 +55,7 @@ export function useFinalPromptEditor({ shot, composing, visibleError, actions }:
   const baseline = useRef<{ saved: string; mentions: string }>(undefined)
   const hasHeldResult = shot.finalPromptError?.startsWith('[PROMPT_RESULT_SAVE_FAILED]') ?? false
 
-  useEffect(() => keepUnsavedPrompt(shot.id, draft), [shot.id, draft])
+  useEffect(() => keepUnsavedText(shot.id, draft), [shot.id, draft])
 
   async function run(operation: Operation, act: () => Promise<unknown>) {
     if (isBusy.current || composing) return
@@ -82,7 +82,7 @@ export function useFinalPromptEditor({ shot, composing, visibleError, actions }:
     setDraft((draft) => (isAsSaved ? undefined : { text, references, begunWith: draft?.begunWith ?? saved }))
   }
 
-  async function save({ text, references, begunWith }: PromptDraft) {
+  async function save({ text, references, begunWith }: TextDraft) {
     await actions.onSaveShotPrompt(shot.id, text, toGeneratedScriptMentionRefs(references), { isOverUnseen: begunWith !== saved })
     baseline.current = undefined
     setDraft(undefined)

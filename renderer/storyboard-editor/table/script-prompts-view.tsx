@@ -9,7 +9,6 @@ import { CardNotice } from '../../library/collections/card-notice'
 import { ShotVideoButton, type ShotVideoState } from '../cells/shot-video-button'
 import { FinalPromptDialog } from '../final-prompt/final-prompt-dialog'
 import { getVisiblePromptError } from '../final-prompt/saved-final-prompt'
-import { keepUnsavedPrompt } from '../final-prompt/unsaved-prompts'
 import type { ShotPromptActions } from '../final-prompt/use-final-prompt-editor'
 import { DirectorBiblePanel } from '../review/director-bible-panel'
 import { PromptReviewList } from '../review/prompt-review-list'
@@ -17,6 +16,7 @@ import { findIssueShotId } from '../review/scene-segments'
 import { StoryboardOverviewBar } from '../review/storyboard-overview-bar'
 import { StoryboardQualityPanel } from '../review/storyboard-quality-panel'
 import '../storyboard.css'
+import { keepUnsavedText } from '../unsaved-texts'
 import { useDialogText } from '../use-dialog-text'
 import { isGroupingUnfinished, type ShotGroupingState } from './shot-grouping-state'
 import { ShotTable } from './shot-table'
@@ -173,7 +173,7 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
           hasOwnPrompt={readOwnPrompt(props.videoStateOf(promptShot.id).video ?? {}) !== ''}
           mentionOptions={mentionOptions}
           onClose={() => {
-            keepUnsavedPrompt(promptShot.id)
+            keepUnsavedText(promptShot.id)
             operations.closeQuestion()
           }}
         />

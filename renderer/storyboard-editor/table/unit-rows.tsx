@@ -101,6 +101,7 @@ export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
         <td className="text-fg">
           <EditableTextCell
             label={text('shots.visualDescription')}
+            field={`${unit.id} ${index} visualDescription`}
             value={row.visualDescription}
             disabled={composing}
             mentionOptions={mentionOptions}
@@ -121,6 +122,7 @@ export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
           <td key={field} className={field === 'dialogueOrNarration' ? 'text-fg' : undefined}>
             <EditableTextCell
               label={text(title)}
+              field={`${unit.id} ${index} ${field}`}
               value={row[field]}
               disabled={composing}
               onCommit={(typed) => commit({ field, text: typed })}
@@ -183,6 +185,7 @@ function DirectionCells({ unit, composing, operations, rowSpan }: UnitRowsProps 
         ) : (
           <EditableTextCell
             label={text('shots.acceptanceCriteria')}
+            field={`${unit.id} acceptanceCriteria`}
             value={unit.acceptanceCriteria}
             disabled={composing}
             onCommit={(acceptanceCriteria) => operations.updateShot(unit.id, () => ({ acceptanceCriteria }))}

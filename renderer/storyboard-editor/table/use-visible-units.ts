@@ -41,9 +41,11 @@ export function useVisibleUnits(
     const isNear = Math.abs(index - (virtualizer.range?.startIndex ?? 0)) <= NEAR_UNITS
     virtualizer.scrollToIndex(index, { align: 'center', behavior: isNear ? 'smooth' : 'auto' })
   })
+  // How high the rows around a far unit are is known only once they are drawn.
+  const totalSize = virtualizer.getTotalSize()
   useEffect(() => {
     if (navigation.destination) reveal(navigation.destination.shotId)
-  }, [navigation.destination])
+  }, [navigation.destination, totalSize])
 
   // The browser reports scrolling once a frame.
   function followScroll({ scrollTop, scrollHeight, clientHeight }: HTMLElement) {
@@ -63,5 +65,5 @@ export function useVisibleUnits(
     drawnTo = end
     return segment ? [{ segment, index, gapBefore }] : []
   })
-  return { scrollRef, units, gapAfter: virtualizer.getTotalSize() - drawnTo, measure: virtualizer.measureElement, followScroll }
+  return { scrollRef, units, gapAfter: totalSize - drawnTo, measure: virtualizer.measureElement, followScroll }
 }
