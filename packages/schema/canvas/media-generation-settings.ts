@@ -32,6 +32,7 @@ const SETTING_KEYS = [
   'referenceInputOrder',
   'manualReferenceImages',
   'manualReferenceMedia',
+  'pinnedReferenceIds',
 ] as const
 
 /** What belongs to another run or to a prompt that is being optimised. */

@@ -37,6 +37,7 @@ export {
   createNewVideoRunPatch,
   createResumeRunPatch,
   createStoppedGenerationOrderPatch,
+  freezeVideoSettings,
   type FrozenVideoSettings,
   isEditInPlace,
   modeBeforeUpscale,
