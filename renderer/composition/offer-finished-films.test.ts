@@ -3,6 +3,7 @@ import { createSampleConnection, createSampleWindow } from '#schema/canvas/sampl
 import { storedPosters } from '../foundation/media'
 import { appToast } from '../foundation/toasts'
 import { createTestEditor } from '../workbench/editor/test-editor'
+import { assistantComposerOpen } from '../workbench/features/assistant-slots'
 import type { CanvasNodeMediaPreviewRecord } from '../workbench/media-preview/canvas-node-media-preview'
 import { compositionDialog } from './composition-workflow'
 import { offerFinishedFilms } from './offer-finished-films'
@@ -50,4 +51,15 @@ test('its notice lies over no clip that is open large, and comes when that is cl
   await expect.poll(() => offer.mock.calls).toHaveLength(1)
   editor.set({ mediaPreview })
   expect(withdraw).toHaveBeenCalledWith('film-film')
+})
+
+test('it is selected, but not while a message to the assistant is written, which it would become a part of', async () => {
+  const { editor, offer, finish } = setUp()
+  assistantComposerOpen.set(editor, true)
+  finish()
+  await expect.poll(() => offer.mock.calls).toHaveLength(1)
+  expect(editor.get().selectedWindowId).toBeNull()
+  assistantComposerOpen.set(editor, false)
+  finish()
+  await expect.poll(() => editor.get().selectedWindowId).toBe('film')
 })

@@ -6,6 +6,7 @@ import { appToast } from '../foundation/toasts'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { getSelectedWindowIds } from '../workbench/editor/editor-selectors'
 import { selectOnlyWindow } from '../workbench/editor/editor-state'
+import { assistantComposerOpen } from '../workbench/features/assistant-slots'
 import { compositionDialog } from './composition-workflow'
 
 /** Whoever comes back later finds the film selected. */
@@ -31,7 +32,9 @@ export function offerFinishedFilms(editor: CanvasEditor): () => void {
     const { t, mediaPreview } = editor.get()
     isPostponed = mediaPreview !== null
     if (isPostponed) return
-    if (getSelectedWindowIds(editor.get()).length === 0) editor.set(selectOnlyWindow(windowId))
+    // What is selected goes along with the next message to the assistant.
+    const isFree = getSelectedWindowIds(editor.get()).length === 0 && !assistantComposerOpen.get(editor)
+    if (isFree) editor.set(selectOnlyWindow(windowId))
     appToast.success(t('canvas.compositionDialog.clipsReady'), {
       id: noticeOf(windowId),
       duration: OFFER_MS,

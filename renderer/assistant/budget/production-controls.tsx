@@ -14,6 +14,7 @@ import {
 } from '../../foundation/controls'
 import { FloatingPanel, FloatingPanelContent, FloatingPanelTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
+import { toIntlLocale } from '../../foundation/texts/locale'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { useConversation } from '../dock/assistant-queries'
 import { PANEL_MARKS } from '../dock/dock-state'
@@ -147,9 +148,10 @@ function AmountRow({ label, amount, onAmount, ...input }: AmountRowProps) {
 }
 
 function RunLines() {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const run = useConversation((state) => state?.run)
   const context = useConversation((state) => state?.contextMetrics)
+  const inThousands = (tokens: number) => (Math.max(1, Math.round(tokens / 1000)) * 1000).toLocaleString(toIntlLocale(locale))
   if (!run && !context) return null
   return (
     <div className="grid gap-1 border-t border-border pt-3 text-xs text-fg-secondary tabular-nums">
@@ -169,9 +171,8 @@ function RunLines() {
       {context && (
         <p>
           {interpolateMessage(t('assistantRuntime.production.context'), {
-            tokens: context.estimatedTokens,
-            budget: context.inputBudget,
-            count: context.compactions,
+            tokens: inThousands(context.actualInputTokens ?? context.estimatedTokens),
+            budget: inThousands(context.inputBudget),
           })}
         </p>
       )}

@@ -73,9 +73,9 @@ export const assistantProductionTexts = {
     ja: 'テキスト {text}/{textLimit}回 · メディア {media}/{mediaLimit}回',
   },
   context: {
-    en: 'Context about {tokens}/{budget} tokens · condensed {count} ×',
-    zh: '上下文估算 {tokens}/{budget} tokens · 已整理 {count} 次',
-    ja: 'コンテキスト 約{tokens}/{budget}トークン · 要約{count}回',
+    en: 'About {tokens} of {budget} tokens used',
+    zh: '约已使用 {tokens} / {budget} token',
+    ja: '{budget}トークン中、約{tokens}を使用',
   },
   status: {
     working: { en: 'In production', zh: '制作中', ja: '制作中' },
