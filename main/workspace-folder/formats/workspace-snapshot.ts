@@ -12,6 +12,8 @@ export type WorkspaceSnapshotEntry = {
   /** Only on the entry of an entity's folder itself. */
   entityKind?: EntityKind
   entityId?: string
+  /** What it was called when the store last agreed to its name. Left out while it still is. */
+  formerName?: string
 }
 
 /** What the folder held at one moment. */
@@ -56,7 +58,7 @@ function signaturesByPath({ entries }: WorkspaceSnapshot): Map<string, string> {
 
 function parseEntry(entry: unknown): WorkspaceSnapshotEntry | undefined {
   if (!hasTexts(entry, 'relativePath')) return undefined
-  const { relativePath, kind, sizeBytes, modifiedAtMs, entityKind, entityId } = entry
+  const { relativePath, kind, sizeBytes, modifiedAtMs, entityKind, entityId, formerName } = entry
   if (!isOneOf(['file', 'directory'], kind) || typeof sizeBytes !== 'number' || typeof modifiedAtMs !== 'number') return undefined
   return {
     relativePath,
@@ -65,5 +67,6 @@ function parseEntry(entry: unknown): WorkspaceSnapshotEntry | undefined {
     modifiedAtMs,
     ...(isOneOf(['project', 'world'], entityKind) && { entityKind }),
     ...(typeof entityId === 'string' && entityId !== '' && { entityId }),
+    ...(typeof formerName === 'string' && { formerName }),
   }
 }

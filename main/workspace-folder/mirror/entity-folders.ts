@@ -21,7 +21,7 @@ import {
 import { assertSafeWorkspacePath, lstatOrNull, pathExists } from '../paths'
 import { moveWithoutOverwrite, setDamagedFileAside } from '../paths/safe-move'
 import { findLiveEntity, relocateRegisteredFiles } from '../recycle-bin'
-import { type EntityFolder, entityIdentity, listScopeEntities, manifestNames } from '../scanning/capture'
+import { type EntityFolder, entityIdentity, followMove, type FolderRecord, listScopeEntities, manifestNames } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { uniqueDirectory } from '../structure/layout-migrations'
 
@@ -47,7 +47,8 @@ export async function findEntityDirectory(
   })
   const found = soleEntityDirectory(unknown.get(entityIdentity(kind, id)))
   if (!found || dirname(found) !== scope.rootPath) return undefined
-  if (known) context.baseline.move(known, found, known)
+  const record = known && context.baseline.get(known)
+  if (record) context.baseline.set(found, followMove(record, known, found))
   return found
 }
 
@@ -125,18 +126,22 @@ export function nameForAdoption(store: LocalStore, folder: EntityFolder, manifes
 
 /**
  * A folder that was renamed on disk renames its entity, unless the store refuses the name. So does another computer's studio, which writes
- * the name into the manifest too, unless the entity was renamed here since. Where nobody can tell that, the later change counts.
+ * the name into the manifest too. Where the entity has got a new name as well, or the folder was never seen here (`known` is what the
+ * baseline had of it), the later change counts.
  */
 export function takeFolderName(
-  { store: { projects, worlds }, baseline }: FolderContext,
+  { store: { projects, worlds } }: FolderContext,
   folder: EntityFolder,
+  known: FolderRecord | undefined,
   entity: NamedEntity & { updatedAt: string },
   manifest: { name: string; updatedAt: string },
 ): void {
   if (isNamedAfter(folder, entity.name)) return
+  const formerName = known?.formerName
+  // The name is the entity's own, such as one that the account's sync has brought. The folder follows.
+  if (known && formerName === undefined) return
   const isNamedByStudio = isNamedAfter(folder, manifest.name)
-  const { formerDirectory } = baseline.get(folder.directory) ?? {}
-  const keepsFormerName = formerDirectory !== undefined && isNamedAfter({ ...folder, directory: formerDirectory }, entity.name)
+  const keepsFormerName = formerName !== undefined && isNamedAfter({ ...folder, directory: formerName }, entity.name)
   if (isNamedByStudio && !keepsFormerName && !(Date.parse(manifest.updatedAt) > Date.parse(entity.updatedAt))) return
   const name = isNamedByStudio ? manifest.name : cleanEntityName(folder.directory)
   try {
@@ -154,7 +159,8 @@ export function takeNewerFolderName(
   entity: NamedEntity & { updatedAt: string },
   manifest: { name: string; updatedAt: string },
 ): void {
-  if (context.baseline.get(folder.directory)?.formerDirectory) takeFolderName(context, folder, entity, manifest)
+  const known = context.baseline.get(folder.directory)
+  if (known) takeFolderName(context, folder, known, entity, manifest)
 }
 
 /** Answers the folder as it is called afterwards. */

@@ -88,7 +88,7 @@ async function identifyProject(context: FolderContext, folder: EntityFolder): Pr
   }
   const live = manifest && store.repositories.projects.get(manifest.projectId)
   if (live) {
-    takeFolderName(context, folder, live, manifest)
+    takeFolderName(context, folder, known, live, manifest)
     return { projectId: live.id, isNew: false }
   }
   const canvasPath = join(directory, canvasFileName)

@@ -5,7 +5,7 @@ import { FOLDER_SNAPSHOT_PREFIX, folderOwner } from '../../store/folders/folder-
 import { openTestStore } from '../../store/test-store'
 import { workspaceMarkerName } from '../formats'
 import { Baseline } from './baseline'
-import type { FolderRecord } from './capture'
+import { followMove, type FolderRecord } from './capture'
 import { readStoredBaseline } from './stored-baseline'
 
 const film = (id: string, ...files: string[]): FolderRecord => ({
@@ -33,9 +33,12 @@ test('a change of one film is stored without the files of all others, and read b
   baseline.save(store)
   baseline.move(at('Film 2'), at('Film 2 again'))
   baseline.forget(at('Film 3'))
+  // After a kill, too, the film gets the name that somebody has given to its folder.
+  baseline.set(at('Dawn'), followMove(film('p4', 'canvas.json'), at('Film 4'), at('Dawn')))
   baseline.advanceTo('2026-05-01T08:00:00.000Z')
   baseline.save(store)
   expect(stored()).toEqual(new Map(baseline.list()))
+  expect(stored().get(at('Dawn'))?.formerName).toBe('Film 4')
   expect(readStoredBaseline(store, rootPath)?.capturedAt).toBe('2026-05-01T08:00:00.000Z')
   expect(wholeSnapshot()).toEqual(whole)
   // A start asks for the long list several times.

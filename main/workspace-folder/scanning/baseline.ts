@@ -61,13 +61,13 @@ export class Baseline {
     this.#isSaved = false
   }
 
-  /** `formerDirectory` for a folder that somebody else has moved. */
-  move(source: string, target: string, formerDirectory?: string): void {
+  /** For a folder that the studio has given its entity's name. */
+  move(source: string, target: string): void {
     const record = this.get(source)
-    this.forget(source)
     if (!record) return
-    const { kind, id, entries } = record
-    this.set(target, { kind, entries, ...(id !== undefined && { id }), ...(formerDirectory && { formerDirectory }) })
+    const { formerName: _name, ...named } = record
+    this.forget(source)
+    this.set(target, named)
   }
 
   forget(directory: string): void {

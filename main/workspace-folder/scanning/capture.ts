@@ -1,5 +1,5 @@
 import { lstatSync } from 'node:fs'
-import { join, relative, sep } from 'node:path'
+import { basename, join, relative, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { LocalStore } from '../../store'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
@@ -36,8 +36,8 @@ export interface FolderRecord {
   id?: string
   /** By the path from the folder. */
   entries: Map<string, Pick<WorkspaceSnapshotEntry, 'kind' | 'sizeBytes' | 'modifiedAtMs'>>
-  /** Where somebody else has taken the folder from. It tells which name the store and the folder last agreed on. */
-  formerDirectory?: string
+  /** Set while the store doesn't know yet that somebody else has renamed the folder: the name that both last agreed on. */
+  formerName?: string
 }
 
 export const manifestNames = { project: projectManifestName, world: worldManifestName }
@@ -69,6 +69,12 @@ export async function captureEntityFolder(directory: string, kind: EntityKind, k
   return { kind, id: isKnown ? known.id : await readEntityId(directory, kind), entries }
 }
 
+/** The record of a folder that somebody else has moved. */
+export function followMove({ formerName, ...record }: FolderRecord, source: string, target: string): FolderRecord {
+  const agreed = formerName ?? basename(source)
+  return { ...record, ...(agreed !== basename(target) && { formerName: agreed }) }
+}
+
 export function isSameRecord(one: FolderRecord, other: FolderRecord | undefined): boolean {
   if (!other || one.id !== other.id || one.entries.size !== other.entries.size) return false
   for (const [path, entry] of one.entries) if (!isSameEntry(entry, other.entries.get(path))) return false
@@ -87,9 +93,10 @@ export async function captureFilesystemSnapshot(store: LocalStore, rootPath: str
 export function toSnapshotEntries(rootPath: string, records: ReadonlyMap<string, FolderRecord>): WorkspaceSnapshotEntry[] {
   const marker = readFileEntry(join(rootPath, workspaceMarkerName))
   const all: WorkspaceSnapshotEntry[] = marker ? [{ relativePath: workspaceMarkerName, ...marker }] : []
-  for (const [directory, { kind, id, entries }] of records) {
+  for (const [directory, { kind, id, entries, formerName }] of records) {
     const relativePath = relative(rootPath, directory)
-    all.push({ relativePath, ...FOLDER, entityKind: kind, ...(id !== undefined && { entityId: id }) })
+    const identity = { entityKind: kind, ...(id !== undefined && { entityId: id }), ...(formerName !== undefined && { formerName }) }
+    all.push({ relativePath, ...FOLDER, ...identity })
     for (const [path, entry] of entries) all.push({ relativePath: relativePath + sep + path, ...entry })
   }
   const { compare } = new Intl.Collator()
@@ -99,8 +106,8 @@ export function toSnapshotEntries(rootPath: string, records: ReadonlyMap<string,
 /** By the folders' whole paths. */
 export function toFolderRecords({ rootPath, entries }: WorkspaceSnapshot): Map<string, FolderRecord> {
   const records = new Map<string, FolderRecord>()
-  for (const { relativePath, entityKind: kind, entityId: id } of entries)
-    if (kind) records.set(relativePath, { kind, id, entries: new Map() })
+  for (const { relativePath, entityKind: kind, entityId: id, formerName } of entries)
+    if (kind) records.set(relativePath, { kind, id, entries: new Map(), ...(formerName !== undefined && { formerName }) })
   for (const { relativePath, kind, sizeBytes, modifiedAtMs } of entries) {
     for (let end = relativePath.lastIndexOf(sep); end > 0; end = relativePath.lastIndexOf(sep, end - 1)) {
       const record = records.get(relativePath.slice(0, end))

@@ -8,6 +8,7 @@ import {
   captureEntityFolder,
   type EntityFolder,
   entityIdentity,
+  followMove,
   type FolderRecord,
   isSameRecord,
   listScopeEntities,
@@ -124,15 +125,15 @@ function isMoved(baseline: FolderContext['baseline'], observed: ReadonlyMap<stri
 }
 
 function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<string, string>, duplicates: ReadonlySet<string>): void {
-  const moves = baseline.list().flatMap(([formerDirectory, record]) => {
+  const moves = baseline.list().flatMap(([directory, record]) => {
     const identity = entityIdentity(record.kind, record.id ?? '')
     const place = duplicates.has(identity) ? undefined : places.get(identity)
-    return place && place !== formerDirectory ? { place, record, formerDirectory } : []
+    return place && place !== directory ? { place, record, directory } : []
   })
   // Without its manifest, so that it stays a changed folder until its entity has taken the name.
-  for (const { place, record, formerDirectory } of moves) {
+  for (const { place, record, directory } of moves) {
     record.entries.delete(manifestNames[record.kind])
-    baseline.set(place, { ...record, formerDirectory })
+    baseline.set(place, followMove(record, directory, place))
   }
 }
 

@@ -45,11 +45,12 @@ const INVALID_DOCUMENT = 'Invalid World document; original files were retained.'
 /** Finds, brings back or makes the folder's world. The folder wins where it has changed, and the store everywhere else. */
 export async function adoptWorldDirectory(context: FolderContext, found: EntityFolder, adoption: Adoption): Promise<AdoptedFolder> {
   const { worlds } = context.store.repositories
+  const known = context.baseline.get(found.directory)
   const { worldId, isNewToStore } = await identifyWorld(context, found)
   rememberPlace(context, found, worldId)
   const opened = await openWorldFolder(context, found, worldId)
   if (!isNewToStore && (opened.isEditedOutside || adoption.folderWins)) await adoptWorldFile(context, opened)
-  if (!isNewToStore) takeFolderName(context, found, worlds.requireWorld(worldId), opened.manifest)
+  if (!isNewToStore) takeFolderName(context, found, known, worlds.requireWorld(worldId), opened.manifest)
   const named = await followEntityName(context, found, worlds.requireWorld(worldId).name)
 
   const indexed = new Set(opened.manifest.assets.map(({ relativePath }) => relativePath))
