@@ -16,7 +16,13 @@ const characters = [
 const scenes = [createSampleAsset({ id: 'hut', kind: 'scene', name: "Corin's hut" })]
 const props = ['basket', 'white'].map((name) => createSampleAsset({ id: name, kind: 'prop', name }))
 
-function compose(prompt: string, needs: readonly string[][], plan: Partial<DirectorPlan> = {}, row: Partial<GeneratedScriptShot> = {}) {
+function compose(
+  prompt: string,
+  needs: readonly string[][],
+  plan: Partial<DirectorPlan> = {},
+  row: Partial<GeneratedScriptShot> = {},
+  places = scenes,
+) {
   const rows = needs.map((requiredAssetNames, position) =>
     createSampleShot({
       index: position + 1,
@@ -29,7 +35,7 @@ function compose(prompt: string, needs: readonly string[][], plan: Partial<Direc
   )
   const unit = mergeGeneratedScriptShots(rows)?.shot
   if (!unit) throw new Error('The rows were not merged.')
-  const script = createSampleScript([unit], { characters, scenes, props, editorialShots: rows })
+  const script = createSampleScript([unit], { characters, scenes: places, props, editorialShots: rows })
   const refs = resolveScriptShotFinalPromptMentionRefs(script, unit)
   const told = mentionWhatCutsShow(prompt, unit, refs, script)
   expect(mentionWhatCutsShow(told, unit, refs, script)).toBe(told)
@@ -95,4 +101,34 @@ test('what only the row itself tells of is told in its words', () => {
   const prompt = '[0-4s] Opening\nFrame: Corin waits.\nSpeech: No dialogue or narration.\n[4-8s] Cut\nFrame: Corin smiles.'
   const row = { visualDescription: 'Corin looks up, a basket on his knees.' }
   expect(compose(prompt, [['Corin', 'basket'], ['Corin']], {}, row)).toContain('@Corin waits. A @basket on his knees.')
+})
+
+test.each([
+  {
+    name: 'in each cut, under whatever name the cut has for it',
+    places: [['Mill kitchen', 'the kitchen'], ['harbour']],
+    lines: ['Interior, Mill kitchen, day', 'Interior, the kitchen, night', 'Exterior, harbour, night'],
+    marked: ['Interior, @Mill kitchen, day', 'Interior, @Mill kitchen, night', 'Exterior, @harbour, night'],
+  },
+  {
+    name: 'and not what lies beside it',
+    places: [['harbour'], ['tavern'], ['药铺'], ['集市']],
+    lines: ['Exterior, harbour in front of the tavern', 'Interior, tavern', '药铺门前的集市', '药铺'],
+    marked: ['Exterior, @harbour in front of the tavern', 'Interior, @tavern', '药铺门前的@集市', '@药铺'],
+  },
+  {
+    name: 'as it looks by then',
+    places: [
+      ['mill', 'the old mill'],
+      ['mill·burnt down', 'the ruin'],
+    ],
+    lines: ['Exterior, the old mill, night', 'Exterior, the ruin, dawn', 'Exterior, mill, dawn'],
+    marked: ['Exterior, @mill, night', 'Exterior, @mill·burnt down, dawn', 'Exterior, @mill·burnt down, dawn'],
+  },
+])('the place is mentioned $name', ({ places, lines, marked }) => {
+  const assets = places.map(([name = '', ...aliases]) => createSampleAsset({ id: name, kind: 'scene', name, aliases }))
+  const needs = marked.map((line) => assets.flatMap(({ name }) => (line.includes(`@${name}`) ? name : [])).slice(-1))
+  const prompt = lines.map((line, at) => `[${at * 4}-${at * 4 + 4}s] Cut\nScene: ${line}\nFrame: It rains.`).join('\n')
+  const told = compose(prompt, needs, {}, { visualDescription: 'It rains.' }, assets)
+  expect(told.match(/(?<=^Scene: ).*/gmu)).toEqual(marked)
 })

@@ -74,7 +74,11 @@ export function mentionWhatCutsShow(
     const forms = changing.filter((one) => shownIn[position]?.includes(one))
     // With both forms in one cut, only the writer's words tell them apart.
     const certain = forms.filter(({ asset }) => !forms.some((other) => isOtherForm(asset, other.asset, subjectOf)))
-    return certain.reduce((text, form) => mentionForm(text, form, script, subjectOf), block)
+    return mentionPlace(
+      certain.reduce((text, form) => mentionForm(text, form, script, subjectOf), block),
+      mentioned.filter((one) => one.asset.kind === 'scene' && (certain.includes(one) || !changing.includes(one))),
+      script,
+    )
   })
   const pictures = looks.map(listPictureTexts).join('\n')
   const untold = mentioned.filter((one) => one.asset.kind !== 'scene' && !isNamed(pictures, one, script))
@@ -120,6 +124,27 @@ function mentionForm(block: string, form: Mentioned, script: GeneratedScript, su
 function listPictureTexts(block: string): string[] {
   const fields = readVideoPromptTimelineFields(block)
   return PICTURE_FIELDS.flatMap((key) => fields[key] || [])
+}
+
+/**
+ * Mentions the place in the line that says where the cut plays, unless the writer has. The picture of a place holds only for
+ * the cuts that refer to it.
+ */
+function mentionPlace(block: string, places: readonly Mentioned[], script: GeneratedScript): string {
+  const { scene = '' } = readVideoPromptTimelineFields(block)
+  const labelOf = new Map(
+    places.flatMap(({ asset, label }) => [label, ...listMentionableNames(asset)].map((name) => [keyOfName(name), label] as const)),
+  )
+  const known = getScriptAssetCandidates(script).flatMap(listMentionableNames)
+  const named = findNonOverlappingAssetNames(scene, [...places.map(({ label }) => label), ...known])
+    .filter(({ label }) => labelOf.has(keyOfName(label)))
+    .sort((one, other) => one.start - other.start)
+  const [first, last] = [named[0], named.at(-1)]
+  if (!first || !last || named.some(({ explicit }) => explicit)) return block
+  // English says first what the place is, and then where. Chinese and Japanese say it last.
+  const place = /[\p{Script=Han}\p{Script=Hiragana}]/u.test(scene.slice(first.end, last.start)) ? last : first
+  const marked = `${scene.slice(0, place.start)}@${labelOf.get(keyOfName(place.label))}${scene.slice(place.end)}`
+  return block.replace(scene, () => marked)
 }
 
 /** By one of its names that isn't a part of another's: who wears "Lin·red coat" doesn't tell of the red coat. */
