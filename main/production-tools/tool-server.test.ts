@@ -238,6 +238,9 @@ test('a misspelled field is refused, and the next picture shows the look that wa
   for (const order of calls) order.succeed(picture)
   const { blobHash } = picture
   expect(await waiting).toMatchObject({ allTerminal: true, counts: { completed: 2 }, tasks: [{ blobHash }, { blobHash }] })
+  // Whoever waits for these would wait for ever.
+  const lost = { allTerminal: true, missingTaskIds: ['lost'], warning: expect.any(String) }
+  expect(await call('get_generation_tasks', { taskIds: ['lost'] })).toMatchObject(lost)
   const listed = await call('list_generation_tasks', { statusOnly: true })
   expect(listed).toMatchObject([{ kind: 'image', status: 'completed', prompt: 'As described' }, {}])
   expect(JSON.stringify(listed)).not.toContain('A long prompt')

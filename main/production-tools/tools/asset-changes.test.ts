@@ -39,6 +39,11 @@ test('a change of facts or gender can be taken back whole, and names the clips t
   expect(warning).toContain(`another voice now. To hear it, make the clips of these shots with their shotId: ${shotIds[0]}.`)
   const { dna, gender } = await call('update_character', { characterId, ...replaced })
   expect([dna, gender]).toEqual([before.dna, before.gender])
+
+  // No woman's voice is that old.
+  const ask = (ageGroup: string) => call('update_character', { characterId, gender: 'female', dna: { voiceDirection: { ageGroup } } })
+  await ask('mature')
+  expect((await ask('elderly')).warning).toMatch(/keeps the same voice: the studio has none that fits better/)
 })
 
 test('facts that a change of an asset leaves out stay, and null takes one away', async () => {

@@ -20,7 +20,13 @@ const MOST_LISTED = 50
  * Changes a character, scene or prop for an agent, which would take the film for changed, too, if the answer didn't tell. What the user had
  * written stays in the asset's history.
  */
-export function changeAsset<Changed extends Asset>(store: LocalStore, kind: WorldAssetKind, before: Asset, change: () => Changed) {
+export function changeAsset<Changed extends Asset>(
+  store: LocalStore,
+  kind: WorldAssetKind,
+  before: Asset,
+  change: () => Changed,
+  asksForVoice = false,
+) {
   const changed = store.write(() => {
     const after = change()
     store.repositories.worlds.keepReplacedTexts(kind, before, after, { byAgent: true })
@@ -30,7 +36,7 @@ export function changeAsset<Changed extends Asset>(store: LocalStore, kind: Worl
   const [earlier, current] = [editedTexts(before), editedTexts(changed)]
   const replaced = { ...replacedFields(earlier, current), ...replacedFacts(before, changed) }
   const isNewLook = lookOf(earlier) !== lookOf(current)
-  const warnings = [isNewLook && warnOfEarlierLook(store, changed.worldId, changed.id), warnOfEarlierVoice(store, before, changed)]
+  const warnings = [isNewLook && warnOfEarlierLook(store, changed.worldId, changed.id), warnOfVoice(store, before, changed, asksForVoice)]
   const warning = warnings.filter(Boolean).join(' ') || undefined
   return { ...changed, earlierTexts: undefined, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
 }
@@ -47,9 +53,10 @@ function otherFacts(asset: Asset): JsonRecord {
   return others
 }
 
-function warnOfEarlierVoice(store: LocalStore, before: Asset, changed: Asset): string | undefined {
+function warnOfVoice(store: LocalStore, before: Asset, changed: Asset, asksForVoice: boolean): string | undefined {
   if (!('dna' in before && 'dna' in changed)) return undefined
-  if (before.voiceProfile?.sampleBlobHash === changed.voiceProfile?.sampleBlobHash) return undefined
+  if (before.voiceProfile?.sampleBlobHash === changed.voiceProfile?.sampleBlobHash)
+    return asksForVoice ? tellOfSameVoice(changed) : undefined
   const names = [before.name, changed.name]
   const speaks = ({ dialogue }: ShotRecord) =>
     extractDialogueSpeakerLabels(dialogue).some((label) => names.includes(cleanDialogueSpeakerLabel(label)))
@@ -59,6 +66,12 @@ function warnOfEarlierVoice(store: LocalStore, before: Asset, changed: Asset): s
       ? `${changed.name} has another voice now. To hear it, make the clips of these shots with their shotId: ${list(shots)}.`
       : undefined
   })
+}
+
+/** Whoever has asked for another one would take the clips for out of date, and pay for the same voice again. */
+function tellOfSameVoice({ name, voiceProfile }: CharacterRecord): string {
+  const reason = voiceProfile?.bindingSource === 'automatic' ? 'the studio has none that fits better' : 'the user has chosen it'
+  return `${name} keeps the same voice: ${reason}. New clips would sound the same. In the World the user can choose or upload another.`
 }
 
 /** Which pictures and clips of a World, or of one of its assets, were made before a change of its look. Nothing when there are none. */

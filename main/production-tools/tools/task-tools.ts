@@ -8,6 +8,8 @@ import { found } from '../lookups'
 import { defineTool } from '../tool'
 
 const STATUSES = ['queued', 'running', 'completed', 'failed', 'canceled'] as const
+const NO_SUCH_TASKS =
+  "Nothing will come of missingTaskIds: no task has them. Don't wait for those; list_generation_tasks has the right ids."
 const statusOnly = z.boolean().default(true).describe('false answers whole records, which are long.')
 
 export const taskTools = {
@@ -43,11 +45,15 @@ export const taskTools = {
       const seconds = waitSeconds && Math.max(waitSeconds, services.patienceSeconds ?? 0)
       const tasks = await waitForTasks(services, taskIds, Date.now() + seconds * 1000)
       const count = (status: string) => tasks.filter((task) => task.status === status).length
+      const missingTaskIds = taskIds.filter((taskId) => !tasks.some((task) => task.id === taskId))
+      const isComplete = missingTaskIds.length === 0 || tasks.length === 0
       return {
         taskIds,
         foundCount: tasks.length,
-        missingTaskIds: taskIds.filter((taskId) => !tasks.some((task) => task.id === taskId)),
-        allTerminal: tasks.length === taskIds.length && count('queued') + count('running') === 0,
+        missingTaskIds,
+        // Where there is no task at all, nothing is to come.
+        allTerminal: isComplete && count('queued') + count('running') === 0,
+        warning: missingTaskIds.length > 0 ? NO_SUCH_TASKS : undefined,
         counts: Object.fromEntries(STATUSES.map((status) => [status, count(status)])),
         tasks: statusOnly ? tasks.map(outcomeOf) : tasks,
       }

@@ -111,7 +111,7 @@ export const worldTools = {
       const stored = store.repositories.worlds.requireCharacter(characterId)
       const facts = restateFacts(stored.dna, dna, { ...described, name: name ?? stored.name }, 'profile')
       const patch = setFields({ name, gender, status, dna: facts })
-      return changeAsset(store, 'character', stored, () => store.worlds.updateCharacter(characterId, patch))
+      return changeAsset(store, 'character', stored, () => store.worlds.updateCharacter(characterId, patch), Boolean(dna?.voiceDirection))
     },
   }),
   create_scene: createTool('scene', 'a place, without people', (store, worldId, scene) => store.worlds.createScene(worldId, scene)),

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { findUntoldLines } from './untold-lines'
+
+test.each([
+  { prompt: 'Ann climbs the stairs. "Finally," she sighs.', dialogue: 'Ann: At last.', untold: [] },
+  { prompt: '@Ben stops. "I told you," he says, "never again!"', dialogue: 'Ben: I told you, never again.', untold: [] },
+  { prompt: 'Mara (quiet): We should not go there', dialogue: "Mara: I don't think we should go there.", untold: [] },
+  { prompt: '@安 推开门，笑着说：“总算到家啦！”', dialogue: '安：终于到了。', untold: [] },
+  { prompt: '老周摆手：“你先走，别管我。” @小林 摇头。', dialogue: '老周：你先走！别管我！\n小林：我不走。', untold: ['小林：我不走。'] },
+  { prompt: 'ハルは空を見上げ、「雨、やんだね」とつぶやく。', dialogue: 'ハル「雨が止んだみたい」', untold: [] },
+  { prompt: '店先に「営業中」と書かれた札。@すず が戸を開ける。', dialogue: 'すず：ごめんください。', untold: ['すず：ごめんください。'] },
+  { prompt: 'A door with a sign that reads "OPEN". @Ann knocks.', dialogue: 'Ann: Anybody home?', untold: ['Ann: Anybody home?'] },
+  { prompt: 'Ben says "Two hours ago." Ann laughs: "My compass!"', dialogue: 'Cy: Come in!', untold: ['Cy: Come in!'] },
+  { prompt: 'Lin lowers her sword and says "It is over."', dialogue: '林：结束了。', untold: [] },
+  { prompt: 'Rain. A voice-over: "No one ever came."', dialogue: 'Narrator: Nobody came.', untold: [] },
+  { prompt: 'Ann tells him that she is leaving.', dialogue: 'Ann: I am leaving.', untold: ['Ann: I am leaving.'] },
+  { prompt: '墙上贴着写有“禁止入内”的纸。阿福凑近看。', dialogue: '阿福：写的什么？', untold: ['阿福：写的什么？'] },
+  { prompt: '大屏幕上显示“登机中”，陈默抬头。', dialogue: '陈默：该走了。', untold: ['陈默：该走了。'] },
+])('$prompt leaves untold: $untold', ({ prompt, dialogue, untold }) => {
+  expect(findUntoldLines(prompt, dialogue)).toEqual(untold)
+})

@@ -1,0 +1,89 @@
+import { cleanDialogueSpeakerLabel, NARRATOR_LABELS } from '../production/voices/dialogue'
+import { findQuotedPassages } from './quoted-passages'
+import { holdsSpeech, speechExcerpts } from './timeline/timeline-speech'
+
+/** What somebody says in a prompt, and the words around it that tell who. */
+interface Speech {
+  words: string
+  around: string
+}
+
+/** Of the line's pairs of letters, how many have to be in a speech that says the same. */
+const SAME_WORDS = 0.5
+const SPEAKER = /^\s*([^:：\n"“「『]{1,60}?)\s*[:：]/u
+const JAPANESE_SPEAKER = /^\s*([^:：\n「『]{1,40}?)\s*(?=[「『])/u
+/** A shop's sign, a letter or a title says something that nobody speaks. */
+const WRITING_BEFORE =
+  /(?:\b(?:reads|reading|sign|written|inscribed|engraved|label(?:l?ed)?|titled|marked|poster|banner|screen shows|words)\b[^"“.]{0,12}|(?:写|刻|印|标)(?:着|有|了|道)[^“"。]{0,6}|(?:显示|表示)[^“"「。]{0,4}|(?:招牌|字幕|标题|横幅)[^“"。]{0,4})$/iu
+const WRITING_AFTER =
+  /^\s*(?:と(?:書|刻|記|ある)|の(?:看板|文字|札|字幕|ポスター|貼り紙)|(?:的|几个|两个|四个)?(?:大字|字样|招牌|牌子|标语|海报|字幕)|(?:is|are) (?:written|painted))/iu
+
+/**
+ * The lines of a shot that its prompt doesn't speak. A prompt that words one otherwise, or translates it, speaks it all the same: with the
+ * line beside it, the clip would say it twice.
+ */
+export function findUntoldLines(prompt: string, dialogue: string): string[] {
+  // Nearly all do, and each save of a canvas asks for every shot.
+  if (holdsSpeech(prompt, dialogue)) return []
+  const lines = dialogue.split('\n').filter((line) => line.trim() !== '')
+  const written = toLetters(prompt)
+  const speeches = readSpeeches(prompt, lines.map(readSpeaker))
+  const spoken = () => speeches.map(({ words }) => words).join('')
+  const isVerbatim = (line: string) => {
+    const excerpts = speechExcerpts(line).map(toLetters)
+    return excerpts.every((excerpt) => written.includes(excerpt)) || spoken().includes(excerpts.join(''))
+  }
+  const others = lines.filter((line) => !isVerbatim(line))
+  // What speaks one line can't stand for another.
+  const told = lines.filter((line) => !others.includes(line)).map((line) => speechExcerpts(line).map(toLetters).join(''))
+  const free = new Set(speeches.filter(({ words }) => !told.some((line) => line.includes(words) || words.includes(line))))
+  const speak = (line: string, isSpokenBy: (speech: Speech, line: string) => boolean) => {
+    const speech = [...free].find((one) => isSpokenBy(one, line))
+    return speech !== undefined && free.delete(speech)
+  }
+  return others.filter((line) => !speak(line, saysTheSame)).filter((line) => !speak(line, isBySpeaker))
+}
+
+const toLetters = (text: string) =>
+  text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, '')
+
+function readSpeaker(line: string): string {
+  const [, label = ''] = SPEAKER.exec(line) ?? JAPANESE_SPEAKER.exec(line) ?? []
+  return toLetters(cleanDialogueSpeakerLabel(label))
+}
+
+function readSpeeches(prompt: string, speakers: readonly string[]): Speech[] {
+  const quoted = findQuotedPassages(prompt)
+  const speeches = quoted.flatMap(({ start, end, text }, at): Speech[] => {
+    const before = prompt.slice(quoted[at - 1]?.end ?? 0, start)
+    const after = /^[^\n.。!！?？"“「]*/u.exec(prompt.slice(end, quoted[at + 1]?.start))?.[0] ?? ''
+    const isWriting = WRITING_BEFORE.test(before) || WRITING_AFTER.test(after)
+    return isWriting ? [] : [{ words: toLetters(text), around: toLetters(before + after) }]
+  })
+  const labelled = prompt.split('\n').flatMap((line): Speech[] => {
+    const speaker = readSpeaker(line)
+    const isSpeech = speaker !== '' && speakers.includes(speaker) && findQuotedPassages(line).length === 0
+    return isSpeech ? [{ words: toLetters(speechExcerpts(line).join('')), around: speaker }] : []
+  })
+  return [...speeches, ...labelled].filter(({ words }) => words !== '')
+}
+
+function saysTheSame({ words }: Speech, line: string): boolean {
+  const text = toLetters(speechExcerpts(line).join(''))
+  const pairs = Array.from({ length: Math.max(0, text.length - 1) }, (_, at) => text.slice(at, at + 2))
+  return pairs.length > 0 && pairs.filter((pair) => words.includes(pair)).length / pairs.length >= SAME_WORDS
+}
+
+/** A line without a speaker is anybody's, and a translated one's speaker has another name there, too. */
+function isBySpeaker({ words, around }: Speech, line: string): boolean {
+  const speaker = readSpeaker(line)
+  if (speaker === '' || around.includes(speaker)) return true
+  const isNarrator = NARRATOR_LABELS.some((label) => toLetters(label) === speaker)
+  if (isNarrator) return NARRATOR_LABELS.some((label) => around.includes(toLetters(label)))
+  return isLatin(words) !== isLatin(speechExcerpts(line).join(''))
+}
+
+const isLatin = (text: string) => /^[^\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]*$/u.test(text)
