@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
 import { NumberInput, readNumber } from '../../foundation/controls'
 import { useDialogText } from '../use-dialog-text'
-import { useCellEditing } from './use-cell-editing'
+import { readTabKey, useCellEditing } from './use-cell-editing'
 
 export interface EditableDurationCellProps {
   /** Names the editor. */
@@ -51,10 +51,10 @@ export function EditableDurationCell({ label, value, disabled, onCommit }: Edita
       showsArrows={false}
       onBlur={() => end('blur', commit)}
       onKeyDown={(event) => {
-        const { key } = event
-        if (key !== 'Enter' && key !== 'Escape') return
+        const tab = readTabKey(event)
+        if (!tab && event.key !== 'Enter' && event.key !== 'Escape') return
         event.preventDefault()
-        end('key', () => key === 'Enter' && commit())
+        end(tab ?? 'key', () => event.key !== 'Escape' && commit())
       }}
     />
   )

@@ -62,3 +62,35 @@ test('what was typed is there again when the cell has gone without the user leav
   expect(onCommit).toHaveBeenCalledExactlyOnceWith('Rain and wind', undefined)
   expect(localStorage.getItem('tovan-studio-unsaved-texts:v1')).toBe('[]')
 })
+
+test('Tab commits a cell and opens the next one, and Shift+Tab the one before', async () => {
+  const onCommit = vi.fn()
+  const cell = (label: string) => (
+    <td>
+      <EditableTextCell label={label} field={label} value={label} disabled={false} onCommit={(text) => onCommit(label, text)} />
+    </td>
+  )
+  const row = (first: string, second: string) => (
+    <tr>
+      {cell(first)}
+      {cell(second)}
+    </tr>
+  )
+  const screen = await render(
+    <I18nProvider>
+      <table>
+        <tbody>
+          {row('Picture', 'Sound')}
+          {row('Light', 'Mood')}
+        </tbody>
+      </table>
+    </I18nProvider>,
+  )
+  const editor = (name: string) => expect.element(screen.getByRole('textbox', { name }))
+  await screen.getByRole('button', { name: 'Sound' }).click()
+  await userEvent.keyboard(' of rain{Tab}')
+  await editor('Light').toHaveFocus()
+  expect(onCommit).toHaveBeenCalledExactlyOnceWith('Sound', 'Sound of rain')
+  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}')
+  await editor('Picture').toHaveFocus()
+})

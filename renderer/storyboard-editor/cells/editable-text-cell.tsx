@@ -6,7 +6,7 @@ import { Button, Textarea } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useBeforeLeaving } from '../../foundation/use-before-leaving'
 import { findUnsavedText, keepUnsavedText } from '../unsaved-texts'
-import { useCellEditing } from './use-cell-editing'
+import { type CellExit, readTabKey, useCellEditing } from './use-cell-editing'
 
 export interface EditableTextCellProps {
   /** Names the editor. */
@@ -62,7 +62,7 @@ interface TextEditorProps {
   value: string
   options: readonly AssetMentionOption[] | undefined
   /** Without a draft the edit was cancelled. */
-  onEnd: (by: 'key' | 'blur', draft?: Draft) => void
+  onEnd: (by: CellExit, draft?: Draft) => void
 }
 
 function TextEditor({ label, field, value, options, onEnd }: TextEditorProps) {
@@ -83,10 +83,11 @@ function TextEditor({ label, field, value, options, onEnd }: TextEditorProps) {
     return false
   })
   function handleKey(event: KeyboardEvent) {
-    const commits = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
+    const tab = readTabKey(event)
+    const commits = tab !== undefined || (event.key === 'Enter' && (event.ctrlKey || event.metaKey))
     if (isComposingKey(event) || !(commits || event.key === 'Escape')) return
     event.preventDefault()
-    onEnd('key', commits ? draft.current : undefined)
+    onEnd(tab ?? 'key', commits ? draft.current : undefined)
   }
 
   /** Somebody else has written here meanwhile. What the user types stays, and takes the place of that, unless the user lets go of it. */
