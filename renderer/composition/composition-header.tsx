@@ -13,7 +13,7 @@ import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { AspectRatioSelector } from '../generation-controls'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import { ChoiceSelect } from '../foundation/controls/choice-select'
-import { formatExportShare, useExportShare } from '../library/film-exports'
+import { formatExportShare, useRunningExport } from '../library/film-exports'
 import { cancelExport, compositionWorkflow } from './composition-workflow'
 import { ToolButton } from '../foundation/page-chrome/tool-button'
 
@@ -31,8 +31,7 @@ export function CompositionHeader({ windowId, title, data, clips, canResetOrder,
   const { t } = useI18n()
   const workflow = compositionWorkflow(useCanvasEditor())
   const name = title || t('canvas.compositionDialog.title')
-  const { activeExportId } = data
-  const share = useExportShare(activeExportId)
+  const running = useRunningExport(data)
   const projectSize = resolveCompositionOutputSize({ ...data, exportPresetId: 'project' }, clips)
   const summary = [
     t('canvas.compositionDialog.workspaceSubtitle'),
@@ -66,19 +65,19 @@ export function CompositionHeader({ windowId, title, data, clips, canResetOrder,
         }
         onChange={(id) => workflow.updateCompositionExportPreset(windowId, id)}
       />
-      {activeExportId && share !== undefined && (
-        <ToolButton icon={CircleStop} label={t('canvas.compositionDialog.cancelExport')} onClick={() => cancelExport(activeExportId)} />
+      {running && (
+        <ToolButton icon={CircleStop} label={t('canvas.compositionDialog.cancelExport')} onClick={() => cancelExport(running.id)} />
       )}
       <WithTooltip tooltip={blockerLabel}>
         <span>
           <Button
             size="lg"
             iconLeft={<Download size={16} />}
-            loading={data.status === 'composing'}
+            loading={data.status === 'composing' || running !== undefined}
             disabled={blockerLabel !== undefined}
             onClick={() => void workflow.runComposition(windowId)}
           >
-            {share === undefined ? t('canvas.compositionDialog.compose') : formatExportShare(share, t)}
+            {running ? formatExportShare(running.share, t) : t('canvas.compositionDialog.compose')}
           </Button>
         </span>
       </WithTooltip>

@@ -32,9 +32,11 @@ function startExport() {
   }
 }
 
-test('an export that an edit has detached writes only its record, and undo does not bring it back', async () => {
+test('an export that an edit has detached writes only its record, has no second one beside it, and undo does not bring it back', async () => {
   const { editor, readFilm, finish } = startExport()
   compositionWorkflow(editor).updateCompositionClips('film', [createSampleClip('a', { trimEnd: 3 })])
+  await compositionWorkflow(editor).runComposition('film')
+  expect(composeVideo).toHaveBeenCalledOnce()
   await finish()
   editor.undo()
   expect(readFilm()).toMatchObject({ status: 'idle', clips: [{ trimEnd: 6 }], exportHistory: [{ status: 'complete' }] })

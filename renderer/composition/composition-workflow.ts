@@ -20,7 +20,7 @@ import { listAbsentMedia } from '../foundation/media'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { appToast } from '../foundation/toasts'
 import { offerSavedFile, openExportedFile } from '../library/exported-file'
-import { isExportRunning, noteExportEnd, noteExportShare, noteExportStart } from '../library/film-exports'
+import { findRunningExport, noteExportEnd, noteExportShare, noteExportStart } from '../library/film-exports'
 import { localStore } from '../library/local-store'
 import { fileProblem } from '../library/package-problem'
 import { updateStoredProjectCanvasDocumentById } from '../library/projects/stored-canvas-documents'
@@ -71,7 +71,7 @@ export const compositionWorkflow = perEditor((editor) => {
   async function runComposition(windowId: string): Promise<void> {
     const { t, project } = editor.get()
     const node = find(windowId)
-    if (!node || isExportRunning(node.data.activeExportId)) return
+    if (!node || findRunningExport(node.data)) return
     const clips = compactMainTrackClips(readCompositionClips(node.data.clips))
     const absence = formatAbsentClips(clips, listAbsentMedia(), t)
     if (absence || getCompositionExportBlocker(node.data, clips))

@@ -1,5 +1,5 @@
 import { createStore, useStore } from 'zustand'
-import { isAgentExportId } from '#schema/canvas/composition/composition-record'
+import { type CompositionData, isAgentExportId, readExportHistory } from '#schema/canvas/composition/composition-record'
 import type { RunningExportIds } from '#schema/canvas/interrupted-composition'
 import type { Translate } from '../foundation/texts/i18n'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
@@ -25,6 +25,16 @@ export const isExportRunning = (id: unknown): boolean => typeof id === 'string' 
 
 /** Must not be taken for interrupted ones when their project is opened again. */
 export const runningExportIds: RunningExportIds = { has: (id) => isExportRunning(id) || isAgentExportId(id) }
+
+/** An edit lets go of the film's running export, which goes on all the same. Nothing for one that an agent has begun. */
+export const findRunningExport = ({ exportHistory }: CompositionData, exports = running.getState()) =>
+  readExportHistory(exportHistory).find(({ id }) => id in exports)
+
+export function useRunningExport(film: CompositionData): { id: string; share: number } | undefined {
+  const exports = useRunningExports()
+  const id = findRunningExport(film, exports)?.id
+  return id === undefined ? undefined : { id, share: exports[id]!.share }
+}
 
 /** Nothing for an export that doesn't run, or that an agent has begun. */
 export const useExportShare = (id: string | undefined) =>

@@ -4,6 +4,7 @@ import { type CompositionData, readExportHistory } from '#schema/canvas/composit
 import { isTransitionEligible } from '#schema/canvas/composition/main-track'
 import { editClip } from '#timeline/timeline-edits'
 import type { LibraryViewMode } from '../../library/collections/library-view-mode'
+import { useRunningExport } from '../../library/film-exports'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { compositionWorkflow } from '../composition-workflow'
 import type { ClipEditing, TimelineCommands } from '../timeline/use-timeline-commands'
@@ -38,6 +39,7 @@ export function CompositionSidePanel({
 }: CompositionSidePanelProps) {
   const editor = useCanvasEditor()
   const workflow = compositionWorkflow(editor)
+  const running = useRunningExport(data)
   const [showsExports, setShowsExports] = useState(false)
   const [layout, setLayout] = useState<LibraryViewMode>('cards')
   const materials = useMemo(() => listMaterials(connected, clips), [connected, clips])
@@ -67,7 +69,7 @@ export function CompositionSidePanel({
         <CompositionExportHistory
           title={title}
           records={readExportHistory(data.exportHistory)}
-          composing={data.status === 'composing'}
+          composing={data.status === 'composing' || running !== undefined}
           onBack={() => setShowsExports(false)}
           onRetry={() => void workflow.runComposition(windowId)}
         />

@@ -3,7 +3,7 @@ import { getCompositionExportBlocker } from '#schema/canvas/composition/composit
 import { type CompositionData, readExportHistory } from '#schema/canvas/composition/composition-record'
 import { formatMediaTime } from '#schema/format-media-time'
 import { useI18n } from '../../foundation/texts/i18n'
-import { formatExportShare, useExportShare } from '../../library/film-exports'
+import { formatExportShare, useRunningExport } from '../../library/film-exports'
 import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
 import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
 import { NodeCardActionSummary, type NodeCardActionSummaryProps } from '../cards/node-card-metrics'
@@ -33,15 +33,15 @@ export function CompositionCard({ data, inputConnectionCount, ...action }: Compo
     { value: `${clips.length}`, label: t('workflow.nodes.composition.metrics.clips') },
     { value: formatMediaTime(seconds), label: t('workflow.nodes.composition.metrics.duration') },
   ]
-  const share = useExportShare(readExportHistory(data.exportHistory).find(({ status }) => status === 'running')?.id)
+  const running = useRunningExport(data)
   const exportState = nameExportState(data)
-  const isToExport = data.status !== 'composing' && data.status !== 'complete' && !getCompositionExportBlocker(data, clips)
+  const isToExport = !running && data.status !== 'composing' && data.status !== 'complete' && !getCompositionExportBlocker(data, clips)
   const { icon } = WORKBENCH_NODE_DEFINITIONS.composition
   return (
     <NodeCardActionSummary
       icon={icon}
       metrics={hasContent ? metrics : []}
-      description={share === undefined ? exportState && t(exportState) : formatExportShare(share, t)}
+      description={running ? formatExportShare(running.share, t) : exportState && t(exportState)}
       actionLabel={t('canvas.nodeCards.composition.open')}
       isNextStep={isToExport}
       {...action}
