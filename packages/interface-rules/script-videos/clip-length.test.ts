@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
-import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '#schema/production/generated-script'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { createDurationPatch, createEditorialDurationPatch } from '#schema/scripts/shots/shot-patches'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
@@ -19,6 +19,11 @@ function openShot(shot: GeneratedScriptShot, data: VideoGenerationData = {}) {
     createSampleWindow({ id: 'clip', type: 'video-generation', data: { videoDurationSeconds: 4, ...source, ...data } }),
   ])
 }
+
+const layOut = ([first, second]: GeneratedScriptTimelineSegment[]) => [
+  first!,
+  { ...second!, sourceShotId: 'second', startSeconds: 2, endSeconds: 5 },
+]
 
 /** What is ordered, what the storyboard says, and what the film plays. */
 function readLengths({ windows }: CanvasDocument) {
@@ -41,17 +46,30 @@ test('a clip that is made longer itself plays longer, the storyboard says so, an
   expect(readLengths(setClipLength(openShot(cut), 'clip', 7)!)).toEqual([7, 7, 2, 2])
 })
 
-test.each([
-  { seconds: 9, rows: [2, 7] },
-  { seconds: 3, rows: [2, 1] },
-  { seconds: 2, rows: [2, 3] },
-])('a clip of two rows that is to last $seconds seconds has rows of $rows', ({ seconds, rows }) => {
+test('rows keep their share of a clip that is made shorter or longer, its prompt is timed as they are, and the former length brings all back', () => {
   const timelineSegments = [2, 3].flatMap(
     (durationSeconds) =>
       attachSingleShotTimeline(createSampleShot({ index: 1, durationSeconds, editorialDurationSeconds: durationSeconds }))
         .timelineSegments ?? [],
   )
-  const unit = { ...planned, durationSeconds: 5, editorialDurationSeconds: 5, timelineSegments }
-  const { windows } = setClipLength(openShot(unit), 'clip', seconds)!
-  expect(asNode(windows[0], 'script')!.data.script!.shots[0]!.timelineSegments!.map((row) => row.durationSeconds)).toEqual(rows)
+  const [finalPrompt, finalPromptSource] = ['[0-2s] Opening\nFrame: Rain.\n[2-5s] Cut\nFrame: Fog for 2-5 s.', 'optimized'] as const
+  const prompt = { finalPrompt, finalPromptSource, finalPromptStatus: 'ready' } as const
+  const unit = { ...planned, durationSeconds: 5, editorialDurationSeconds: 5, timelineSegments, ...prompt }
+  let document = openShot({ ...unit, timelineSegments: layOut(timelineSegments) })
+  const read = () => {
+    const [shot] = asNode(document.windows[0], 'script')!.data.script!.shots
+    expect(shot!.finalPromptStatus).toBe('ready')
+    return [shot!.durationSeconds, shot!.timelineSegments!.map((row) => row.durationSeconds), shot!.finalPrompt!.match(/^\[.*?\]/gmu)]
+  }
+  const lengths = [9, 3, 2, 4, 5].map((seconds) => {
+    document = setClipLength(document, 'clip', seconds)!
+    return read()
+  })
+  expect(lengths).toEqual([
+    [9, [3.6, 5.4], ['[0-3.6s]', '[3.6-9s]']],
+    [3, [1.2, 1.8], ['[0-1.2s]', '[1.2-3s]']],
+    [2, [0.8, 1.2], ['[0-0.8s]', '[0.8-2s]']],
+    [4, [1.6, 2.4], ['[0-1.6s]', '[1.6-4s]']],
+    [5, [2, 3], ['[0-2s]', '[2-5s]']],
+  ])
 })

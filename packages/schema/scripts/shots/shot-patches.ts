@@ -1,10 +1,6 @@
 import { breakAtTimelineRanges, extractDialogueSpeakerLabels, hasSpokenWords } from '../../production/voices/dialogue'
 import type { DirectorPlan } from '../../production/director-plan'
-import {
-  collectSegmentAssets,
-  expandGeneratedScriptGenerationUnit,
-  resolveGeneratedScriptEditorialDurationSeconds,
-} from '../../production/shots/editorial-shots'
+import { collectSegmentAssets } from '../../production/shots/editorial-shots'
 import type {
   GeneratedScript,
   GeneratedScriptMentionRef,
@@ -19,7 +15,7 @@ import { buildTextMentionSegments } from '../../prompts/mentions/asset-mentions'
 import { holdsSpeech } from '../../prompts/timeline/timeline-speech'
 import { shouldPreserveFinalPrompt } from '../../prompts/writing/final-prompt'
 import { buildMentionCandidates, extractMentionedAssetIds, resolveRequiredAssetIds } from '../mentions/mention-candidates'
-import { retimeGeneratedScriptTimelineSegment } from './timeline-segments'
+import { retimeGeneratedScriptTimelineSegment, scaleTimelineSegments } from './timeline-segments'
 
 // What each cell of the storyboard table changes in its generation unit.
 
@@ -47,13 +43,11 @@ export function createDurationPatch(unit: GeneratedScriptShot, durationSeconds: 
   }
 }
 
-/** For a clip that gets another length as a whole: of several rows the last one takes up the difference, if it can. */
+/** For a clip that gets another length as a whole: of several rows each becomes longer or shorter. */
 export function createClipLengthPatch(unit: GeneratedScriptShot, durationSeconds: number): ShotPatch {
-  const segments = unit.timelineSegments ?? []
-  if (segments.length < 2 || durationSeconds === unit.durationSeconds) return createDurationPatch(unit, durationSeconds)
-  const earlier = expandGeneratedScriptGenerationUnit(unit).slice(0, -1).map(resolveGeneratedScriptEditorialDurationSeconds)
-  const left = earlier.reduce((seconds, row) => seconds - row, durationSeconds)
-  return left > 0 ? createSegmentDurationPatch(unit, segments.length - 1, left) : {}
+  const isOneRow = (unit.timelineSegments?.length ?? 0) < 2
+  if (isOneRow || durationSeconds === unit.durationSeconds) return createDurationPatch(unit, durationSeconds)
+  return pickLengths(scaleTimelineSegments(unit, durationSeconds))
 }
 
 /**
@@ -100,10 +94,14 @@ function fitCut({ seconds, clipSeconds = Infinity }: IntendedCut, durationSecond
 
 export function createSegmentDurationPatch(unit: GeneratedScriptShot, segmentIndex: number, seconds: number): ShotPatch {
   const retimed = retimeGeneratedScriptTimelineSegment(unit, segmentIndex, seconds)
-  if (!retimed) return {}
-  const { timelineSegments, durationSeconds, editorialDurationSeconds } = retimed
-  return { timelineSegments, durationSeconds, editorialDurationSeconds }
+  return retimed ? pickLengths(retimed) : {}
 }
+
+const pickLengths = ({ timelineSegments, durationSeconds, editorialDurationSeconds }: GeneratedScriptShot): ShotPatch => ({
+  timelineSegments,
+  durationSeconds,
+  editorialDurationSeconds,
+})
 
 export function createDirectorPlanPatch(unit: GeneratedScriptShot, directorPlan: DirectorPlan): ShotPatch {
   const hasSpeech = inferScriptSpeechMode(unit.dialogueOrNarration) !== 'none'

@@ -77,6 +77,23 @@ export function retimeGeneratedScriptTimelineSegment(
   return rebuildTimelineGenerationUnit(unit, segments.with(segmentIndex, { ...segment, durationSeconds }))
 }
 
+/** Gives the unit another length, in which each segment keeps its share. */
+export function scaleTimelineSegments(unit: GeneratedScriptShot, durationSeconds: number): GeneratedScriptShot {
+  const segments = layEndToEnd(editableTimelineSegments(unit))
+  const scale = durationSeconds / (segments.at(-1)?.endSeconds ?? durationSeconds)
+  const ends = segments.map(({ endSeconds }) => roundCut(endSeconds * scale)).with(-1, durationSeconds)
+  return rebuildTimelineGenerationUnit(
+    unit,
+    segments.map((segment, index) => ({ ...segment, durationSeconds: ends[index]! - (ends[index - 1] ?? 0) })),
+  )
+}
+
+/** To the tenths that cuts are made at, if that is what it was before the rounding: a length that is set back gives the former cuts. */
+function roundCut(seconds: number): number {
+  const tenths = Math.round(seconds * 10) / 10
+  return Math.abs(seconds - tenths) < 0.02 ? tenths : Math.round(seconds * 1000) / 1000
+}
+
 /** Moves a segment before the one at the target position. Nothing when that changes nothing. */
 export function moveGeneratedScriptTimelineSegment(
   script: GeneratedScript,
