@@ -1,4 +1,4 @@
-import { Check, FileText, Film, Image, Music, Pin, Video, X } from 'lucide-react'
+import { Ban, Check, FileText, Film, Image, Music, Pin, Video, X } from 'lucide-react'
 import { type ComponentProps, useState } from 'react'
 import { Button, classNames } from '../../foundation/controls'
 import { ImageWithFallback, MediaPlayer, mediaPlayerLabels } from '../../foundation/media'
@@ -26,7 +26,8 @@ export function ReferenceChip({ item, isDragged, disabled, onInsert, onRemove, o
   const ownTitle = isContinuity ? t('canvas.references.continuityTitle') : item.title
   const title = item.role === 'spatial_guide' ? t('directorStage.capture.referenceLabel') : ownTitle
   const KindIcon = mediaKind ? KIND_ICONS[mediaKind] : item.type === 'image-generation' ? Image : FileText
-  const Mark = isContinuity ? Film : mentioned ? Check : pinned ? Pin : undefined
+  const isUnsent = zone === 'candidate'
+  const Mark = isUnsent ? Ban : isContinuity ? Film : mentioned ? Check : pinned ? Pin : undefined
   const hint = mentioned ? t('canvas.references.mentionedHint') : onInsert && t('canvas.references.insertHint')
 
   return (
@@ -41,7 +42,7 @@ export function ReferenceChip({ item, isDragged, disabled, onInsert, onRemove, o
             title={hint}
             className={classNames(
               'grid size-11 place-items-center overflow-hidden rounded-md border border-border-strong bg-card3 text-fg-secondary',
-              zone === 'candidate' && 'opacity-45 hover:opacity-100',
+              isUnsent && 'opacity-45 hover:opacity-100',
             )}
             onClick={() => {
               setOpen(false)
@@ -91,9 +92,7 @@ export function ReferenceChip({ item, isDragged, disabled, onInsert, onRemove, o
         <p className="line-clamp-3 wrap-anywhere text-fg-secondary">
           {isContinuity ? t('canvas.references.continuityHint') : item.preview || t('canvas.references.emptyPreview')}
         </p>
-        {zone === 'candidate' && (
-          <p className="text-fg-warn">{t(`canvas.references.${item.isSilenced ? 'silencedHint' : 'candidateHint'}`)}</p>
-        )}
+        {isUnsent && <p className="text-fg-warn">{t(`canvas.references.${item.isSilenced ? 'silencedHint' : 'candidateHint'}`)}</p>}
         {onTogglePin && (
           <Button type="button" variant="secondary" size="sm" onClick={onTogglePin}>
             <Pin size={14} fill={pinned ? 'currentColor' : 'none'} />

@@ -44,9 +44,21 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
 
   const imports = () => canvasImportSlot.of(editor)
 
+  /** The pointer may be at the edge of the canvas, or over the toolbar, and what is pasted there would be out of sight. */
+  function showPasted() {
+    const { selectedWindowId } = get()
+    if (selectedWindowId) editor.showNewNode(selectedWindowId)
+  }
+
+  function pasteCopied(position: CanvasPoint, token: string | undefined): boolean {
+    const isPasted = editor.pasteCopiedWindow(position, token)
+    if (isPasted) showPasted()
+    return isPasted
+  }
+
   function pasteText(text: string, position: CanvasPoint) {
-    if (text.trim()) imports()?.createTextNode(text, position)
-    else tellUnsupported()
+    if (!text.trim()) tellUnsupported()
+    else if (imports()?.createTextNode(text, position)) showPasted()
   }
 
   /** False when there was nothing to import. */
@@ -99,7 +111,7 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
 
     async requestCanvasPaste(position = getPastePosition()) {
       const token = await readCurrentCanvasClipboardToken()
-      if (!editor.isOpen() || editor.pasteCopiedWindow(position, token)) return
+      if (!editor.isOpen() || pasteCopied(position, token)) return
       try {
         const items = navigator.clipboard.read ? await navigator.clipboard.read() : []
         for (const item of items) if (await importClipboardItem(item, position)) return
@@ -120,7 +132,7 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
       const text = clipboardData.getData('text/plain')
       const position = getPastePosition()
       const token = await readCurrentCanvasClipboardToken(html)
-      if (!editor.isOpen() || editor.pasteCopiedWindow(position, token)) return
+      if (!editor.isOpen() || pasteCopied(position, token)) return
       if (isCopiedText(html, text)) {
         pasteText(text, position)
         return
