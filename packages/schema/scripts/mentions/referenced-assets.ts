@@ -170,24 +170,35 @@ function withoutOtherPlaces(ids: readonly string[], settledIds: readonly string[
   return settledIds.some((id) => sceneIds.has(id)) ? ids.filter((id) => !sceneIds.has(id)) : [...ids]
 }
 
-function findReferencedAssetIds({ candidates, subjectOf, narratorId, scenes }: ScriptMentions, shot: GeneratedScriptShot): string[] {
+function findReferencedAssetIds(mentions: ScriptMentions, shot: GeneratedScriptShot): string[] {
+  const { candidates, subjectOf, narratorId } = mentions
   const refs = getGeneratedScriptShotMentionRefs(shot)
   const structuredIds = extractStructuredMentionedAssetIds(refs, new Set(candidates.map(({ id }) => id)))
   if (hasExplicitUserFinalPromptReferenceSelection(shot)) return structuredIds
 
-  const text = shot.visualDescription ?? ''
   const authoritative =
     ['user', 'optimized'].includes(shot.finalPromptSource ?? '') && shot.finalPromptStatus !== 'stale' && refs.length > 0
-  const requiredIds = resolveRequiredAssetIds(shot.requiredAssetNames, candidates, narratorId)
-  const settledIds = authoritative ? [...structuredIds, ...requiredIds] : requiredIds
-  const ids = [...settledIds]
+  const { timelineSegments: rows = [] } = shot
+  // One row may need its place, and another only tell of it.
+  const told = [shot, ...(rows.length > 1 && !authoritative ? rows : [])].map(({ visualDescription = '', requiredAssetNames }) => ({
+    text: visualDescription,
+    requiredIds: resolveRequiredAssetIds(requiredAssetNames, candidates, narratorId),
+  }))
+  const settledIds = [...(authoritative ? structuredIds : []), ...told.flatMap(({ requiredIds }) => requiredIds)]
+  const namedIds = told.flatMap(({ text, requiredIds }) => findNamedAssetIds(mentions, text, requiredIds, authoritative))
+  return keepShownForms([...new Set([...settledIds, ...namedIds])], settledIds, subjectOf)
+}
+
+function findNamedAssetIds(
+  { candidates, scenes }: ScriptMentions,
+  text: string,
+  requiredIds: readonly string[],
+  onlyMarked: boolean,
+): string[] {
   // A writer who marks names means those that are marked.
-  if (/[@＠]/u.test(text)) ids.push(...extractMentionedAssetIds(text, candidates))
-  else if (!authoritative) {
-    const named = extractPlainNamedAssetIds(text, candidates, settledIds.length > 0)
-    ids.push(...withoutOtherPlaces(named, settledIds, scenes))
-  }
-  return keepShownForms([...new Set(ids)], settledIds, subjectOf)
+  if (/[@＠]/u.test(text)) return extractMentionedAssetIds(text, candidates)
+  if (onlyMarked) return []
+  return withoutOtherPlaces(extractPlainNamedAssetIds(text, candidates, requiredIds.length > 0), requiredIds, scenes)
 }
 
 export function replaceShots(script: GeneratedScript, shots: GeneratedScriptShot[]): SyncedScript {

@@ -69,6 +69,17 @@ describe('a shot references the assets that it names', () => {
     }
   })
 
+  test('a clip of several rows uses what each of them uses, also where only one of them lists its place', () => {
+    const kitchen = createSampleAsset({ id: 'kitchen', kind: 'scene', name: 'mill kitchen' })
+    const cast = { ...script, scenes: [street, kitchen] }
+    const rows = [
+      createSampleShot({ index: 1, visualDescription: 'Mara cooks.', requiredAssetNames: ['Mara', 'mill kitchen'] }),
+      createSampleShot({ index: 2, visualDescription: 'Mara runs down Li Street.', requiredAssetNames: ['Mara'] }),
+    ]
+    const unit = mergeGeneratedScriptShots(rows)!.shot
+    expect(deriveScriptShotReferencedAssetIds(cast, unit)).toEqual(['mara', 'kitchen', 'street'])
+  })
+
   test('the narrator is found by any narrator label while only one character tells the story', () => {
     const narrator = createSampleAsset({ id: 'shen', name: '沈默', aliases: ['我', '叙述者'] })
     const shot = createSampleShot({ index: 1, visualDescription: '主人公合上日记。', requiredAssetNames: ['I'] })
