@@ -3,6 +3,7 @@ import { isEqual } from '../../is-equal'
 import { setFields } from '../../production/set-fields'
 import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../../prompts/writing/final-prompt'
 import type { FilmedReferences, GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
+import { toText } from '../../record-reading'
 import { identifySubjects, keepShownForms } from '../assets/character-forms'
 import {
   buildMentionCandidates,
@@ -180,8 +181,8 @@ function findReferencedAssetIds(mentions: ScriptMentions, shot: GeneratedScriptS
     ['user', 'optimized'].includes(shot.finalPromptSource ?? '') && shot.finalPromptStatus !== 'stale' && refs.length > 0
   const { timelineSegments: rows = [] } = shot
   // One row may need its place, and another only tell of it.
-  const told = [shot, ...(rows.length > 1 && !authoritative ? rows : [])].map(({ visualDescription = '', requiredAssetNames }) => ({
-    text: visualDescription,
+  const told = [shot, ...(rows.length > 1 && !authoritative ? rows : [])].map(({ visualDescription, requiredAssetNames }) => ({
+    text: toText(visualDescription),
     requiredIds: resolveRequiredAssetIds(requiredAssetNames, candidates, narratorId),
   }))
   const settledIds = [...(authoritative ? structuredIds : []), ...told.flatMap(({ requiredIds }) => requiredIds)]
