@@ -41,7 +41,8 @@ export function StyleDetailAside({ entry, isProfile, selecting, disabled, onEdit
             {t('common.actions.edit')}
           </Button>
         )}
-        <Button type="button" size="lg" loading={selecting} disabled={disabled || entry.current} onClick={onSelect}>
+        {/* Whoever came here with Enter goes on with Enter. */}
+        <Button autoFocus type="button" size="lg" loading={selecting} disabled={disabled || entry.current} onClick={onSelect}>
           {t(entry.current ? 'worlds.styles.currentUsing' : 'worlds.styles.select')}
         </Button>
       </div>
