@@ -1,16 +1,17 @@
 import { expect, test } from 'vitest'
+import type { JsonRecord } from '#schema/record-reading'
 import { testTextModel } from '../test-text-model'
 
 const prop = (name: string, fields: object = {}) => ({ kind: 'prop', name, imagePrompt: '黄铜物件，表面有磨痕', ...fields })
 const person = (name: string, fields: object = {}) => ({ kind: 'character', name, imagePrompt: `人类，女性，${name}`, ...fields })
 
 /** Extracts with these answers to the main pass, the audit and the repairs. */
-async function extract([main, audit = [], ...repairs]: unknown[][], maxCandidates?: number) {
+async function extract([main, audit = [], ...repairs]: unknown[][], maxCandidates?: number, worldContext?: JsonRecord) {
   const model = await testTextModel()
   model.standIn.rewriteNext('assets', () => JSON.stringify(main))
   model.standIn.rewriteNext('asset-audit', () => JSON.stringify({ candidates: audit }))
   for (const candidates of repairs) model.standIn.rewriteNext('asset-repair', () => JSON.stringify({ candidates }))
-  const { candidates } = await model.client.extractNovelAssets({ text: '林夏在码头等船。', maxCandidates })
+  const { candidates } = await model.client.extractNovelAssets({ text: '林夏在码头等船。', maxCandidates, worldContext })
   return { ...model, candidates, names: candidates.map(({ name }) => name) }
 }
 
@@ -56,11 +57,20 @@ test('a repaired candidate keeps its place and id; one under a new name replaces
   expect(candidates).toMatchObject([{ name: '竹篙' }, { id: 'llm_prop_ref_Lantern_1', imagePrompt: expect.stringContaining('黄铜') }])
 })
 
-test('issues that outlast two repairs are only logged', async () => {
+test('what a repair has answered and the checks still miss is only logged, and no second one is bought', async () => {
   const shallow = [{ kind: 'location', name: '码头', imagePrompt: '一个码头' }]
-  const { names, steps, logged } = await extract([shallow, [], shallow, shallow])
-  expect([names, steps().length]).toEqual([['码头'], 4])
+  const { names, steps, logged } = await extract([shallow, [], shallow])
+  expect([names, steps()]).toEqual([['码头'], ['assets', 'asset-audit', 'asset-repair']])
   expect(logged()).toContain('scene_asset_prompt_too_shallow')
+})
+
+test.each([
+  ['pier', ['assets', 'asset-audit']],
+  ['gone', ['assets', 'asset-audit', 'asset-repair']],
+])('a place that the World has is shown as it is there: match with "%s"', async (entityId, expected) => {
+  const pier = { kind: 'scene', name: '码头', imagePrompt: '一个码头', existingWorldMatch: { kind: 'scene', entityId, name: '码头' } }
+  const { steps } = await extract([[pier], [], [pier]], undefined, { scenes: [{ id: 'pier', name: '码头' }] })
+  expect(steps()).toEqual(expected)
 })
 
 test('assets that are found stay when the audit or a repair fails, and so does the whole beginning of a list that breaks off', async () => {

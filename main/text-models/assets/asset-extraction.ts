@@ -7,12 +7,14 @@ import {
   formatReusableAssetPromptQualityIssues,
   validateReusableAssetImagePrompts,
 } from '#schema/prompts/assets/asset-prompt-validators'
+import { normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
 import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 import type { NovelAssetCandidate } from '#schema/scripts/assets/novel-asset-candidate'
 import { parseWrittenJson, stripCodeFence } from '../client/answer-reading'
 import { readBrokenOffObject } from '../client/broken-off-json'
 import type { TextModel } from '../client/text-model'
 import { TextModelError } from '../client/text-model-error'
+import { listWorldIdentities } from '../request-settings'
 import { mergeNovelAssetCandidates, replaceNovelAssetCandidates } from './candidate-merging'
 import { normalizeCandidates, normalizeMaxCandidates } from './candidates'
 import { novelAssetResponseSchema, novelAssetSystemPrompt } from './extraction-instruction'
@@ -24,42 +26,81 @@ const MAX_REPAIR_PASSES = 2
 
 /** Reads the story, reads it again for what was missed, and has image prompts that fail the checks written anew. */
 export async function extractNovelAssets(model: TextModel, request: NovelAssetExtractionRequest): Promise<NovelAssetExtractionResult> {
-  const runPass = async (pass: typeof MAIN_PASS, user: string) => {
-    const text = await model.ask({
-      ...pass,
-      system: novelAssetSystemPrompt,
-      user,
-      tokenBudget: model.maxOutputTokens,
-      schema: novelAssetResponseSchema,
-      describesAnswer: true,
-      streamed: true,
-    })
-    return normalizeCandidates(parseNovelAssetResponse(text), request, model.receipt)
-  }
-  /** What is found is paid for, and good enough without this. */
-  const runLaterPass = (user: string) =>
-    runPass(LATER_PASS, user).catch((failure: unknown) => {
-      console.warn(`Novel assets could not be improved; continuing: ${failureMessage(failure)}`)
-      return []
-    })
   const prompt = buildNovelAssetPrompt(request)
-  const found = await runPass(MAIN_PASS, prompt)
-  const missed = await runLaterPass(buildNovelAssetSemanticAuditPrompt(prompt, found))
-  let candidates = mergeNovelAssetCandidates(normalizeMaxCandidates(request.maxCandidates), found, missed)
+  const found = await runPass(model, request, MAIN_PASS, prompt)
+  const missed = await runLaterPass(model, request, buildNovelAssetSemanticAuditPrompt(prompt, found))
+  const candidates = mergeNovelAssetCandidates(normalizeMaxCandidates(request.maxCandidates), found, missed)
+  const characterNames = candidates.filter(({ kind }) => kind === 'character_sheet').map(({ name }) => name)
+  const repaired = await repairImagePrompts(model, request, candidates, characterNames)
+  return { ...model.receipt, extractedAt: new Date().toISOString(), candidates: repaired }
+}
 
-  let issues = await getNovelAssetPromptQualityIssues(candidates)
-  for (let pass = 0; pass < MAX_REPAIR_PASSES && issues.length > 0; pass += 1) {
-    const repaired = await runLaterPass(buildNovelAssetQualityRepairPrompt(prompt, candidates, issues))
+async function runPass(model: TextModel, request: NovelAssetExtractionRequest, pass: typeof MAIN_PASS, user: string) {
+  const text = await model.ask({
+    ...pass,
+    system: novelAssetSystemPrompt,
+    user,
+    tokenBudget: model.maxOutputTokens,
+    schema: novelAssetResponseSchema,
+    describesAnswer: true,
+    streamed: true,
+  })
+  return normalizeCandidates(parseNovelAssetResponse(text), request, model.receipt)
+}
+
+/** What is found is paid for, and good enough without this. */
+function runLaterPass(model: TextModel, request: NovelAssetExtractionRequest, user: string): Promise<NovelAssetCandidate[]> {
+  return runPass(model, request, LATER_PASS, user).catch((failure: unknown) => {
+    console.warn(`Novel assets could not be improved; continuing: ${failureMessage(failure)}`)
+    return []
+  })
+}
+
+/** Has image prompts that fail the checks written anew. No scene may hold one of the character names. */
+export async function repairImagePrompts(
+  model: TextModel,
+  request: NovelAssetExtractionRequest,
+  written: readonly NovelAssetCandidate[],
+  characterNames: readonly string[],
+): Promise<NovelAssetCandidate[]> {
+  const listIssues = async (candidates: readonly NovelAssetCandidate[]) => {
+    // Reading the answer has had its turn of the event loop; the checks take the next.
+    await setImmediate()
+    const drawn = candidates.filter((candidate) => !isInWorld(candidate, request.worldContext))
+    return validateReusableAssetImagePrompts(drawn, characterNames)
+  }
+  let candidates = [...written]
+  let issues = await listIssues(candidates)
+  // The checks match words. What the model has answered, and they still don't find, would only be paid for again.
+  const answered = new Set<string>()
+  for (let pass = 0; pass < MAX_REPAIR_PASSES; pass += 1) {
+    const open = issues.filter((issue) => !answered.has(keyOf(issue)))
+    if (open.length === 0) break
+    const repaired = await runLaterPass(
+      model,
+      request,
+      buildNovelAssetQualityRepairPrompt(buildNovelAssetPrompt(request), candidates, open),
+    )
     if (repaired.length === 0) break
-    candidates = replaceNovelAssetCandidates(candidates, repaired)
-    issues = await getNovelAssetPromptQualityIssues(candidates)
+    const before = candidates
+    candidates = replaceNovelAssetCandidates(before, repaired)
+    const kept = new Set(candidates.filter((candidate) => before.includes(candidate)).map(({ name }) => name))
+    for (const issue of open) if (!kept.has(issue.assetName)) answered.add(keyOf(issue))
+    issues = await listIssues(candidates)
   }
   if (issues.length > 0) {
     console.warn(
       `Novel asset prompts remain non-compliant after automatic repair; continuing:\n${formatReusableAssetPromptQualityIssues(issues)}`,
     )
   }
-  return { ...model.receipt, extractedAt: new Date().toISOString(), candidates }
+  return candidates
+}
+
+const keyOf = ({ code, assetName }: AssetPromptIssue) => `${code} ${normalizeMentionText(assetName)}`
+
+/** It is shown as it is there, whatever this story's description lacks. */
+function isInWorld({ existingWorldMatch: match }: NovelAssetCandidate, world: JsonRecord | undefined): boolean {
+  return match !== undefined && listWorldIdentities(world, match.kind).some(({ id }) => id === match.entityId)
 }
 
 function parseNovelAssetResponse(modelText: string): JsonRecord[] {
@@ -78,11 +119,4 @@ function parseAnswer(text: string): unknown {
     if (begun?.candidates) return begun
     throw failure
   }
-}
-
-async function getNovelAssetPromptQualityIssues(candidates: readonly NovelAssetCandidate[]): Promise<AssetPromptIssue[]> {
-  const characterNames = candidates.filter(({ kind }) => kind === 'character_sheet').map(({ name }) => name)
-  // Reading the answer has had its turn of the event loop; the checks take the next.
-  await setImmediate()
-  return validateReusableAssetImagePrompts(candidates, characterNames)
 }

@@ -68,8 +68,10 @@ export function buildNovelAssetQualityRepairPrompt(
   candidates: readonly NovelAssetCandidate[],
   issues: readonly AssetPromptIssue[],
 ): string {
-  const flagged = new Set(issues.map(({ assetName }) => assetName))
-  const others = candidates.filter(({ kind, name }) => kind === 'character_sheet' && !flagged.has(name))
+  const names = new Set(issues.map(({ assetName }) => assetName))
+  const flagged = candidates.filter(({ name }) => names.has(name))
+  const others = candidates.filter(({ kind, name }) => kind === 'character_sheet' && !names.has(name))
+  const hasCharacters = flagged.some(({ kind }) => kind === 'character_sheet')
   return [
     mainPrompt,
     '',
@@ -79,10 +81,14 @@ export function buildNovelAssetQualityRepairPrompt(
     'The checks match words. Where an issue quotes a word, say the same thing without it; where it names something missing, state that in plain words. Change no fact of the source.',
     'Issues:',
     formatReusableAssetPromptQualityIssues(issues),
-    'Other characters, from whom the repaired ones must differ:',
-    JSON.stringify(others.map(({ name, visualDescription }) => ({ name, visualDescription }))),
+    ...(hasCharacters
+      ? [
+          'Other characters, from whom the repaired ones must differ:',
+          JSON.stringify(others.map(({ name, visualDescription }) => ({ name, visualDescription }))),
+        ]
+      : []),
     'Flagged candidates:',
-    JSON.stringify(candidates.filter(({ name }) => flagged.has(name)).map((candidate) => ({ ...candidate, id: undefined }))),
+    JSON.stringify(flagged.map((candidate) => ({ ...candidate, id: undefined }))),
     'JSON only.',
   ].join('\n')
 }

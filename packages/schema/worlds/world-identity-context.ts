@@ -1,5 +1,6 @@
 import { findWorldStylePreset } from '../production/styles/world-style-catalogue'
 import { resolveWorldStyleProfile } from '../production/styles/world-style-resolution'
+import type { JsonRecord } from '../record-reading'
 import type { SceneRecord, WorldBundle } from '../records/world'
 import { summarizeJsonObject } from './summarize-json-object'
 
@@ -39,7 +40,7 @@ export function createNovelAssetExtractionWorldContext(bundle: WorldBundle | nul
       id,
       name,
       ...(gender && { gender }),
-      description: summarizeJsonObject(dna),
+      description: describe(dna),
     })),
     scenes: scenes.map(identityOf),
     props: props.map(identityOf),
@@ -47,5 +48,18 @@ export function createNovelAssetExtractionWorldContext(bundle: WorldBundle | nul
 }
 
 function identityOf({ id, name, description, metadata }: SceneRecord): WorldIdentity {
-  return { id, name, description: description || summarizeJsonObject(metadata) }
+  return { id, name, description: description || describe(metadata) }
+}
+
+/** Once: the prompts of its picture say again what the description does. */
+function describe({
+  materializationSource: _source,
+  finalPromptOverride: _order,
+  sourcePrompt,
+  imagePrompt,
+  ...facts
+}: JsonRecord): string {
+  const visualDescription = facts.visualDescription || imagePrompt || sourcePrompt
+  const profile = facts.profile === visualDescription ? undefined : facts.profile
+  return summarizeJsonObject({ ...facts, profile, visualDescription })
 }

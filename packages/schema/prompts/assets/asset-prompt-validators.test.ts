@@ -63,6 +63,15 @@ const cases: { name: string; candidate: Partial<AssetPromptCandidate>; codes: st
   { name: 'a whole place', candidate: { kind: 'scene_ref', imagePrompt: `${pier}画面中无任何人物、人影。` }, codes: [] },
   { name: 'a whole place in English', candidate: { kind: 'scene_ref', imagePrompt: `${pierEn} Alley, moss.` }, codes: [] },
   {
+    name: 'a place of things that no list has',
+    candidate: {
+      kind: 'scene_ref',
+      imagePrompt:
+        'Small farmyard of the 1880s, enclosed by split rails. An open gate on the right leads to the road; on the left stands an unpainted house with grey clapboards. In the foreground wheel ruts, in the middle a hitching post and a trough, and in the distance a green field beyond the road. Soft daylight, dusty browns.',
+    },
+    codes: [],
+  },
+  {
     name: 'a place that is named after those who use it',
     candidate: { kind: 'scene_ref', imagePrompt: `Guest bedroom. ${pierEn} A bench for two people, a servant staircase.` },
     codes: [],

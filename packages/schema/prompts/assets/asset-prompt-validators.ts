@@ -184,7 +184,9 @@ function validateSceneAssetPrompt(candidate: AssetPromptCandidate, characterName
       `Scene asset "${name}" lacks a fixed topology ledger; define entrance/exit, principal axis, left/right or front/rear boundaries, depth layers, circulation, and fixed anchors.`,
     )
   }
-  if (!sceneStructurePattern.test(prompt) || !sceneMaterialPattern.test(prompt)) {
+  // No list has the words for all that a place is made of. One that tells where everything stands needs no other description.
+  const isVague = length < minimum || topology.length < 2
+  if (isVague && (!sceneStructurePattern.test(prompt) || !sceneMaterialPattern.test(prompt))) {
     report(
       'scene_asset_missing_architecture',
       `Scene asset "${name}" lacks concrete structural and material facts; name the construction system, boundaries/openings/overhead/floor, and their materials.`,
