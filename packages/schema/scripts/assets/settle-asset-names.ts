@@ -213,7 +213,8 @@ function findByEnding(assets: readonly GeneratedScriptAsset[], name: string): Ge
   return fitting.length === 1 ? fitting[0] : undefined
 }
 
-function isPlace({ name, shots }: UnknownName): boolean {
+/** Whether one of its shots plays there. */
+export function isPlace({ name, shots }: UnknownName): boolean {
   return shots.some(({ directorPlan }) => findWords(foldWords(directorPlan?.sceneLocation), name).length > 0)
 }
 
