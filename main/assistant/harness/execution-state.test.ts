@@ -25,3 +25,40 @@ test("a model is told when the request's generations are over, and after a resta
     earlierRequest: { text: 'Make the film', operations: now.operations, tasks: now.tasks },
   })
 })
+
+test("a model that is asked for the cost is told what each request took, and what can't be known", async () => {
+  const { send, ended, projectId, shotIds, calls, storeClip } = await openTestRuntime()
+  const film = await send()
+  const { harness } = film.tools
+  harness.settleText(harness.reserveText(9000, 0), 5000, 0)
+  const orders = [
+    film.call('submit_image_generation', { projectId, prompt: 'A lamp' }),
+    ...shotIds.map((shotId) => film.call('submit_video_generation', { shotId, durationSeconds: 6 })),
+  ]
+  await Promise.all(orders)
+  await expect.poll(() => calls.length).toBe(3)
+  for (const call of calls) call.succeed(await storeClip('red'))
+  await film.call('get_studio_execution', { waitForTasks: true })
+  film.answer()
+  await ended()
+  const question = await send({ prompt: 'Is it long?' })
+  question.answer()
+  await ended()
+
+  const { costs } = await (await send({ prompt: 'What did that cost?' })).call('get_studio_execution')
+  expect(costs).toMatchObject({
+    earlierRequests: [
+      {
+        request: 'Make the film',
+        assistantTokens: 5000,
+        generations: [
+          { kind: 'image', count: 1 },
+          { kind: 'video', count: 2 },
+        ],
+      },
+      { request: 'Is it long?' },
+    ],
+    allTogether: { assistantTokens: 5000 },
+  })
+  expect(costs.earlierRequests[1]).not.toHaveProperty('generations')
+})

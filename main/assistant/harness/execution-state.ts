@@ -3,6 +3,7 @@ import type { AssistantOperation } from '#schema/records/assistant-journal'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
 import type { AssistantJournal } from '../../db'
 import type { LocalStore } from '../../store'
+import { describeCosts } from './request-costs'
 import type { StudioHarness } from './studio-harness'
 
 /** So many still reach the model whole. */
@@ -33,6 +34,7 @@ export function describeExecution(harness: StudioHarness, store: LocalStore) {
           before.flatMap(({ id }) => store.tasks.getGenerationOperationTasks(id).map((task) => task.id)),
         ),
       },
+    costs: describeCosts(harness, store),
     unresolvedAndDeclined: journal.boundaries(),
     evidencePolicy:
       'Task metadata is not a creative review. Frames only prove the sampled timestamps. Do not claim full motion, audio or lip-sync verification without corresponding observation.',

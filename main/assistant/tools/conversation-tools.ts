@@ -91,7 +91,7 @@ export async function createConversationServer({ services, harness, checkAccess,
   )
   add(
     'get_studio_execution',
-    'Read what this request and the one before have done and ordered, and what is left of the budget. With waitForTasks it answers when all generations of this request are over, and only how each ended: call it so in the same step, behind the submission.',
+    'Read what this request and the one before have done and ordered, what earlier requests cost, and what is left of the budget. With waitForTasks it answers when all generations of this request are over, and only how each ended: call it so in the same step, behind the submission.',
     { waitForTasks: z.boolean().optional() },
     async ({ waitForTasks: isWaiting }) => {
       if (!isWaiting) return describeExecution(harness, store)

@@ -59,6 +59,26 @@ test('a film that the present request tells of is told only there', () => {
   expect(changed).toMatch(/^Current user request:\nMake it darker/)
 })
 
+test('what the latest change has replaced is told until another one is made, also behind questions', () => {
+  const change = (number: number, earlier: string) => [
+    { role: 'user', content: `Change ${number}` } as const,
+    ...step(number, 'update_shot', { shotId: 'shot_a' }, { id: 'shot_a', replaced: { prompt: earlier } }),
+  ]
+  const question = (asked: string): ModelMessage[] => [
+    { role: 'user', content: asked },
+    ...step(9, 'get_studio_execution', {}, { tasks: [] }),
+    { role: 'assistant', content: 'Three clips.' },
+  ]
+  let history = change(1, 'First words')
+  const ask = (...request: ModelMessage[]) => JSON.stringify((history = shortenFinishedRequests([...history, ...request], journal)))
+  ask(...question('What did it cost?'))
+  ask(...question('Really?'))
+  expect(ask({ role: 'user', content: 'Undo that' })).toContain('First words')
+  ask(...change(2, 'Second words'))
+  const told = ask({ role: 'user', content: 'Undo that' })
+  expect([told.includes('First words'), told.includes('Second words')]).toEqual([false, true])
+})
+
 test('a request that has ended without a word leaves no empty answer, which providers refuse', () => {
   const asked: ModelMessage = { role: 'user', content: 'Go on' }
   const shorter = shortenFinishedRequests([asked, ...step(1, 'get_episode', {}, { id: 'episode_a' }), asked], journal)

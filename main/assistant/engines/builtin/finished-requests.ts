@@ -1,5 +1,5 @@
 import type { ModelMessage, ToolResultPart, UserModelMessage } from 'ai'
-import { cutText, isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { cutText, isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { type AssistantJournal, parseEmbeddedJson } from '../../../db'
 import { referenceBlock } from '../../reference-block'
 import { FILM_STATE, SELECTION_NOTICE } from '../../request-context'
@@ -21,20 +21,32 @@ const NAMING = new Set(['name', 'title', 'index', 'type', 'kind'])
 
 /**
  * Every step is charged for all that came before it. So a finished request leaves its words, its answer, the ids that it brought up
- * and, for the one after it, what it ordered and changed. The evidence has it whole. Only the next request's first step shortens it: services
- * charge little for a history that stays the same.
+ * and, until another one changes something, what it ordered and changed. The evidence has it whole. Only the next request's first step
+ * shortens it: services charge little for a history that stays the same.
  */
 export function shortenFinishedRequests(history: ModelMessage[], journal: AssistantJournal): ModelMessage[] {
   const starts = history.flatMap(({ role }, index) => (role === 'user' ? index : []))
   const shorter = history.slice(0, starts[0])
   const film = readFilm(history[starts.at(-1) ?? -1])
-  for (const [index, start] of starts.entries()) {
-    const [asked, ...steps] = history.slice(start, starts[index + 1]) as [UserModelMessage, ...ModelMessage[]]
-    if (index === starts.length - 1) shorter.push(asked, ...steps)
+  const requests = starts.map((start, index) => history.slice(start, starts[index + 1]) as [UserModelMessage, ...ModelMessage[]])
+  // A question in between keeps nobody from asking to undo it.
+  const latestChange = requests.findLastIndex((request, index) => index < requests.length - 1 && hasChanged(request))
+  for (const [index, [asked, ...steps]] of requests.entries()) {
+    if (index === requests.length - 1) shorter.push(asked, ...steps)
     else if (steps.some(({ role }) => role === 'tool')) shorter.push(...shorten(asked, steps, shorter, film, journal))
-    else shorter.push(withoutDetails(shortenRequest(asked)), ...steps)
+    else shorter.push(index === latestChange ? asked : withoutDetails(shortenRequest(asked)), ...steps)
   }
   return shorter
+}
+
+/** As its calls say, or the record that has taken their place. */
+function hasChanged([asked, ...steps]: [UserModelMessage, ...ModelMessage[]]): boolean {
+  const called = steps.flatMap(({ role, content }) => (role === 'assistant' && typeof content !== 'string' ? content : []))
+  const tools = called.flatMap((part) => (part.type === 'tool-call' ? part.toolName : []))
+  mapTexts(asked, (text) =>
+    mapBlocks(text, [RECORD], (record) => tools.push(...toList(toRecord(record).calls).map((call) => toText(toRecord(call).tool)))),
+  )
+  return tools.some((tool) => !ASSISTANT_READ_TOOLS.has(tool))
 }
 
 /** What the request that is to be answered tells of the film. It needn't be told again. */
@@ -81,7 +93,7 @@ function withoutState(data: unknown): unknown {
   return Array.isArray(targets) ? { targets: targets.map((target) => ({ ...toRecord(target), contentHash: undefined })) } : data
 }
 
-/** Nobody answers to its calls or asks to undo them any more, and its words tell what was selected. */
+/** Nobody asks to undo its calls any more, and its words tell what was selected. */
 function withoutDetails(asked: UserModelMessage): UserModelMessage {
   const nameOnly = (target: unknown) => ({ windowId: toRecord(target).windowId, title: toRecord(target).title })
   return mapTexts(asked, (text) => {
