@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
-import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
 import { readString } from '#schema/record-reading'
@@ -158,17 +157,24 @@ test('a prompt that somebody wrote for a clip by hand stays on the canvas when t
   expect(clips().map(({ data }) => data.prompt)).toEqual(expect.arrayContaining(['Fog.', 'Rain falls.']))
 })
 
-test('one undo brings back a row and the prompt of its clip, which the user had written each by hand', async () => {
-  const { call, canvas, clips, editClip, editRow, rowIds, shotIds } = await openTestStoryboard([{ finalPrompt: 'Ann waits.' }])
-  editRow(rowIds[0]!, { finalPrompt: 'Ann waits in fog.' })
+test.each([
+  { name: 'which the user had written each by hand', isOfAgent: false, row: 'Ann waits in fog.' },
+  { name: 'of which the user had written only the latter', isOfAgent: true, row: 'Ann waits.' },
+])('one undo brings back a row and the prompt of its clip, $name', async ({ isOfAgent, row }) => {
+  const film = await openTestStoryboard([{ finalPrompt: 'Ann waits.' }], { isOfAgent })
+  const { call, canvas, clips, editClip, editRow, rowIds, shotIds, shots } = film
+  if (!isOfAgent) editRow(rowIds[0]!, { finalPrompt: row })
   const own = { prompt: 'Fog.', promptSource: 'user' } as const
   editClip(0, own)
-  await call('update_shot', { shotId: shotIds[0], prompt: 'Gulls dive.' })
-  expect(clips()[0]!.data).toMatchObject({ prompt: 'Gulls dive.' })
+  for (const prompt of ['Gulls dive.', 'Gulls sleep.']) await call('update_shot', { shotId: shotIds[0], prompt })
+  expect(clips()[0]!.data).toMatchObject({ prompt: 'Gulls sleep.' })
   const [{ before } = { before: canvas() }, ...others] = listWorkReplacements(canvas())
   expect(others).toEqual([])
-  const data = settleCanvasDocument(before, canvas()).windows.map((node) => node.data)
-  expect(data).toMatchObject([{ script: { shots: [{ finalPrompt: 'Ann waits in fog.' }] } }, own])
+  film.save(before)
+  expect([shots()[0]!.finalPrompt, clips()[0]!.data]).toMatchObject([row, own])
+  expect(await call('list_shots', { episodeId: film.store.production.requireShot(shotIds[0]!).shot.episodeId })).toMatchObject([
+    { prompt: 'Fog.' },
+  ])
 })
 
 test("a silent shot's first line is spoken, and the storyboard has its light and sound", async () => {
