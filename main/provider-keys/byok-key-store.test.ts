@@ -261,9 +261,13 @@ test('a task that is paid for is recorded at once, while the receipts of others 
   await keys.setProvider({ provider: 'kie', apiKey: 'secret-key' })
   const config = await keys.getKieProviderConfig()
   const paid = await keys.mediaTasks.create('image', 'kie', config, {})
+  const encrypt = secureStrings.encrypt.bind(secureStrings)
   let goOn = () => {}
-  vi.spyOn(secureStrings, 'encrypt').mockImplementationOnce(async () => {
-    await new Promise<void>((resolve) => (goOn = resolve))
+  const turn = new Promise<void>((resolve) => (goOn = resolve))
+  // Either of the two may come first.
+  vi.spyOn(secureStrings, 'encrypt').mockImplementation(async (receipt) => {
+    if (receipt.includes(paid.id)) return encrypt(receipt)
+    await turn
     throw new Error('Too late.')
   })
   const other = expect(keys.mediaTasks.create('image', 'kie', config, {})).rejects.toThrow('Too late.')
