@@ -255,6 +255,22 @@ test('undo brings back the prompt that a composition replaced, stale when the sh
   await expect(actions.undoShotPromptById('script', 'shot-1')).rejects.toThrow()
 })
 
+test('a prompt that was saved by hand is one undo step, whatever a model stores at the same time', async () => {
+  const { editor, actions, answer, read, sent } = openScript(shotsOf(3))
+  const readPrompts = () => read().script!.shots.map(({ finalPrompt }) => finalPrompt)
+  updateScript(editor, 'script', (script) => patchScriptShot({ script }, 'shot-3', { lightingMood: '暖黄' }).script)
+  const [first, , third] = readPrompts()
+  const composed = actions.composeShotPromptById('script', 'shot-2')
+  await sent(1)
+  answer('林夏推门。')
+  await Promise.all([composed, actions.saveShotPromptById('script', 'shot-1', '我写的')])
+  editor.undo()
+  expect(readPrompts()).toEqual([first, '林夏推门。', third])
+  expect(read().script!.shots[2]?.lightingMood).toBe('暖黄')
+  editor.redo()
+  expect(readPrompts()[0]).toBe('我写的')
+})
+
 test('a prompt that was stored while the user wrote another one can be gone back to, and from there to the own one', async () => {
   const { actions, answer, shot } = openScript(shotsOf(1))
   await actions.saveShotPromptById('script', 'shot-1', '另一台电脑写的')

@@ -24,13 +24,14 @@ export const scriptPromptActions = perEditor(createScriptPromptActions)
 function createScriptPromptActions(editor: CanvasEditor) {
   const readShot = (windowId: string, shotId: string) => findShot(readScriptData(editor, windowId) ?? {}, shotId)
 
-  async function commitForShot(windowId: string, shotId: string, update: ScriptPromptUpdate) {
+  async function commitForShot(windowId: string, shotId: string, update: ScriptPromptUpdate, options?: { isEdit: boolean }) {
     if (isShotReserved(editor, windowId, shotId)) throw new ShotChangedError(shotId)
-    return persistScriptPromptUpdate(editor, windowId, update).finally(reserveShots(editor, windowId, [shotId]))
+    return persistScriptPromptUpdate(editor, windowId, update, options).finally(reserveShots(editor, windowId, [shotId]))
   }
 
   async function editPrompt(windowId: string, shotId: string, edit: (shot: GeneratedScriptShot) => GeneratedScriptShot) {
-    const isSaved = await commitForShot(windowId, shotId, (data) => recordPromptEdit(data, shotId, edit)).catch((error) => {
+    const update: ScriptPromptUpdate = (data) => recordPromptEdit(data, shotId, edit)
+    const isSaved = await commitForShot(windowId, shotId, update, { isEdit: true }).catch((error) => {
       throw explain(editor, error)
     })
     if (!isSaved) throw new Error(editor.get().t('common.errors.notFound'))

@@ -1,4 +1,5 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { type CanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
@@ -16,6 +17,8 @@ interface WaitingUpdate {
   editor: CanvasEditor
   windowId: string
   update: ScriptPromptUpdate
+  /** What the user does is an undo step, and what a model answers isn't. */
+  isEdit: boolean
   resolve: (isChanged: boolean) => void
   reject: (error: unknown) => void
 }
@@ -27,22 +30,29 @@ const waiting = new Map<string, WaitingUpdate[]>()
  * Changes a script node in the store first, and only then in the open canvas: an answer can arrive long after the user has
  * left the project. False when the node is gone or there was nothing to change.
  */
-export function persistScriptPromptUpdate(editor: CanvasEditor, windowId: string, update: ScriptPromptUpdate): Promise<boolean> {
+export function persistScriptPromptUpdate(
+  editor: CanvasEditor,
+  windowId: string,
+  update: ScriptPromptUpdate,
+  { isEdit = false } = {},
+): Promise<boolean> {
   const projectId = editor.get().project.id
   return new Promise((resolve, reject) => {
     const others = waiting.get(projectId)
     const updates = others ?? []
-    updates.push({ editor, windowId, update, resolve, reject })
+    updates.push({ editor, windowId, update, isEdit, resolve, reject })
     waiting.set(projectId, updates)
     if (!others) void storeWaiting(projectId)
   })
 }
 
-/** All that wait go together. One by one, the prompts of a long storyboard would be stored for minutes after they were written. */
+/** All answers that wait go together. One by one, the prompts of a long storyboard would be stored for minutes after they were written. */
 async function storeWaiting(projectId: string): Promise<void> {
   for (let due = waiting.get(projectId); due && due.length > 0; due = waiting.get(projectId)) {
-    waiting.set(projectId, [])
-    await storeTogether(due)
+    const edit = due.findIndex(({ isEdit }) => isEdit)
+    const next = edit < 0 ? due.length : Math.max(1, edit)
+    waiting.set(projectId, due.slice(next))
+    await storeTogether(due.slice(0, next))
   }
   waiting.delete(projectId)
 }
@@ -51,7 +61,9 @@ async function storeTogether(updates: readonly WaitingUpdate[]): Promise<void> {
   let applied: ReturnType<typeof applyUpdates> | undefined
   let failure: { error: unknown } | undefined
   try {
-    await commitUpdate(updates.find(({ editor }) => editor.isOpen())?.editor ?? updates[0]!.editor, (document) => {
+    const { editor, isEdit, windowId: screen } = updates.find((waited) => waited.editor.isOpen()) ?? updates[0]!
+    const commit = isEdit ? recordedCanvasHistoryCommit('script.update', { screen }) : undefined
+    await commitUpdate(editor, commit, (document) => {
       applied = applyUpdates(document, updates)
       return applied.document
     })
@@ -90,7 +102,11 @@ function applyUpdates(document: JsonRecord, updates: readonly WaitingUpdate[]) {
   return { document: changing.size > 0 ? { ...document, updatedAt, windows } : null, changing, refusals }
 }
 
-async function commitUpdate(editor: CanvasEditor, update: (document: JsonRecord) => JsonRecord | null): Promise<void> {
+async function commitUpdate(
+  editor: CanvasEditor,
+  commit: CanvasHistoryCommit | undefined,
+  update: (document: JsonRecord) => JsonRecord | null,
+): Promise<void> {
   const { project, mode } = editor.get()
   if (editor.isOpen()) await editor.flushPersistence()
   let updated: unknown
@@ -104,7 +120,7 @@ async function commitUpdate(editor: CanvasEditor, update: (document: JsonRecord)
 
   // The base is the very document that was changed, so that the merge brings in this change and no other.
   const merged = mergeCanvasDocuments(readCanvasDocument(updated, mode), editor.documentRef.current, readCanvasDocument(stored, mode))
-  editor.saveDocument(withTaskSummaries(merged))
+  editor.saveDocument(withTaskSummaries(merged), commit)
   await editor
     .flushPersistence()
     .catch((error) => console.warn('[script-prompt] result committed; follow-up canvas save remains pending', error))
