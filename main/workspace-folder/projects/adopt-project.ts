@@ -6,7 +6,6 @@ import { isRecord, type JsonRecord, readString, toList } from '#schema/record-re
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
-import { isStarterProjectDocument } from '../../store/packages/starter-project'
 import { withOwnGenerationOnly, withoutExecutableGeneration } from '../../store/packages/executable-generation'
 import { atomicWriteJson, canvasFileName, type ProjectManifest, projectManifestName, readJson, readProjectManifest } from '../formats'
 import { assertArrived, type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
@@ -98,29 +97,10 @@ async function identifyProject(context: FolderContext, folder: EntityFolder): Pr
     assertArrived(stampOf(canvasFile))
     throw new Error(INVALID_CANVAS)
   }
-  if (isCanvasDocument(document) && isStarterProjectDocument(document)) removeUntouchedStarter(store, manifest?.activeWorldId)
   if (manifest) return { projectId: manifest.projectId, isNew: bringBack(store, folder, manifest) }
   const project = store.projects.createProject(nameForAdoption(store, folder), workspaceId)
   await atomicWriteJson(join(directory, projectManifestName), createManifest('project', project))
   return { projectId: project.id, isNew: true }
-}
-
-/**
- * A new computer has made a sample project for itself before it was shown the folder, which brings the user's. That one's world has come
- * already, under another name.
- */
-function removeUntouchedStarter(store: LocalStore, arrivedWorldId: string | null | undefined): void {
-  const starter = store.starterProject.findUntouchedStarter()
-  if (!starter) return
-  const { id, activeWorldId } = starter
-  store.write(() => {
-    const { worlds } = store.repositories
-    const [own, arrived] = [activeWorldId, arrivedWorldId].map((worldId) => (worldId ? worlds.getWorldRecord(worldId) : null))
-    store.projects.deleteProject(id)
-    if (!own || store.worldArchive.getWorldProjectBindings(own.id, { includeArchived: true }).length > 0) return
-    store.worldArchive.archiveWorld(own.id)
-    if (arrived?.name.startsWith(`${own.name}-`)) store.worlds.updateWorld(arrived.id, { name: own.name })
-  })
 }
 
 /** Answers whether the store had no trace of the project. */

@@ -872,23 +872,27 @@ test('what was written since the package that replaces a project is in the recyc
   ).toEqual(['A ferry in the rain.', 'A ferry.', 'New.', 'Unchanged.'])
 })
 
-test('a new computer that is shown the folder has one sample project, which is the user’s', async () => {
+test('a new computer that is shown the folder has one sample project, which is the user’s, and leaves no other in it', async () => {
   const root = newFolder()
-  const openComputer = async () => {
-    const store = openTestStore()
+  const openComputer = async (store = openTestStore()) => {
     await store.starterProject.initializeStarterProject(join(import.meta.dirname, '../../../resources/starter-projects/en.tovanproject'))
     const service = await startService(store)
     await service.selectRoot(root)
     await service.flushPendingChanges()
     const list = () =>
       [store.projects.listProjects(), store.worlds.listWorlds()].map((entities) => entities.map(({ id, name }) => [id, name]))
-    return { service, list }
+    return { store, service, list }
   }
   const first = await openComputer()
   const known = first.list()
   expect(known.map(({ length }) => length)).toEqual([1, 1])
+  const folders = listVisible(join(root, 'local'))
   await first.service.stop()
-  expect((await openComputer()).list()).toEqual(known)
+  const second = await openComputer()
+  expect([second.list(), await second.service.recycleBin.listRecycleBinItems()]).toEqual([known, []])
+  await second.service.stop()
+  expect((await openComputer(first.store)).list()).toEqual(known)
+  expect(listVisible(join(root, 'local'))).toEqual(folders)
 })
 
 test('a package can follow at once on one that brings the same files, which move to where the folder shows them', async () => {

@@ -4,6 +4,7 @@ import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { accessibleScopes, type EntityKind, mediaVersionsDirectoryName, worldAssetDirectoryNames } from '../formats'
 import { removeAbandonedFiles } from '../mirror/new-files'
 import { type Adoption, mirrorEntity, mirrorFolder, recycleBinHost, type UnfinishedFolder } from '../mirror/mirror-entity'
+import { makeRoomForSample } from '../projects/sample-project'
 import {
   collectWorkspaceCasGarbage,
   LegacyMediaMigrationIncompleteError,
@@ -131,7 +132,10 @@ async function prepare(context: FolderContext, mounted: MountedFolder, request: 
     await migrateEntityDirectoryLayout(store, rootPath, scope)
   }
   await reconcileExternalTrashMoves(recycleBinHost(context))
-  return planFullScan(context, mounted, request)
+  const plan = await planFullScan(context, mounted, request)
+  const moved = await makeRoomForSample(store, plan.folders)
+  const isMoved = ({ id }: { id: string }) => moved.some((entity) => entity.id === id)
+  return { ...plan, entities: [...moved, ...plan.entities.filter((entity) => !isMoved(entity))] }
 }
 
 /**
@@ -283,9 +287,9 @@ async function migrateMedia(context: FolderContext, rootPath: string, openingEnd
   return undefined
 }
 
-/** Room that was made on it, or that it can be written again, causes no scan. */
+/** Room that was made on it, that it can be written again, or that another program has closed a file, causes no scan. */
 function isOfDrive(message: string): boolean {
-  return /WORKSPACE_(STORAGE_FULL|READ_ONLY|RESOURCE_BUSY|STORAGE_IO_FAILED)/.test(message)
+  return /WORKSPACE_(STORAGE_FULL|READ_ONLY|PERMISSION_DENIED|RESOURCE_BUSY|FILE_HELD|STORAGE_IO_FAILED)/.test(message)
 }
 
 /** Nobody waits for it. */
