@@ -4,7 +4,7 @@ import type { WorldPatch } from '#schema/records/new-world-records'
 import type { LocalProject } from '#schema/records/project'
 import type { WorldRecord } from '#schema/records/world'
 import { entityDirectoryName, type EntityKind } from '../formats'
-import { isOwnDestination, provideEntityFolder, renameEntityDirectory } from '../mirror/entity-folders'
+import { isOwnDestination, provideEntityFolder, renameEntityDirectory, renameUnlessHeld } from '../mirror/entity-folders'
 import { createTurnLimit } from '../mirror/indexed-files'
 import { reconcileFromStore } from '../mirror/mirror-entity'
 import type { FolderContext } from '../service/folder-context'
@@ -46,7 +46,7 @@ export async function updateWorld(context: FolderContext, id: string, patch: Wor
   })
 }
 
-/** The entity and its folder get the name together, or neither does. */
+/** The entity and its folder get the name together, or neither does. Only a folder that another program holds follows later. */
 async function renameEntity<Entity>(context: FolderContext, { kind, id, name, update, rollBack }: Rename<Entity>): Promise<Entity> {
   const folder = await provideEntityFolder(context, kind, id)
   if (!folder) return update()
@@ -64,9 +64,8 @@ async function renameEntity<Entity>(context: FolderContext, { kind, id, name, up
   context.pending.markDirty(kind, id)
   let directory = folder.directory
   try {
-    await renameEntityDirectory(context, directory, target)
-    directory = target
-    await reconcileFromStore(context, kind, id, createTurnLimit())
+    directory = await renameUnlessHeld(context, directory, target)
+    if (directory === target) await reconcileFromStore(context, kind, id, createTurnLimit())
     return entity
   } catch (error) {
     try {

@@ -23,6 +23,7 @@ import { moveWithoutOverwrite, setDamagedFileAside } from '../paths/safe-move'
 import { findLiveEntity, relocateRegisteredFiles } from '../recycle-bin'
 import { type EntityFolder, entityIdentity, followMove, type FolderRecord, listScopeEntities, manifestNames } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
+import { unlessHeld } from './held-files'
 import { uniqueDirectory } from '../structure/layout-migrations'
 
 export interface NamedEntity {
@@ -163,7 +164,7 @@ export function takeNewerFolderName(
   if (known) takeFolderName(context, folder, known, entity, manifest)
 }
 
-/** Answers the folder as it is called afterwards. */
+/** Answers the folder as it is called afterwards: by its former name while another program has one of its files open. */
 export async function followEntityName(context: FolderContext, folder: EntityFolder, name: string): Promise<EntityFolder> {
   if (isNamedAfter(folder, name)) return folder
   const wanted = join(folder.scope.rootPath, entityDirectoryName(name, `.${folder.kind}`))
@@ -172,8 +173,13 @@ export async function followEntityName(context: FolderContext, folder: EntityFol
     () => false,
   )
   const directory = isUsable ? wanted : await uniqueDirectory(folder.scope.rootPath, name, folder.kind)
-  await renameEntityDirectory(context, folder.directory, directory)
-  return { ...folder, directory }
+  return { ...folder, directory: await renameUnlessHeld(context, folder.directory, directory) }
+}
+
+/** Answers where the folder is afterwards. */
+export async function renameUnlessHeld(context: FolderContext, source: string, target: string): Promise<string> {
+  const rename = () => renameEntityDirectory(context, source, target).then(() => target)
+  return unlessHeld(context, rename, source)
 }
 
 /** False for a free destination, true for the folder itself, as in another case on a drive that ignores case. Fails for any other. */

@@ -2,13 +2,14 @@ import { constants, copyFile, rm, unlink } from 'node:fs/promises'
 import { dirname, extname, join } from 'node:path'
 import { isBlobHash } from '#schema/blob-hash'
 import { extensionFromMimeType } from '#schema/media-types'
+import { isWindowsSharingFailure } from '../../platform/shared-files'
 import type { LocalStore } from '../../store'
 import { blobFilePath } from '../../store/blobs/blob-files'
 import type { AssetFile } from '../../store/blobs/blob-store'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { readOptionalDirectoryEntries, temporaryPathFor, workspaceMediaRoot } from '../formats'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, pathExists, uniquePath, withoutExtension } from '../paths'
-import { moveWithoutOverwrite } from '../paths/safe-move'
+import { assertFree, moveWithoutOverwrite } from '../paths/safe-move'
 import { holdsBlob, type MediaFile, moveToTrash, registerVerifiedFile, relocateRegisteredFiles } from '../recycle-bin'
 import type { TrashRequest } from '../recycle-bin/trash-moves'
 import type { FolderContext } from '../service/folder-context'
@@ -107,11 +108,14 @@ export async function retireMediaFile(context: FolderContext, file: MediaFile, t
 
 /** For the file of a node or an asset that is gone. When it stays, it must keep its entry, or it would be taken for a new one. */
 export async function recycleFile(context: FolderContext, request: Omit<TrashRequest, 'rootPath'>): Promise<boolean> {
+  const { sourcePath } = request
   try {
+    await assertFree(sourcePath)
     const { payloadPath } = await moveToTrash({ ...request, rootPath: context.requireActiveRoot() })
-    relocateRegisteredFiles(context.store, request.sourcePath, payloadPath)
+    relocateRegisteredFiles(context.store, sourcePath, payloadPath)
     return true
   } catch (error) {
+    if (isWindowsSharingFailure(error)) context.heldFiles.add(sourcePath)
     console.warn('[TovanStudio][local-workspace] A file could not be moved to the recycle bin.', error)
     return false
   }

@@ -18,6 +18,7 @@ import { adoptWorldDirectory } from '../worlds/adopt-world'
 import { reconcileWorldFromStore } from '../worlds/write-world'
 import { ArrivingDocumentError, isJustWritten } from './document-files'
 import { findEntityDirectory, provideEntityFolder, scopeOfDirectory } from './entity-folders'
+import { listHeldFiles } from './held-files'
 
 /** How a scan takes in what it finds. */
 export interface Adoption {
@@ -69,14 +70,16 @@ export async function mirrorFolder(
   }
   if (knownId !== undefined) await followLateManifest(context, folder, knownId)
   if (baseline.get(folder.directory)?.id === undefined && (await isBeingFilled(context, folder))) return undefined
+  context.heldFiles.clear()
   const adopt = kind === 'project' ? adoptProjectDirectory : adoptWorldDirectory
   const adopted = await adopt(context, folder, adoption).catch((error: unknown) => {
     if (!(error instanceof ArrivingDocumentError)) throw error
   })
   if (!adopted) return lookAgain(context, folder)
-  const { directory, failures, readOn, isUnsettled } = adopted
+  const { directory, readOn, isUnsettled } = adopted
   context.watchers.watchEntity(directory)
   if (readOn) return { ...folder, directory, readOn }
+  const failures = [...adopted.failures, ...listHeldFiles(context)]
   if (failures.length > 0) throw new Error(failures.join('\n'))
   if (isUnsettled) context.pending.noteChangeIn(directory)
   else baseline.set(directory, await captureEntityFolder(directory, kind))

@@ -30,6 +30,7 @@ export async function moveWithoutOverwrite(source: string, target: string): Prom
 }
 
 async function moveFile(source: string, target: string, before: Stats): Promise<void> {
+  await retryWhileShared(() => assertFree(source))
   let isCopy = false
   await link(source, target).catch((error: unknown) => {
     if (errorCode(error) === 'EEXIST') throw error
@@ -91,6 +92,7 @@ async function moveDirectory(source: string, target: string, before: Stats): Pro
     // Windows replaces no folder at all, so there the name needs no holding.
     if (process.platform === 'win32') await rmdir(target)
     await retryWhileShared(() => rename(source, target)).catch(async (error: unknown) => {
+      await assertFree(source)
       if (!NO_FOLDER_RENAME.includes(errorCode(error))) throw error
       await mkdir(target, { recursive: true })
       if ((await readdir(target)).length > 0) throw failure('EEXIST', 'Restore destination was changed by another process.')
@@ -104,6 +106,16 @@ async function moveDirectory(source: string, target: string, before: Stats): Pro
       () => removeWhenEmpty(target),
     )
   }
+}
+
+/**
+ * On Windows, a file that another program has open can't be moved, and neither can the folder around it. Whoever learns it in the
+ * middle of a move has given the file two names, or has to move half a folder back.
+ */
+export async function assertFree(path: string): Promise<void> {
+  if (process.platform !== 'win32') return
+  if (!(await lstat(path)).isDirectory()) return rename(path, path)
+  for (const { name } of await listEntries(path)) await assertFree(join(path, name))
 }
 
 /** For a folder that another program holds open, and for drives that rename onto no folder. */

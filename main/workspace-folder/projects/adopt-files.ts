@@ -7,6 +7,7 @@ import { describeRefusedWorkbook } from '#schema/scripts/spreadsheets/refused-wo
 import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheets/spreadsheet-import-error'
 import { hashFile } from '../../store/blobs/blob-files'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
+import { describeUnread } from '../mirror/held-files'
 import {
   createTurnLimit,
   followSpelling,
@@ -20,7 +21,6 @@ import {
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FileReading, FolderContext } from '../service/folder-context'
-import { describeFailure } from '../service/public-errors'
 import { type ChangedFile, createFileNodeId, FileMerge } from './file-merge'
 import { importProjectFile } from './import-file'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
@@ -64,7 +64,7 @@ export async function adoptProjectFiles(
   const fail = (file: ListedFile & { kind: ProjectFileKind }, error: unknown) => {
     unreadKinds.add(file.kind)
     const path = join(directory, file.relativePath)
-    const message = error instanceof ScriptSpreadsheetImportError ? describeRefusedWorkbook(error, path) : describeFailure(error)
+    const message = error instanceof ScriptSpreadsheetImportError ? describeRefusedWorkbook(error, path) : describeUnread(error, path)
     failures.push(message.includes(file.relativePath) ? message : `${message}: ${path}`)
   }
 

@@ -11,6 +11,7 @@ import {
   scriptFileExtension,
   storyboardFileExtension,
 } from '../formats'
+import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry, createReservations, readStamp } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { createNameChooser, writeNewFiles } from '../mirror/new-files'
@@ -44,7 +45,10 @@ export async function writeNodeFiles(
   for (const entry of followLateCanvas(folder.manifest.assets, nodes)) {
     const node = nodes.get(entry.windowId)
     const isCurrent = node && contentHashOf(node, entry.kind) === entry.blobHash && hasTitleOf(entry, node)
-    const next = isCurrent ? entry : await reconcileMappedFile(context, folder, entry, node)
+    // Its node's item takes the file along, as soon as nobody has that open.
+    const isAwaited = !node && context.removedNodes.get(folder.manifest.projectId)?.has(entry.windowId)
+    const follow = () => reconcileMappedFile(context, folder, entry, node)
+    const next = isCurrent || isAwaited ? entry : await unlessHeld(context, follow, entry, join(folder.directory, entry.relativePath))
     if (next) assets.set(`${entry.kind}:${entry.windowId}`, next)
   }
   const missing = [...nodes.values()].flatMap((node) =>
@@ -56,7 +60,8 @@ export async function writeNodeFiles(
   const [choosePath, reserve] = [createNameChooser(), createReservations(folder.directory, folder.manifest.assets)]
   const { entries, isFinished } = await writeNewFiles(missing, canWait, (file) => {
     const isReserved = reserve(({ windowId }) => windowId === file.node.id)
-    return exportNodeFile(context, folder, file, (...name) => choosePath(...name, isReserved))
+    const write = () => exportNodeFile(context, folder, file, (...name) => choosePath(...name, isReserved))
+    return unlessHeld(context, write, undefined)
   })
   return { assets: [...assets.values(), ...entries.filter((entry) => entry !== undefined)], isFinished }
 }
@@ -127,17 +132,16 @@ async function writeContent(
   kind: Parameters<typeof renderContent>[1],
 ): Promise<void> {
   const content = renderContent(node, kind)
-  if (typeof content !== 'string') {
-    const earlier =
-      earlierWorkbooks.get(path) ??
-      (await readFile(path).then(
-        (bytes) => [bytes],
-        () => [],
-      ))
-    // The first is what the user has saved or found, and the last ones what they may have opened since.
-    earlierWorkbooks.set(path, [...(earlier.length < MOST_EARLIER_WORKBOOKS ? earlier : earlier.toSpliced(1, 1)), content])
-  }
+  if (typeof content === 'string') return replaceFile(path, content)
+  const earlier =
+    earlierWorkbooks.get(path) ??
+    (await readFile(path).then(
+      (bytes) => [bytes],
+      () => [],
+    ))
   await replaceFile(path, content)
+  // The first is what the user has saved or found, and the last ones what they may have opened since.
+  earlierWorkbooks.set(path, [...(earlier.length < MOST_EARLIER_WORKBOOKS ? earlier : earlier.toSpliced(1, 1)), content])
 }
 
 /** Undefined for media of which the store has no file. */

@@ -1,7 +1,11 @@
+import { join } from 'node:path'
 import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
 import type { JsonRecord } from '#schema/record-reading'
 import { collectSyncBlobHashes } from '../../store/blobs/collect-blob-hashes'
+import { unlessHeld } from '../mirror/held-files'
+import { compareWithEntry } from '../mirror/indexed-files'
+import { assertFree } from '../paths/safe-move'
 import { listTrashedEntityIds, moveCanvasNodesToRecycleBin, type RecycleBinHost, returnCanvasNodeFiles } from '../recycle-bin'
 import type { EntityFolder } from '../scanning/capture'
 import type { FolderContext, RemovedNodes } from '../service/folder-context'
@@ -47,15 +51,19 @@ export async function followNodes(
   const indexed = new Set(folder.manifest.assets.map(({ windowId }) => windowId))
   const removed = new Map([...(removedNodes.get(projectId) ?? [])].filter(([id]) => !present.has(id)))
   removedNodes.delete(projectId)
-  try {
+  const recycle = async () => {
     if ([...indexed].some((id) => !present.has(id) && !removed.has(id))) {
       for (const [id, described] of await readDescribedNodes(context, folder, indexed))
         if (!present.has(id) && !removed.has(id)) removed.set(id, described)
     }
     if (removed.size > 0) await recycleNodes(context, host, folder, document, removed)
-  } catch (error) {
-    removedNodes.set(projectId, new Map([...removed, ...(removedNodes.get(projectId) ?? [])]))
-    throw error
+    return true
+  }
+  let isDone = false
+  try {
+    isDone = await unlessHeld(context, recycle, false)
+  } finally {
+    if (!isDone) removedNodes.set(projectId, new Map([...removed, ...(removedNodes.get(projectId) ?? [])]))
   }
   const returned = [...present].filter((id) => !indexed.has(id))
   if (returned.length > 0) await returnCanvasNodeFiles(host, projectId, returned)
@@ -78,6 +86,9 @@ async function recycleNodes(
   removed: RemovedNodes,
 ): Promise<void> {
   const { manifest, directory } = folder
+  for (const entry of manifest.assets)
+    if (removed.has(entry.windowId) && (await compareWithEntry(directory, entry)) !== 'missing')
+      await assertFree(join(directory, entry.relativePath))
   if (!isCanvasEditedOutside(context, folder)) {
     // What was made or changed right before the deletion has no file yet.
     const leaving = [...removed].flatMap(([id, before]) => listNodes(before).filter((node) => node.id === id))
@@ -85,9 +96,11 @@ async function recycleNodes(
     const { assets } = await writeNodeFiles(context, folder, all, ({ node }) => !removed.has(node.id))
     if (!isEqual(assets, manifest.assets)) await writeManifest(directory, { ...manifest, assets })
   }
+  // The scan that does this writes the project next.
+  const quietHost = { ...host, markDirty() {} }
   for (const before of new Set(removed.values())) {
     const ids = [...removed].flatMap(([id, last]) => (last === before ? id : []))
-    await moveCanvasNodesToRecycleBin(host, manifest.projectId, before, ids)
+    await moveCanvasNodesToRecycleBin(quietHost, manifest.projectId, before, ids)
   }
 }
 

@@ -11,6 +11,7 @@ import {
   sha256Hex,
   writeMediaVersionList,
 } from '../formats'
+import { unlessHeld } from '../mirror/held-files'
 import { materializeMediaFile, mediaExtension, removeWhenDoubled } from '../mirror/media-files'
 import { writeNewFiles } from '../mirror/new-files'
 import { lstatOrNull, uniquePath } from '../paths'
@@ -52,7 +53,9 @@ export async function exportProjectVideoVersions(
     if (listedName !== undefined && (present.has(listedName) || (await isFile(join(folder, listedName))))) names.set(version, listedName)
   }
   const missing = versions.filter((version) => !names.has(version))
-  const { entries, isFinished } = await writeNewFiles(missing, canWait, (version) => provideCopy(context, folder, version.node, version))
+  const { entries, isFinished } = await writeNewFiles(missing, canWait, (version) =>
+    unlessHeld(context, () => provideCopy(context, folder, version.node, version), undefined),
+  )
   for (const [index, version] of missing.entries()) names.set(version, entries[index])
   const copies = versions.flatMap((version): MediaVersionFile[] => {
     const { id: versionId, windowId, blobHash, createdAt } = version
@@ -64,8 +67,9 @@ export async function exportProjectVideoVersions(
   // A version that is shown again needs no second file.
   for (const former of before.filter(({ fileName }) => !copies.some((copy) => copy.fileName === fileName))) {
     const [shown, filePath] = [assets.find(isCopyOf(former)), join(folder, former.fileName)]
-    if (shown && (await isFile(filePath)))
-      await removeWhenDoubled(store, { blobHash: former.blobHash, filePath }, join(directory, shown.relativePath))
+    if (!shown || !(await isFile(filePath))) continue
+    const remove = () => removeWhenDoubled(store, { blobHash: former.blobHash, filePath }, join(directory, shown.relativePath))
+    await unlessHeld(context, remove, false, filePath)
   }
   return isFinished
 }

@@ -96,6 +96,8 @@ export class FolderContext {
   readonly fileReadings = new Map<string, FileReading>()
   /** By their paths, what storyboards' workbooks said before. A spreadsheet program may still show it, and save it with a correction. */
   readonly earlierWorkbooks = new Map<string, Uint8Array[]>()
+  /** What other programs had open when the folder that had its turn last was written. */
+  readonly heldFiles = new Set<string>()
   /** By their blobs and paths, files that were found to hold something else. To look again would take a turn each time. */
   readonly brokenMedia = new Map<string, FileStamp>()
   /** By the folders whose files are being read now. */

@@ -4,12 +4,12 @@ import type { StoredAsset } from '#schema/records/stored-asset'
 import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { cleanEntityName, imageExtensions, mappedTitleIsUnchanged, type WorldAsset, type WorldManifest } from '../formats'
+import { describeUnread } from '../mirror/held-files'
 import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
 import type { AdoptedFolder } from '../mirror/mirror-entity'
 import { createPathCheck, isInside } from '../paths'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
-import { describeFailure } from '../service/public-errors'
 import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
 import type { WorldFolder } from './write-world'
 
@@ -114,7 +114,7 @@ export async function adoptWorldImages(
         entries.set(file.relativePath, next)
         hasAdopted = true
       },
-      (error: unknown) => failures.push(describeFailure(error)),
+      (error: unknown) => failures.push(describeUnread(error, join(directory, file.relativePath))),
     )
   }
   // A file that was not read may be one of the missing under another name.

@@ -16,6 +16,7 @@ import {
 } from '../formats'
 import { type DocumentFile, inspectDocumentFile, writeDocumentFile } from '../mirror/document-files'
 import { damagedFolderError, followEntityName, provideEntityFolder, restoreManifest, takeNewerFolderName } from '../mirror/entity-folders'
+import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry, createReservations, type FileStamp, hasStamp, readStamp } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { createNameChooser, writeNewFiles } from '../mirror/new-files'
@@ -75,7 +76,8 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   const deletions: AssetDeletions = described ? await findUnrecordedDeletions(context.store, folder.scope, described, bundle) : new Map()
   const assets = new Map<string, WorldAsset>()
   for (const entry of manifest.assets) {
-    const next = await reconcileImageFile(context, folder, entry, images.get(imageKey(entry)), deletions)
+    const follow = () => reconcileImageFile(context, folder, entry, images.get(imageKey(entry)), deletions)
+    const next = await unlessHeld(context, follow, entry, join(directory, entry.relativePath))
     if (next) assets.set(imageKey(entry), next)
   }
   if (deletions.size > 0) await recordDeletions(context, folder, deletions)
@@ -83,7 +85,8 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   const [choosePath, reserve] = [createNameChooser(), createReservations(directory, manifest.assets)]
   const { entries, isFinished } = await writeNewFiles(missing, canWait, (image) => {
     const isReserved = reserve(({ entityId }) => entityId === image.entityId)
-    return exportImage(context, directory, image, (...place) => choosePath(...place, isReserved))
+    const write = () => exportImage(context, directory, image, (...place) => choosePath(...place, isReserved))
+    return unlessHeld(context, write, undefined)
   })
   for (const entry of entries) if (entry) assets.set(imageKey(entry), entry)
   if (!folder.isEditedOutside) {

@@ -1,4 +1,5 @@
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
+import { findHeldFile } from '#schema/held-file'
 import { findRefusedWorkbook } from '#schema/scripts/spreadsheets/refused-workbook'
 import { localizeSpreadsheetProblem, readTechnicalErrorMessage } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
@@ -40,6 +41,8 @@ export interface FolderObstacle {
 export function describeFolderObstacle({ message, rootPath }: LocalWorkspaceState, t: Translate): FolderObstacle | undefined {
   const id = message ? findObstacle(message) : undefined
   if (id) return { id, text: interpolateMessage(t(`projects.workspaceFolder.${id}`), { folder: rootPath ?? '' }) }
+  const held = message ? findHeldFile(message) : undefined
+  if (held) return { id: held, text: interpolateMessage(t('projects.workspaceFolder.fileHeld'), { file: held }) }
   const workbook = message ? findRefusedWorkbook(message) : undefined
   if (!workbook) return undefined
   const { fileName: file, problem } = workbook

@@ -84,6 +84,11 @@ test.each([
     'invalid_shot_number (row 4: 2): /films/local/Rain.project/Plan.storyboard.xlsx',
     'What was changed in “Plan.storyboard.xlsx” isn’t in the storyboard yet. Row 4: the shot number “2” doesn’t follow',
   ],
+  [
+    'a workbook is open elsewhere',
+    '[WORKSPACE_FILE_HELD] F:\\Filme\\Plan.storyboard.xlsx',
+    '“Plan.storyboard.xlsx” is open in another program.',
+  ],
 ])('the open project says that %s for as long as it is so', async (_, message, text) => {
   const { push } = await renderWithFolder({ rootPath: '/films' })
   push({ rootPath: '/films', status: 'error', message })

@@ -100,6 +100,11 @@ export const workspaceFolderTexts = {
       ja: 'ドライブを接続するか、別のフォルダーを選んでください。',
     },
   },
+  fileHeld: {
+    en: '“{file}” is open in another program. The studio brings it up to date when you close it there.',
+    zh: '“{file}”正在其他程序中打开，关闭后会自动更新。',
+    ja: '「{file}」はほかのアプリで開かれています。閉じると自動で更新されます。',
+  },
   folderCopied: {
     en: '“{folder}” holds a copy of a project’s or World’s folder. The studio goes on with the original. Take the copy out when you don’t need it there.',
     zh: '“{folder}”中有某个项目或世界文件夹的副本。程序继续使用原文件夹，不需要时请将副本移出。',

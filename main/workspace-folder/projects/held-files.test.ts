@@ -1,0 +1,76 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { type rename as Rename, rename, unlink } from 'node:fs/promises'
+import { join, sep } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { describeHeldFile } from '#schema/held-file'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { parseScriptSpreadsheet } from '#schema/scripts/spreadsheets/storyboard-spreadsheet'
+import { generate, imageNode, listVisible, openTestFolder, picture, textNode } from '../test-folder'
+
+vi.mock('node:fs/promises', { spy: true })
+
+/** As on Windows while another program has the files open: neither they nor the folders around them can be replaced or moved. */
+async function holdFiles(...paths: string[]) {
+  const original = await vi.importActual<{ rename: typeof Rename; unlink: typeof unlink }>('node:fs/promises')
+  const held = new Set(paths)
+  const refuse = (path: string, code: string) => {
+    const isFolder = [...held].some((file) => file.startsWith(path + sep))
+    if (isFolder || held.has(path)) throw Object.assign(new Error(`Refused: ${path}`), { code: isFolder ? 'EPERM' : code, path })
+  }
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
+  vi.mocked(rename).mockImplementation(async (source, target) => {
+    refuse(String(source), 'EBUSY')
+    refuse(String(target), 'EPERM')
+    return original.rename(source, target)
+  })
+  vi.mocked(unlink).mockImplementation(async (path) => {
+    refuse(String(path), 'EBUSY')
+    return original.unlink(path)
+  })
+  const release = () => held.clear()
+  onTestFinished(() => {
+    platform.mockRestore()
+    for (const mock of [rename, unlink]) vi.mocked(mock).mockReset()
+  })
+  return release
+}
+
+const storyboard = (visualDescription: string) => ({
+  id: 'script',
+  type: 'script',
+  title: 'Film',
+  data: { status: 'succeeded', script: createSampleScript([createSampleShot({ index: 1, visualDescription })]) },
+})
+
+test('files that other programs have open keep nothing else from the folder, and follow when they are free', async () => {
+  const { store, service, root, projectId, path, save } = await openTestFolder()
+  const [red, blue] = [await generate(store, await picture('red')), await generate(store, await picture('blue'))]
+  await save(storyboard('Rain'), imageNode('Poster', red), textNode('Notes', 'one'), textNode('Old', 'gone'))
+  const tellWorkbook = (folder: string) =>
+    parseScriptSpreadsheet({ bytes: readFileSync(join(folder, 'Film.storyboard.xlsx')), fileName: 'Film.xlsx' }).rows[1]?.cells[2]
+  expect(tellWorkbook(path())).toBe('Rain')
+
+  const names = ['Film.storyboard.xlsx', 'Poster.png']
+  const tell = (...held: string[]) => held.map((name) => describeHeldFile(path(name))).join('\n')
+  const release = await holdFiles(...['Old.md', ...names].map((name) => path(name)))
+  await save(storyboard('Snow'), imageNode('Poster', blue), textNode('Notes', 'two'))
+  await expect.poll(() => service.getState()).toMatchObject({ status: 'error', writable: true, message: tell('Old.md', ...names) })
+  expect(readFileSync(path('Notes.md'), 'utf8')).toBe('two')
+  expect(readFileSync(path('canvas.json'), 'utf8')).toContain('Snow')
+  await service.renameProject(projectId, 'Dawn')
+  await service.flushPendingChanges()
+  expect(store.requireProject(projectId).name).toBe('Dawn')
+  expect([existsSync(path()), tellWorkbook(path())]).toEqual([true, 'Rain'])
+
+  release()
+  await service.flushPendingChanges()
+  expect(service.getState()).toMatchObject({ status: 'ready', message: null })
+  const renamed = join(root, 'local', 'Dawn.project')
+  expect([existsSync(path()), tellWorkbook(renamed), listVisible(renamed)]).toEqual([
+    false,
+    'Snow',
+    ['Film.script.json', 'Film.storyboard.xlsx', 'Notes.md', 'Poster.png'],
+  ])
+  expect(readFileSync(join(renamed, 'Poster.png'))).toEqual(await picture('blue'))
+  expect(await service.recycleBin.listRecycleBinItems()).toMatchObject([{ displayName: 'Old' }])
+})
