@@ -642,12 +642,40 @@ test('a line that breaks has brought what came before', async () => {
   for (const name of ['Noon', 'Dusk', 'Night']) home.store.projects.createProject(name)
   await home.sync()
   cloud.synced.pageSize = 1
-  cloud.faults.at('sync-pull', { kind: 'cut', when: 'before' }, { skip: 3 })
+  cloud.faults.at('sync-pull', { kind: 'cut', when: 'before' }, { skip: 3, times: 2 })
   const fresh = await openDevice()
   await expect(fresh.sync()).rejects.toThrow()
   expect(fresh.store.projects.listProjects()).toHaveLength(2)
   await fresh.sync()
   expect(fresh.store.projects.listProjects()).toHaveLength(4)
+})
+
+test('what a device has sent itself doesn’t come back to it, also when another one has sent something in between', async () => {
+  const { cloud, home, studio, write } = await shareProject()
+  write(home, 'one')
+  await home.sync(false)
+  const { id } = studio.store.projects.createProject('Noon')
+  await studio.sync()
+  write(home, 'two')
+  await home.sync(false)
+  write(home, 'three')
+  const pages = vi.spyOn(cloud.synced, 'page')
+  await home.sync()
+  await home.sync()
+  const answers = await Promise.all(pages.mock.results.map(({ value }) => value as ReturnType<typeof cloud.synced.page>))
+  expect(answers.flatMap(({ entities }) => entities.map(({ entity_id }) => entity_id))).toEqual([id])
+})
+
+test('a serial whose replaced states make pages too long for the cloud arrives on a new device', async () => {
+  const { cloud, home, openDevice, write, read } = await shareProject()
+  for (const text of ['one', 'two', 'three', 'four', 'five']) {
+    write(home, text, { story: 'Gulls rise. '.repeat(5000) })
+    await home.sync(false)
+  }
+  Object.assign(cloud.synced, { readBytesPerMs: 60_000, longestReadMs: 1.5 })
+  const fresh = await openDevice()
+  await fresh.sync()
+  expect([read(fresh), fresh.store.projects.listProjects().length]).toEqual(['five', 1])
 })
 
 test('a 404 on a later page keeps the cursor', async () => {

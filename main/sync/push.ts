@@ -5,7 +5,7 @@ import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
 import { areOnTheirWay, ensureRemoteAssets, forgetOldRefusals, noteAwaitedFiles } from './media-transfer'
 import { changeLeftOut, packSnapshot, readLeftOut, readSyncAssetBlobHashes } from '../store'
-import { entityKey, type PushAnswer, readEntityKey, sendOperation } from './sync-cloud'
+import { entityKey, passKnown, type PushAnswer, readEntityKey, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
 import { queueEntity, type SyncRun } from './sync-run'
 
@@ -82,6 +82,7 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     if (!answer) throw new Error(unansweredMessage)
     if (!answer.conflict) {
       queue.markAccepted(operationId, answer.acceptedAt)
+      passSent(run)
       noteUnsentFiles(run, operation, unsent)
     }
     return answer
@@ -93,6 +94,12 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     }
     throw error
   }
+}
+
+/** It needn't come back with the next pull. */
+function passSent({ store, workspace }: SyncRun): void {
+  const { syncState } = store.repositories
+  syncState.setSyncCursor(workspace.id, passKnown(syncState.getSyncCursor(workspace.id), syncState.listKnownRevisions(workspace.id)))
 }
 
 function beginRest({ media }: SyncRun, operation: SyncOperation, sizeBytes: number): void {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { isOneOf, type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
+import { clamp, isOneOf, type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
 import {
   type EntityRevision,
   type PulledSyncEntity,
@@ -7,7 +7,7 @@ import {
   type SyncEntityType,
   type SyncOperation,
 } from '#schema/records/sync-operation'
-import { LongJson } from '../account'
+import { AuthRequestError, LongJson } from '../account'
 import { isNotFound, type SyncRun } from './sync-run'
 
 export interface RemoteEntity extends PulledSyncEntity {
@@ -16,10 +16,12 @@ export interface RemoteEntity extends PulledSyncEntity {
 
 export type PushAnswer = { acceptedAt: number; conflict?: undefined } | { conflict: PulledSyncEntity }
 
-/** Small enough for a slow line, and for what is in it to arrive soon. */
-const PAGE_SIZE = 25
-/** For a list that is of use only as a whole. */
-const LIST_PAGE_SIZE = 250
+/**
+ * A page holds what has been replaced since, too: of a serial that is hundreds of megabytes, which the cloud doesn't get ready in the
+ * time for a request. So the first page asks for one entity, and each of the next for as many as fit into this time.
+ */
+const PAGE_MS = 1000
+const LARGEST_PAGE = 250
 
 export interface RemotePage {
   /** The newest state that it holds of each project and world. */
@@ -29,17 +31,36 @@ export interface RemotePage {
   latestRevision: number
 }
 
-/** All that has changed since the cursor. */
-export async function* fetchRemotePages(run: SyncRun, since: number, limit = PAGE_SIZE): AsyncGenerator<RemotePage> {
-  for (let cursor = since; ; ) {
-    const page = await fetchPage(run, cursor, limit)
+/** All that has changed since the cursor, but for the revisions that are `known`. Those are in order. */
+export async function* fetchRemotePages(run: SyncRun, since: number, known: readonly number[] = []): AsyncGenerator<RemotePage> {
+  let [cursor, limit, largest] = [passKnown(since, known), 1, LARGEST_PAGE]
+  for (;;) {
+    const began = performance.now()
+    const nextKnown = known.find((revision) => revision > cursor) ?? Number.POSITIVE_INFINITY
+    const asked = Math.min(limit, nextKnown - cursor - 1)
+    let page: JsonRecord | null
+    try {
+      page = await fetchPage(run, cursor, asked)
+    } catch (error) {
+      if (asked === 1 || !(error instanceof AuthRequestError && error.transient)) throw error
+      ;[limit, largest] = [1, Math.ceil(asked / 4)]
+      continue
+    }
     if (!page) return
+    const fitting = Math.floor((limit * PAGE_MS) / Math.max(1, performance.now() - began))
+    limit = clamp(fitting, 1, Math.min(limit * 4, largest))
     const next = readRevision(page.next_revision)
-    yield { entities: newestOf(readEntities(page)), cursor: next, latestRevision: readRevision(page.latest_revision) }
-    if (page.has_more !== true) return
-    if (next <= cursor) throw new Error('Sync pull did not advance its cursor.')
-    cursor = next
+    const latestRevision = readRevision(page.latest_revision)
+    if (page.has_more === true && next <= cursor) throw new Error('Sync pull did not advance its cursor.')
+    cursor = passKnown(next, known)
+    yield { entities: newestOf(readEntities(page)), cursor, latestRevision }
+    if (page.has_more !== true || cursor >= latestRevision) return
   }
+}
+
+/** Where a pull can go on. */
+export function passKnown(cursor: number, known: readonly number[]): number {
+  return known.reduce((reached, revision) => (revision === reached + 1 ? revision : reached), cursor)
 }
 
 /** One that a pull has left out. Undefined when something newer has taken its place, which the next pages bring. */
@@ -49,12 +70,12 @@ export async function fetchRevision(run: SyncRun, entity: EntityRevision): Promi
 }
 
 export async function fetchRemoteEntities(run: SyncRun): Promise<RemoteEntity[]> {
-  const all: RemoteEntity[] = []
-  for await (const { entities } of fetchRemotePages(run, 0, LIST_PAGE_SIZE)) all.push(...entities)
-  return newestOf(all)
+  let all: RemoteEntity[] = []
+  for await (const { entities } of fetchRemotePages(run, 0)) all = newestOf([...all, ...entities])
+  return all
 }
 
-function newestOf(entities: readonly RemoteEntity[]): RemoteEntity[] {
+export function newestOf(entities: readonly RemoteEntity[]): RemoteEntity[] {
   const newest = new Map<string, RemoteEntity>()
   for (const entity of entities) {
     const key = entityKey(entity)

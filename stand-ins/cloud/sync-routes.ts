@@ -24,12 +24,11 @@ export function syncRoutes({ accounts, assets }: GenerationDesk, workspaces: Syn
       method: 'GET',
       path: '/v1/sync/pull',
       step: 'sync-pull',
-      answer(request) {
+      async answer(request) {
         const asked = (name: string) => request.url.searchParams.get(name) ?? ''
-        return {
-          headers: { 'accept-encoding': 'gzip' },
-          json: workspaces.page(accounts.of(request).id, asked('workspace_id'), Number(asked('since_revision')), Number(asked('limit'))),
-        }
+        const [since, limit] = [Number(asked('since_revision')), Number(asked('limit'))]
+        const json = await workspaces.page(accounts.of(request).id, asked('workspace_id'), since, limit)
+        return { headers: { 'accept-encoding': 'gzip' }, json }
       },
     },
     {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import { cloudRefusal } from './cloud-desk'
 
@@ -17,6 +18,10 @@ export class SyncedWorkspaces {
   readonly history: SyncEntity[] = []
   /** At most this many entities come in a page, whatever is asked for. */
   pageSize = 1000
+  /** A page is read as a whole before any of it is sent, and one that takes longer than `longestReadMs` never comes. */
+  readBytesPerMs = 25_000
+  longestReadMs = 15_000
+  readonly #lengths = new WeakMap<SyncEntity, number>()
   readonly #owners = new Map<string, string>()
   readonly #accepted = new Map<string, { request: string; revision: number }>()
 
@@ -24,10 +29,13 @@ export class SyncedWorkspaces {
     return this.history.findLast(({ entity_id }) => entity_id === entityId)
   }
 
-  page(ownerId: string, workspaceId: string, since: number, limit: number) {
+  async page(ownerId: string, workspaceId: string, since: number, limit: number) {
     if (!this.#owners.has(workspaceId)) throw cloudRefusal(404, 'WORKSPACE_NOT_FOUND', 'There is no such workspace.')
     const all = this.#open(ownerId, workspaceId)
     const entities = all.slice(since, since + Math.min(limit, this.pageSize))
+    const readMs = entities.reduce((length, entity) => length + (this.#lengths.get(entity) ?? 0), 0) / this.readBytesPerMs
+    if (readMs > 1) await sleep(Math.min(readMs, this.longestReadMs))
+    if (readMs > this.longestReadMs) throw cloudRefusal(504, 'GATEWAY_TIMEOUT', 'The page took too long.')
     const next_revision = entities.at(-1)?.server_revision ?? since
     return { entities, has_more: next_revision < all.length, next_revision, latest_revision: all.length }
   }
@@ -46,7 +54,7 @@ export class SyncedWorkspaces {
         conflicts.push({ operation_id, server_revision: held.server_revision, remote_payload: held.payload, ...deletion })
         continue
       }
-      const revision = repeated?.revision ?? this.#store(workspaceId, operation, all.length + 1)
+      const revision = repeated?.revision ?? this.#store(workspaceId, operation, all.length + 1, request.length)
       this.#accepted.set(key, { request, revision })
       accepted.push({ operation_id, server_revision: revision })
     }
@@ -60,9 +68,9 @@ export class SyncedWorkspaces {
     return this.history.filter(({ workspace_id }) => workspace_id === workspaceId)
   }
 
-  #store(workspaceId: string, operation: JsonRecord, revision: number): number {
+  #store(workspaceId: string, operation: JsonRecord, revision: number, length: number): number {
     const now = new Date().toISOString()
-    this.history.push({
+    const entity = {
       workspace_id: workspaceId,
       entity_type: toText(operation.entity_type),
       entity_id: toText(operation.entity_id),
@@ -70,7 +78,9 @@ export class SyncedWorkspaces {
       server_revision: revision,
       deleted_at: operation.operation_type === 'delete' ? now : null,
       updated_at: now,
-    })
+    }
+    this.history.push(entity)
+    this.#lengths.set(entity, length)
     return revision
   }
 }

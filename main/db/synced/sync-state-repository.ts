@@ -30,6 +30,16 @@ export class SyncStateRepository {
       .run(workspaceId, revision, timestamp())
   }
 
+  /** The revisions behind the cursor that this device has sent or taken in, in their order. */
+  listKnownRevisions(workspaceId: string): number[] {
+    return this.#db
+      .prepare<[string, number], number>(
+        'SELECT server_revision FROM workspace_entity_sync_state WHERE workspace_id = ? AND server_revision > ? ORDER BY server_revision',
+      )
+      .pluck()
+      .all(workspaceId, this.getSyncCursor(workspaceId))
+  }
+
   getEntityState(entity: SyncEntityKey): EntitySyncState {
     const row = this.#db
       .prepare<[object], { serverRevision: number | null; dirty: number }>(
