@@ -12,7 +12,7 @@ export const MAX_SCRIPT_SOURCE_CHARACTERS = 300_000
 export const MAX_SHOT_SECONDS = 15
 
 const STORYBOARD_ONLY =
-  'STORYBOARD-ONLY: write no characters, scenes, or props; a parallel exhaustive asset audit owns those arrays. Still put exact source-grounded names into requiredAssetNames, so that the merge can bind them. A first-person narrator goes by the name that the source gives, else by exactly "主人公" (Chinese) or "Protagonist" (English), never by a pronoun such as "我", both in requiredAssetNames and as the speaker label of dialogue.'
+  'STORYBOARD-ONLY: write no characters, scenes, or props; a parallel exhaustive asset audit owns those arrays. Still put exact source-grounded names into requiredAssetNames, so that the merge can bind them. A first-person narrator goes by the name that the source gives, else by exactly "主人公" (Chinese), "語り手" (Japanese), or "Protagonist" (English), never by a pronoun such as "我", both in requiredAssetNames and as the speaker label of dialogue.'
 
 const ASSET_RULES = [
   'Include character, scene, and prop asset plans.',

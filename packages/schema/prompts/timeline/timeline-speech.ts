@@ -1,4 +1,4 @@
-import { NARRATOR_LABELS } from '../../production/voices/dialogue'
+import { maskQuotedDialogue, NARRATOR_LABELS } from '../../production/voices/dialogue'
 import type { ScriptSpeechMode } from '../../production/voices/speech-mode'
 import { findQuotedPassages } from '../quoted-passages'
 
@@ -14,7 +14,12 @@ const SPEECH_AS_SOUND =
 const SPEAKER_WITH_NOTE = /[^\s:：]\s*[（(][^（()）]+[)）]/u
 const SOURCE_SPEAKER = /^\s*(?:对白|台词|Dialogue|Speech)?\s*[@＠]?([^（()）:："“\n]{1,40})\s*[（(]/gimu
 const OFFSCREEN = /画面?外|off[- ]?screen/iu
-const NARRATION = new RegExp(`独白|monologue|モノローグ|心の声|${NARRATOR_LABELS.join('|')}`, 'iu')
+const SPOKEN_WITHOUT_MARKS = /[:：][^:：(（\n]*$/gmu
+/** Of lines that are heard over the picture, however a prompt says so. */
+const NARRATION = new RegExp(
+  `独白|内心|心声|心想|心里|モノローグ|心の声|心の中|monologue|\\b(?:inner|internal) (?:voice|speech)\\b|\\b(?:thoughts?|think(?:s|ing))\\b|voice-over|\\bv\\.?\\s?o\\.?(?!\\w)|${NARRATOR_LABELS.join('|')}`,
+  'iu',
+)
 
 /** The codes of what a cut's speech and sound fields make of its source dialogue. */
 export function validateTimelineSpeech(source: SegmentSpeech, speech: string, sound: string): string[] {
@@ -25,13 +30,16 @@ export function validateTimelineSpeech(source: SegmentSpeech, speech: string, so
   const heard = normalizeSpeech(sound)
   const excerpts = speechExcerpts(dialogue).map(normalizeSpeech).filter(Boolean)
   const speakers = source.speakerName ? [source.speakerName] : Array.from(dialogue.matchAll(SOURCE_SPEAKER), ([, name = '']) => name.trim())
+  const introduction = maskQuotedDialogue(speech).replace(SPOKEN_WITHOUT_MARKS, '')
   const faults = {
     'verbatim-speech': !holdsSpeech(speech, dialogue),
     'speech-not-sfx': excerpts.some((excerpt) => heard.includes(excerpt)) || SPEECH_AS_SOUND.test(sound),
     'speaker-and-tone': !SPEAKER_WITH_NOTE.test(speech),
-    speaker: speakers.some((speaker) => !written.includes(normalizeSpeech(speaker)) && !(isNarrator(speaker) && NARRATION.test(speech))),
+    speaker: speakers.some(
+      (speaker) => !written.includes(normalizeSpeech(speaker)) && !(isNarrator(speaker) && NARRATION.test(introduction)),
+    ),
     'offscreen-speaker': source.speechMode === 'offscreen_dialogue' && !OFFSCREEN.test(speech),
-    'narration-mode': ['narration', 'inner_narration'].includes(source.speechMode) && !NARRATION.test(speech),
+    'narration-mode': ['narration', 'inner_narration'].includes(source.speechMode) && !NARRATION.test(introduction),
   }
   return Object.entries(faults).flatMap(([code, present]) => (present ? [code] : []))
 }

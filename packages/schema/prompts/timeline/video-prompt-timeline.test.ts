@@ -112,6 +112,16 @@ const faults: { name: string; fields: Partial<typeof FIELDS>; segment?: Partial<
     codes: ['offscreen-speaker'],
   },
   { name: 'a narrator', fields: { 台词: whispered }, segment: { ...spoken, speechMode: 'narration' }, codes: ['narration-mode'] },
+  ...['内心，低声', '心声，低声', 'inner voice, low', 'thinking, low', 'voice-over', 'V.O.', '心の声、小さく'].map((note) => ({
+    ...{ name: `no fault in a thought that is called "${note}"`, fields: { 台词: `张三（${note}）：“快走”` }, codes: [] },
+    segment: { ...spoken, speechMode: 'inner_narration' } as const,
+  })),
+  {
+    name: 'a thought that is spoken aloud',
+    fields: { 台词: '张三（低声）：我心里想走' },
+    segment: { speechMode: 'inner_narration', speakerName: '张三', dialogueOrNarration: '张三：我心里想走' },
+    codes: ['narration-mode'],
+  },
   { name: 'another speaker', fields: { 台词: whispered }, segment: { ...spoken, speakerName: '李四' }, codes: ['speaker'] },
 ]
 for (const { name, fields, segment, codes } of faults) {

@@ -76,6 +76,8 @@ test('names a speaker once whose line begins with the name', () => {
   expect(line('陈伯', '陈伯（低声）：走', 'zh')).toContain('\n台词：同期对白：陈伯（低声）：走；')
   expect(line('陈伯', '陈伯母：走', 'zh')).toContain('\n台词：陈伯同期对白：陈伯母：走；')
   expect(line('Old Lin', 'Old Lin: Go', 'en')).toContain('\nSpeech: On-screen dialogue: Old Lin: Go;')
+  expect(line('ごん', 'ごん（小さく）：「行こう」', 'en')).toContain('\nSpeech: On-screen dialogue: ごん（小さく）：「行こう」;')
+  expect(line('ごん', 'ごん「行こう」', 'en')).toContain('\nSpeech: On-screen dialogue: ごん「行こう」;')
 })
 
 test('tells a generator neither what is unknown of a cut nor what a reviewer has to do', () => {

@@ -120,7 +120,7 @@ export function nameSpeakersOnce(text: string): string {
   return text
     .replace(/(?<=^|\n|：)([^\n：:]{1,120})(同期对白|画外音|内心旁白)：(?=\1\s*(?:[(（][^()（）\n]*[)）]\s*)?[:：])/gu, '$2：')
     .replace(
-      /(?<=^|\n|: )([^\n:]{1,120}) (on-screen dialogue|off-screen|inner narration): (?=\1\s*(?:\([^()\n]*\)\s*)?:)/gu,
+      /(?<=^|\n|: )([^\n:]{1,120}) (on-screen dialogue|off-screen|inner narration): (?=\1\s*(?:[(（][^()（）\n]*[)）]\s*)?[:：「『])/gu,
       (_, _name, label: string) => `${UNNAMED_SPEECH[label]}: `,
     )
 }

@@ -132,3 +132,11 @@ test.each([
   const told = compose(prompt, needs, {}, { visualDescription: 'It rains.' }, assets)
   expect(told.match(/(?<=^Scene: ).*/gmu)).toEqual(marked)
 })
+
+test('a thing that an English prompt has left out is not told in Japanese', () => {
+  const told = compose('[0-4s] Opening\nFrame: Corin waits.\n[4-8s] Cut\nFrame: He sits.', [['Corin', 'basket'], ['Corin']], {
+    propContinuity: 'basketは床に置いたまま',
+  })
+  expect(told).not.toMatch(/\p{Script=Hiragana}/u)
+  expect(told).toContain('@basket')
+})

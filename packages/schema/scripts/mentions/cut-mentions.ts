@@ -17,6 +17,7 @@ import {
 } from '../../prompts/mentions/asset-name-search'
 import { promptLanguage } from '../../prompts/prompt-text'
 import { blockMarkerPattern, readVideoPromptTimelineFields, type VideoTimelineFieldKey } from '../../prompts/timeline/timed-video-prompt'
+import { readWrittenLanguage } from '../../text-language'
 import { identifySubjects, nameInScript } from '../assets/character-forms'
 import {
   buildMentionCandidates,
@@ -198,10 +199,12 @@ function splitClauses(text: string | undefined): string[] {
   return clauses.filter(Boolean)
 }
 
+/** Not in another language than the prompt's: what stays untold is then listed behind it. */
 function addToPicture(block: string, clause: string): string {
   const picture = readVideoPromptTimelineFields(block).action
-  if (!picture || promptLanguage(clause) !== promptLanguage(picture)) return block
-  const sentence = promptLanguage(clause) === 'zh' ? `${clause}。` : ` ${clause.charAt(0).toUpperCase()}${clause.slice(1)}.`
-  const closed = /[.!?。！？]$/u.test(picture) ? picture : `${picture}${promptLanguage(picture) === 'zh' ? '。' : '.'}`
+  const language = readWrittenLanguage(clause)
+  if (!picture || language !== readWrittenLanguage(picture)) return block
+  const sentence = language === 'en' ? ` ${clause.charAt(0).toUpperCase()}${clause.slice(1)}.` : `${clause}。`
+  const closed = /[.!?。！？]$/u.test(picture) ? picture : `${picture}${language === 'en' ? '.' : '。'}`
   return block.replace(picture, () => `${closed}${sentence}`)
 }
