@@ -74,7 +74,7 @@ test.for(KINDS)('a paid %s that was given up is shown where there is nothing els
   for (const id of ['a', 'b']) queue(id, { generationMode: 'cloud', generationCloudResolution: '1080p-super' })
   await call(1)
   for (const windowId of ['a', 'b']) await generationTaskActions(editor).stopQueuedGenerationTask({ kind, windowId })
-  queue('b', { generationMode: 'cloud' })
+  queue('b', { generationMode: 'cloud', prompt: 'Another one.' })
   await call(2)
   calls[0]?.finish('late')
   calls[1]?.finish('overtaken')
@@ -83,6 +83,23 @@ test.for(KINDS)('a paid %s that was given up is shown where there is nothing els
   expect(dataOf('b')).toMatchObject({ status: 'generating' })
   expect(kept).toMatchObject([{ windowId: 'b', blobHash: 'overtaken' }])
   expect(calls).toHaveLength(3)
+})
+
+test('a clip that the user stopped waiting for is taken up by the same order, and bought anew only for another one', async () => {
+  const { call, calls } = installTestBridge()
+  const { queue, dataOf, editor } = openTestQueue([mediaNode('video', 'a')])
+  const stop = () => generationTaskActions(editor).stopQueuedGenerationTask({ kind: 'video', windowId: 'a' })
+  queue('a', { prompt: 'Rain.' })
+  const { finish } = await call(0)
+  await stop()
+  queue('a', { prompt: 'Snow.' })
+  await call(1)
+  await stop()
+  queue('a', { prompt: 'Rain.' })
+  await expect.poll(() => dataOf('a')?.status).toBe('generating')
+  finish('rain')
+  await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', videoBlobHash: 'rain' })
+  expect(calls).toHaveLength(2)
 })
 
 test.for(KINDS)('the %s that arrives after the project was left is there on return', async (kind) => {

@@ -23,7 +23,7 @@ import { perEditor } from '../workbench/features/per-editor'
 import { createGenerationRecovery } from './generation-recovery'
 import { runQueuedImageGeneration } from './image/image-run'
 import { storeTaskAfterLeaving } from './left-run-task'
-import { executedRuns, findRunOfSamePicture, getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
+import { executedRuns, findRunOfSameOrder, getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
 import { failRun, findCurrentRun, isNodeGone, patchRun } from './run-writes'
 import { completeVideoRun, runQueuedVideoGeneration } from './video/video-run'
 
@@ -121,7 +121,7 @@ function createGenerationRunner(editor: CanvasEditor) {
     const queued = runs.filter(({ key, state }) => state.status === 'queued' && !claimed.has(key) && !leftKeys?.has(key))
     needsCloudAccount.set(editor, queued.some(takesCloudAccount))
     for (const run of queued) {
-      const underWay = findRunOfSamePicture(editor, run)
+      const underWay = findRunOfSameOrder(editor, run)
       if (underWay) {
         const { queuedAt } = underWay.state
         patchRun(editor, run, { status: 'generating', generationStage: 'submitted', generationRunId: underWay.runId, queuedAt })

@@ -1,7 +1,10 @@
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { resolveMediaGenerationMode } from '#schema/generation/generation-mode'
-import { findMediaRun, isPurchase, isWorldBound, type MediaRun } from '#schema/canvas/generation-run/index'
+import { findMediaRun, isPurchase, isUpscaleRun, isWorldBound, type MediaRun } from '#schema/canvas/generation-run/index'
 import { captureMediaGenerationSettings } from '#schema/canvas/media-generation-settings'
+import { asNode } from '#schema/canvas/node-data'
+import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
+import { asksForSameVideo, readStoredOrder } from '#schema/canvas/video-order/video-order'
 import { readOrderedImageEdit } from '#schema/generation/image-edits'
 import { isEqual } from '#schema/is-equal'
 import type { GenerationSettings } from '#schema/records/generation-settings'
@@ -19,7 +22,7 @@ export interface QueueSurroundings {
 
 export const queueSurroundings = createFeatureState<QueueSurroundings>({ canRun: false })
 
-/** The runs that are being executed here, by their keys and as they were queued. */
+/** The runs that are being executed here, by their keys and as they were queued; a video says by and by what it was ordered with. */
 export const executedRuns = perEditor(() => new Map<string, MediaRun>())
 
 /** Whether the user has stopped waiting for the node's picture while it goes on being made, and paid for. */
@@ -28,15 +31,27 @@ export function isStoppedImageComing(editor: CanvasEditor, windowId: string): bo
   return run?.kind === 'image' && run.state.status === 'idle' && executedRuns(editor).has(run.key)
 }
 
-/** The run that makes the very picture that is queued for an asset: whoever stopped waiting for it has paid for it all the same. */
-export function findRunOfSamePicture(editor: CanvasEditor, queued: MediaRun): MediaRun | undefined {
-  function describeOrder(run: MediaRun) {
-    const { kind, node, state } = run
-    if (kind !== 'image' || !isWorldBound(state) || readOrderedImageEdit(state) || !isPurchase(run)) return undefined
-    return { ...captureMediaGenerationSettings(state), windowId: node.id, generationMode: getRunMode(editor, run) }
+/** The run that makes the very picture or clip that is queued: whoever stopped waiting for it has paid for it all the same. */
+export function findRunOfSameOrder(editor: CanvasEditor, queued: MediaRun): MediaRun | undefined {
+  const underWay = [...executedRuns(editor).values()].filter(({ kind, node }) => kind === queued.kind && node.id === queued.node.id)
+  if (underWay.length === 0 || !isPurchase(queued)) return undefined
+  if (queued.kind === 'image') {
+    const order = describePicture(editor, queued)
+    return order && underWay.find((run) => isEqual(describePicture(editor, run), order))
   }
-  const order = describeOrder(queued)
-  return order && [...executedRuns(editor).values()].find((run) => isEqual(describeOrder(run), order))
+  const { documentRef, get } = editor
+  const node = isUpscaleRun(queued) ? undefined : asNode(queued.node, 'video-generation')
+  const next = node && planVideoOrder(node, { document: documentRef.current, world: get().activeWorld })
+  return underWay.find((run) => {
+    const made = run.kind === 'video' && !isUpscaleRun(run) ? readStoredOrder(run.state.generationOrder) : undefined
+    return made && next && asksForSameVideo(made, next)
+  })
+}
+
+function describePicture(editor: CanvasEditor, run: MediaRun) {
+  const { kind, state } = run
+  if (kind !== 'image' || !isWorldBound(state) || readOrderedImageEdit(state) || !isPurchase(run)) return undefined
+  return { ...captureMediaGenerationSettings(state), generationMode: getRunMode(editor, run) }
 }
 
 /** A queued video waits for the cloud's list of models. */

@@ -21,7 +21,7 @@ import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video/video-promp
 import type { TovanApi } from '#bridge/contract'
 import { readTechnicalErrorCode } from '../../foundation/errors'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import { getPromptLocale, getRunMode, queueSurroundings } from '../queue-state'
+import { executedRuns, getPromptLocale, getRunMode, queueSurroundings } from '../queue-state'
 import {
   beginGenerationAnalytics,
   clearToSend,
@@ -119,6 +119,7 @@ async function prepareRequest(editor: CanvasEditor, { capabilities, localStore: 
   })
   if (!findCurrentRun(editor, run)) return undefined
   patchRun(editor, run, record)
+  executedRuns(editor).set(run.key, { ...run, state: { ...run.state, ...record } })
   return request
 }
 
