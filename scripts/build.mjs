@@ -1,6 +1,7 @@
 // Builds the interface, the bridge script and the main process beside each other into dist/.
-import { cpSync, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { build } from 'vite'
+import { copyFolder } from './copy-folder.mjs'
 import { readBuildSettings } from './build-settings.mjs'
 import { packGuide } from './pack-guide.mjs'
 
@@ -53,9 +54,8 @@ export const pageBuild = {
 
 if (process.argv[1] === import.meta.filename) {
   await Promise.all([build(pageBuild), build(bridgeBuild), build(mainBuild)])
-  // The page shows them by address, and the main process stores the chosen ones. Without a filter, Node.js on Windows ends
-  // the process when the path has letters like ü.
+  // The page shows them by address, and the main process stores the chosen ones.
   for (const name of ['style-presets', 'style-anchors']) {
-    if (existsSync(`renderer/${name}`)) cpSync(`renderer/${name}`, `dist/page/${name}`, { recursive: true, filter: () => true })
+    if (existsSync(`renderer/${name}`)) copyFolder(`renderer/${name}`, `dist/page/${name}`)
   }
 }

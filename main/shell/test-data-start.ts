@@ -1,10 +1,11 @@
-import fs, { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import fs, { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Database } from 'better-sqlite3'
 import { onTestFinished, vi } from 'vitest'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
+import { copyFolder } from '../../scripts/copy-folder.mjs'
 import { DatabaseMigrationRecoveryService, readDatabase, unifiedDatabasePath } from '../database-safety'
 import { insertRows, openDatabaseAt } from '../db/migrations/migration-fixture'
 import { earlierStores } from '../earlier-stores'
@@ -51,7 +52,7 @@ export function newApplicationData() {
     if (states.length < 3) throw new Error('The work was not seen moving files.')
     for (const state of states) {
       rmSync(root, { recursive: true })
-      cpSync(state, root, { recursive: true })
+      copyFolder(state, root)
       await check()
     }
   }
@@ -87,7 +88,7 @@ async function captureStates(root: string, work: () => Promise<unknown>): Promis
   const capture = (path: fs.PathLike) => {
     if (!fs.existsSync(path) || String(path).endsWith('-shm')) return
     const state = join(store, String(states.length))
-    cpSync(root, state, { recursive: true })
+    copyFolder(root, state)
     states.push(state)
   }
   Object.assign(fs, {

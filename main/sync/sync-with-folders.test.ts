@@ -1,6 +1,7 @@
-import { cpSync, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { copyFolder } from '../../scripts/copy-folder.mjs'
 import { generate, imageNode, newFolder, picture, startService, textNode } from '../workspace-folder/test-folder'
 import { openTestDevices, type TestDevice } from './test-devices'
 
@@ -130,7 +131,7 @@ test('an old copy of the folder on a new computer brings nothing back that the o
   write('old')
   await home.settle()
   const copy = newFolder()
-  cpSync(home.root, copy, { recursive: true })
+  copyFolder(home.root, copy)
   write('new')
   store.worlds.createProp(worldId, { name: 'Lantern' })
   await folder.recycleBin.moveProjectToRecycleBin(deletedId)
@@ -213,7 +214,7 @@ test('a project that another computer has got from a folder takes no episodes an
   expectOnAll('one', home, studio)
 
   const copy = newFolder()
-  cpSync(root, copy, { recursive: true })
+  copyFolder(root, copy)
   const fresh = await withFolder(await devices.openDevice(), copy)
   write(fresh, 'two')
   await fresh.settle()

@@ -1,5 +1,4 @@
 import {
-  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -16,6 +15,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { copyFolder } from '../../scripts/copy-folder.mjs'
 import { workspaceFailure } from '../store/folders/workspace-failure'
 import { openTestStore } from '../store/test-store'
 import { relocateWorkspaceRoot } from './relocation/relocate-root'
@@ -175,7 +175,7 @@ test('a scope’s folder that vanishes deletes nothing of what was in it', async
 
 test('a deletion on either side holds for the other, and a copied folder is left alone', async () => {
   const { store, service, root, path, projectId } = await openTestFolder()
-  cpSync(path(), join(root, 'local/Copy.project'), { recursive: true })
+  copyFolder(path(), join(root, 'local/Copy.project'))
   expect((await service.rescan()).message).toBe(`Duplicate Workspace entity identity; both directories retained: project:${projectId}`)
   renameSync(join(root, 'local/Copy.project'), join(root, 'aside'))
   rmSync(path(), { recursive: true })
@@ -271,7 +271,7 @@ test('who chooses another folder while a conflict is being resolved gets it with
   const { service, root, save, nodes } = await openTestFolder()
   await save(textNode('Story', 'folder'))
   const [older, next] = [newFolder(), newFolder()]
-  cpSync(root, older, { recursive: true })
+  copyFolder(root, older)
   writeFileSync(join(older, 'local', 'Pilot.project', 'slow.mp4'), 'video')
   await save(textNode('Story', 'studio'), textNode('Lost', ''))
   rmSync(root, { recursive: true })
@@ -293,7 +293,7 @@ test.each([
   const { store, service, root, save, nodes } = await openTestFolder()
   await save(textNode('Story', 'folder'))
   const older = newFolder()
-  cpSync(root, older, { recursive: true })
+  copyFolder(root, older)
   await save(textNode('Story', 'studio'))
   store.projects.createProject('Lost')
   await service.flushPendingChanges()
@@ -338,7 +338,7 @@ test.each(['this', 'another'])(
     utimesSync(join(original.root, 'local/Coast.world/Pier.png'), 1, 1)
     await original.service.rescan()
     const copy = newFolder()
-    cpSync(original.root, copy, { recursive: true, preserveTimestamps: true })
+    copyFolder(original.root, copy, { preserveTimestamps: true })
 
     const { store, service } = computer === 'this' ? original : await openTestFolder()
     await service.stop()

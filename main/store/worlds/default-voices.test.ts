@@ -1,7 +1,8 @@
-import { cpSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { rmSync, statSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
+import { copyFolder } from '../../../scripts/copy-folder.mjs'
 import { DefaultVoices } from './default-voices'
 import { openTestStore } from '../test-store'
 
@@ -14,7 +15,7 @@ test('every account and folder can read the built-in voices; a bad recording cos
   const voices = new DefaultVoices(store, store.blobs, { repairAutomaticVoiceProfiles })
   const folder = join(store.userDataFolder, 'default-voices')
   // Without a filter, Node.js on Windows ends the process when the path of the checkout has letters like ü.
-  cpSync(resolve('resources/default-voices'), folder, { recursive: true, filter: () => true })
+  copyFolder(resolve('resources/default-voices'), folder)
   rmSync(join(folder, first!.relativePath))
   writeFileSync(join(folder, second!.relativePath), 'noise')
   await voices.initializeDefaultVoiceAssets(folder)

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { basename, extname, join } from 'node:path'
+import { basename, dirname, extname, join } from 'node:path'
 import type { JsonRecord } from '#schema/record-reading'
 import {
   cleanProjectFileTitle,
@@ -15,7 +15,7 @@ import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry, createReservations, readStamp } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { createNameChooser, writeNewFiles } from '../mirror/new-files'
-import { isPlainName } from '../paths'
+import { isPlainName, pathExists } from '../paths'
 import type { FolderContext } from '../service/folder-context'
 import { isFileNodeId } from './file-merge'
 import { contentHashOf, fileTitleOf, listFileKinds, listNodes, renderContent, type StoredNode } from './node-content'
@@ -133,15 +133,18 @@ async function writeContent(
 ): Promise<void> {
   const content = renderContent(node, kind)
   if (typeof content === 'string') return replaceFile(path, content)
-  const earlier =
-    earlierWorkbooks.get(path) ??
-    (await readFile(path).then(
-      (bytes) => [bytes],
-      () => [],
-    ))
+  // Whoever opens it later sees this one, and may type in it what an earlier one said.
+  const earlier = (await isOpenInSpreadsheet(path)) ? (earlierWorkbooks.get(path) ?? [await readFile(path)]) : []
   await replaceFile(path, content)
   // The first is what the user has saved or found, and the last ones what they may have opened since.
   earlierWorkbooks.set(path, [...(earlier.length < MOST_EARLIER_WORKBOOKS ? earlier : earlier.toSpliced(1, 1)), content])
+}
+
+/** The locks that Excel, LibreOffice and WPS lay beside a workbook for as long as it is open. */
+async function isOpenInSpreadsheet(path: string): Promise<boolean> {
+  const name = basename(path)
+  const locks = [`~$${name}`, `.~lock.${name}#`, `.~${name}`].map((lock) => pathExists(join(dirname(path), lock)))
+  return (await pathExists(path)) && (await Promise.all(locks)).includes(true)
 }
 
 /** Undefined for media of which the store has no file. */

@@ -1,7 +1,8 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
+import { copyFolder } from '../../../scripts/copy-folder.mjs'
 import { addTestBlob, openTestStore } from '../../store/test-store'
 import { readWorkspaceMarker, type WorkspaceSnapshot } from '../formats'
 import { openTestBin } from '../recycle-bin/test-bin'
@@ -132,7 +133,7 @@ test('a production is copied and restored without the world that lies in the rec
   store.activateLocalWorkspace('workspace_local_copy')
   const copy = `${rootPath}-copy`
   onTestFinished(() => rmSync(copy, { recursive: true }))
-  cpSync(rootPath, copy, { recursive: true })
+  copyFolder(rootPath, copy)
   await isolateLocalScope(store, copy, scope.workspace.id, 'workspace_local_copy')
   expect(listShots()).toMatchObject([{ prompt: 'Rain', sceneId: null }])
 

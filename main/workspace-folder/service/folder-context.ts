@@ -94,7 +94,7 @@ export class FolderContext {
   readonly writtenDocuments = new Map<string, WrittenDocument>()
   /** By their paths. Reading one may take many seconds, so it happens outside the folder's turns, and not with every scan. */
   readonly fileReadings = new Map<string, FileReading>()
-  /** By their paths, what storyboards' workbooks said before. A spreadsheet program may still show it, and save it with a correction. */
+  /** By their paths, what storyboards' workbooks have said since a spreadsheet program opened them: it may save that with a correction. */
   readonly earlierWorkbooks = new Map<string, Uint8Array[]>()
   /** What other programs had open when the folder that had its turn last was written. */
   readonly heldFiles = new Set<string>()

@@ -1,6 +1,7 @@
-import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { copyFolder } from '../../../scripts/copy-folder.mjs'
 import { openTestStore } from '../../store/test-store'
 import { listMissing } from '../mirror/indexed-files'
 import { accessibleScopes } from '../formats'
@@ -27,7 +28,7 @@ test('a folder of pictures becomes a world, and follows what happens to them', a
   })
   expect(store.drafts.listDraftAssets({ worldId: id })).toMatchObject([{ label: 'Map' }])
   renameSync(path('characters/Hero.png'), path('characters/Villain.png'))
-  cpSync(path('characters/Villain.png'), path('characters/Zwilling.png'))
+  copyFileSync(path('characters/Villain.png'), path('characters/Zwilling.png'))
   writeFileSync(path('scenes/Street.png'), 'by night')
   rmSync(path('props/Sword.png'))
   await expect.poll(() => world().props).toEqual([])
@@ -41,7 +42,7 @@ test('the copy of a world’s folder is left alone while the original follows th
   const { store, service, path, id, world } = await openCastle()
   const before = world()
   const backup = (name = '') => path(`../Backup.world/${name}`)
-  cpSync(path(), backup(), { recursive: true })
+  copyFolder(path(), backup())
   expect((await service.rescan()).message).toContain(`both directories retained: world:${id}`)
   store.worlds.updateCharacter(before.characters[0]!.id, { name: 'Villain' })
   await service.flushPendingChanges()
@@ -71,8 +72,8 @@ test('folders that are moved by copying them first stay the same World and proje
   await save(textNode('Story', 'Rain'))
   const before = world()
   const pilot = join(root, 'local/Pilot.project')
-  cpSync(path(), path('../Burg.world'), { recursive: true })
-  cpSync(pilot, join(root, 'local/Dawn.project'), { recursive: true })
+  copyFolder(path(), path('../Burg.world'))
+  copyFolder(pilot, join(root, 'local/Dawn.project'))
   await service.rescan()
   for (const folder of [path(), pilot]) rmSync(folder, { recursive: true })
   expect(await service.rescan()).toMatchObject({ status: 'ready', worldCount: 1, projectCount: 1 })
@@ -177,7 +178,7 @@ test('an asset’s earlier image outlives its replacement and a new installation
   await service.flushPendingChanges()
   expect(listVisible(path('characters'))).toEqual(['Queen.png'])
   const copy = newFolder()
-  cpSync(root, copy, { recursive: true })
+  copyFolder(root, copy)
 
   const fresh = openTestStore()
   expect(await (await startService(fresh)).selectRoot(copy)).toMatchObject({ status: 'ready', worldCount: 1 })

@@ -1,0 +1,1 @@
+export function copyFolder(source: string, target: string, options?: { preserveTimestamps?: boolean }): void
