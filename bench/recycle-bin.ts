@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { LocalStore } from '../main/store'
 import { accessibleScopes } from '../main/workspace-folder/formats'
 import { moveCanvasNodesToRecycleBin, type RecycleBinHost, returnCanvasNodeFiles } from '../main/workspace-folder/recycle-bin'
-import { listRecycleBinItems } from '../main/workspace-folder/recycle-bin/trash-listing'
+import { describeTrash, resolveRecycleBinItems } from '../main/workspace-folder/recycle-bin/trash-listing'
 
 const rootPath = mkdtempSync(join(tmpdir(), 'tovan-bench-'))
 const store = new LocalStore({ userDataFolder: join(rootPath, 'user-data') })
@@ -43,7 +43,7 @@ const entries = await moveCanvasNodesToRecycleBin(
 const readMs = await medianMs(() =>
   Promise.all(entries.map(async ({ itemPath }) => JSON.parse(await readFile(join(itemPath, 'item.json'), 'utf8')))),
 )
-const listMs = await medianMs(() => listRecycleBinItems(host))
+const listMs = await medianMs(async () => describeTrash(host, await resolveRecycleBinItems(host)))
 console.log(`Listing: ${listMs.toFixed(0)} ms, ${(listMs / readMs).toFixed(1)} times the reading of the manifests`)
 console.log(`Looking for an added node: ${(await medianMs(addNode)).toFixed(1)} ms, and ${besideNoneMs.toFixed(1)} ms in an empty bin`)
 store.close()

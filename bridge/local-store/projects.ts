@@ -1,6 +1,6 @@
 import type { CanvasChanges, CanvasChangesResult, CanvasNews } from '#schema/canvas/canvas-changes'
 import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
-import type { OverwrittenWork } from '#schema/canvas/replaced-work/index'
+import type { OverwrittenWork, OwnReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
@@ -14,6 +14,13 @@ export interface CanvasSaveOptions {
   updateProjectModifiedAt?: boolean
   /** Of work that ends while the user is elsewhere: the project keeps its place in the list, but the cloud is told. */
   inBackground?: boolean
+}
+
+export interface ReplacedWorkKeeping {
+  projectId: string
+  /** For the recycle bin. */
+  name: string
+  work: OwnReplacedWork
 }
 
 /** What isn't known may be left out. */
@@ -69,6 +76,9 @@ export const projects = {
     request<
       (projectId: string, document: JsonRecord, base: JsonRecord | null, options?: CanvasSaveOptions) => Promise<VersionedCanvasDocument>
     >(),
+
+  /** Makes an item of the recycle bin of work that a step of the user's replaces. Restoring it puts it back into its node. */
+  keepReplacedWork: request<(replaced: ReplacedWorkKeeping) => Promise<void>>(),
 
   /** Newest first. */
   listCanvasMediaVersions: request<(projectId: string, windowId: string) => Promise<LocalCanvasMediaVersion[]>>(),

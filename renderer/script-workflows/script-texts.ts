@@ -12,9 +12,9 @@ export const scriptTexts = {
       regeneration: {
         title: { en: 'Write the storyboard again?', zh: '重新生成分镜？', ja: '絵コンテを再生成しますか？' },
         description: {
-          en: 'A new storyboard replaces this one and your edits to it. Shots that are recognised keep their prompts and clips. The clips of all others leave the film and stay on the canvas. Undo brings the old one back.',
-          zh: '新的分镜将替换当前分镜及你对它的修改。能对应上的镜头会保留提示词和片段，其余片段会移出影片，仍留在画布上。撤销可恢复原来的分镜。',
-          ja: '今の絵コンテとその編集内容は、新しい絵コンテに置き換わります。対応するショットのプロンプトとクリップは残ります。ほかのクリップは動画から外れ、キャンバスに残ります。元に戻すと、前の絵コンテが戻ります。',
+          en: 'A new storyboard replaces this one and your edits to it. Shots that are recognised keep their prompts and clips. The clips of all others leave the film and stay on the canvas. The old one goes to the recycle bin.',
+          zh: '新的分镜将替换当前分镜及你对它的修改。能对应上的镜头会保留提示词和片段，其余片段会移出影片，仍留在画布上。原来的分镜会移到回收站。',
+          ja: '今の絵コンテとその編集内容は、新しい絵コンテに置き換わります。対応するショットのプロンプトとクリップは残ります。ほかのクリップは動画から外れ、キャンバスに残ります。前の絵コンテはごみ箱に移ります。',
         },
         confirm: { en: 'Write again', zh: '重新生成', ja: '再生成' },
       },

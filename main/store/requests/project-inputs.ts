@@ -1,4 +1,4 @@
-import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import type { CanvasSaveOptions, ReplacedWorkKeeping } from '#bridge/local-store/projects'
 import type { CanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
@@ -22,6 +22,18 @@ type Save = [projectId: string, document: JsonRecord, options: CanvasSaveOptions
 export function saveCanvasDocumentInput(projectId: unknown, document: unknown, options: unknown): Save {
   const canvas = requireRecord(document, 'Canvas document')
   return [requireString(projectId, 'Project id'), canvas, canvasDocumentSaveOptions(options)]
+}
+
+export function keepReplacedWorkInput(value: unknown): ReplacedWorkKeeping {
+  const { projectId, name, work } = requireRecord(value, 'Replaced work')
+  const { node, shotIds } = requireRecord(work, 'Replaced work')
+  const [window] = readCanvasDocument({ windows: [requireRecord(node, 'Replaced work')] }, 'solo')?.windows ?? []
+  if (!window) throw new Error('Replaced work must be that of a node.')
+  return {
+    projectId: requireString(projectId, 'Project id'),
+    name: requireString(name, 'Name of the replaced work'),
+    work: { node: window, ...(shotIds !== undefined && { shotIds: requireStringArray(shotIds, 'Shot ids must be strings.') }) },
+  }
 }
 
 export function saveCanvasDocumentIfRevisionInput(

@@ -2,8 +2,8 @@ import { createId } from '#schema/canvas/create-id'
 import { isWorkLost } from '#schema/canvas/replaced-work/index'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { rewriteJsonValue } from '#schema/worlds/reference-rewriting'
-import { withoutForeignProductionReferences } from '../../store/packages/production-references'
-import { listNodes, scriptOf, type StoredNode } from '../projects/node-content'
+import { listNodes, type StoredNode } from '../projects/node-content'
+import { copyWithOwnIdentities } from '../recycle-bin'
 
 const COPY_OFFSET = 36
 
@@ -24,16 +24,10 @@ export function withReplacedWork(before: JsonRecord, after: JsonRecord): JsonRec
 }
 
 function copyNode({ connections }: JsonRecord, node: StoredNode): { window: JsonRecord; connections: JsonRecord[] } {
-  // The clips stay with the storyboard that is on the canvas.
-  const shotIds = scriptOf(node)?.shots.map(({ id }) => [id, createId('script-shot')] as const) ?? []
-  const ids = new Map([[node.id, createId('window')] as const, ...shotIds])
+  const { copy, ids } = copyWithOwnIdentities(node)
   const own = toList(connections)
     .filter(isRecord)
     .filter(({ fromWindowId, toWindowId }) => fromWindowId === node.id || toWindowId === node.id)
-  const copy = rewriteJsonValue(
-    withoutForeignProductionReferences(node, () => false),
-    ids,
-  )
   return {
     // Where it hides neither the node nor itself behind that.
     window: { ...copy, ...Object.fromEntries(['x', 'y', 'zIndex'].map((key) => [key, Number(node[key] ?? 0) + COPY_OFFSET])) },

@@ -1,6 +1,7 @@
 export { moveDeletedEntityToTrash, projectFromManifest, takeEntitySnapshot } from './entity-deletion'
 export { copyIntoMediaStore, groupFileLocations, preserveReferencedRecycleMedia } from './media-preservation'
 export { moveCanvasNodesToRecycleBin } from './node-deletion'
+export { copyWithOwnIdentities } from './node-document'
 export { returnCanvasNodeFiles } from './node-restore'
 export { findUnrecordedDeletions, recordAssetDeletion } from './unrecorded-deletions'
 export { reconcileExternalTrashMoves } from './outside-moves'

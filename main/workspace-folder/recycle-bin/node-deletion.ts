@@ -54,18 +54,18 @@ export async function moveCanvasNodesToRecycleBin(
   }
 }
 
-async function createNodeItem(
+export async function createNodeItem(
   { store }: RecycleBinHost,
   { rootPath, scope, name }: EntityPlace,
   directory: string,
   entityId: string,
   snapshot: CanvasNodeTrashSnapshot,
+  displayName = readString(snapshot.window, 'title') ?? 'Node',
 ): Promise<TrashEntry> {
   const { projectId: parentId, window, files } = snapshot
   const movesInto = (payload: string) =>
     files.map((file) => [join(directory, file.originalRelativePath), join(payload, file.payloadName)] as const)
   const sourcePath = join(directory, files[0]?.originalRelativePath ?? '')
-  const displayName = readString(window, 'title') ?? 'Node'
   const entry = await createTrashItem(
     { rootPath, scope, sourcePath, kind: 'node', entityId, displayName, parentId, parentName: name, snapshot, payloadName: 'payload' },
     {

@@ -1,5 +1,8 @@
 import { createId } from '#schema/canvas/create-id'
-import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { isGeneratedScript } from '#schema/production/generated-script'
+import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
+import { rewriteJsonValue } from '#schema/worlds/reference-rewriting'
+import { withoutForeignProductionReferences } from '../../store/packages/production-references'
 import type { CanvasNodeTrashSnapshot } from './trash-item-format'
 
 /** The document with the node again, and with those of its connections and groups whose other nodes are there. */
@@ -18,6 +21,15 @@ export function withRestoredNode(document: JsonRecord, { window, connections, gr
     groups: groups.reduce((present, group) => withGroup(present, group, nodeIds), toList(document.groups).filter(isRecord)),
     updatedAt: new Date().toISOString(),
   }
+}
+
+/** A copy that can stand beside the node: it and its shots are others, and the clips stay with the storyboard that they were made for. */
+export function copyWithOwnIdentities<Node extends JsonRecord>(node: Node): { copy: Node; ids: Map<string, string> } {
+  const { script } = toRecord(node.data)
+  const shots = isGeneratedScript(script) ? script.shots : []
+  const ids = new Map([[toText(node.id), createId('window')], ...shots.map(({ id }) => [id, createId('script-shot')] as const)])
+  const copy = withoutForeignProductionReferences(node, () => false)
+  return { copy: rewriteJsonValue(copy, ids), ids }
 }
 
 /** A film that was itself deleted and restored meanwhile still has the node's clips, but nobody remembers the connection. */

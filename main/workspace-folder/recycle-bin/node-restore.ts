@@ -15,7 +15,7 @@ import {
 } from '../formats'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, manifestPath, pathExists } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
-import { listIds, withRestoredNode } from './node-document'
+import { copyWithOwnIdentities, listIds, withRestoredNode } from './node-document'
 import { findLiveEntity, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
 import { holdsBlob, registerVerifiedFile, relocateRegisteredFiles } from './registered-files'
 import {
@@ -55,7 +55,9 @@ export function restoreCanvasNodeTrashItem(host: RecycleBinHost, entry: TrashEnt
     if (listIds(document.windows).has(entry.manifest.entityId))
       throw new Error('A node with the same identity already exists in this project.')
     return (title) => {
-      const window = withoutUnsubmittedGeneration(title === undefined ? snapshot.window : { ...snapshot.window, title })
+      // The node that its work was taken from is gone, and may come back, too.
+      const own = snapshot.replaced ? copyWithOwnIdentities(snapshot.window).copy : snapshot.window
+      const window = withoutUnsubmittedGeneration(title === undefined ? own : { ...own, title })
       const restored = withRestoredNode(document, { ...snapshot, projectId, window })
       if (!canvas.saveCanvasDocumentIfRevision(projectId, restored, stored?.revision ?? 0).saved) {
         throw new Error('Project changed during recovery. Its files were kept in the recycle bin; retry recovery.')

@@ -1,11 +1,13 @@
+import type { ReplacedWorkKeeping } from '#bridge/local-store/projects'
 import type { RecycleBinBatchResult, RecycleBinItem, WorkspaceRevealTarget } from '#bridge/local-store/workspace-folder'
 import type { WorldAssetDeletionResult } from '#bridge/local-store/worlds'
 import type { DraftAsset } from '#schema/records/draft-asset'
 import type { WorldBundle } from '#schema/records/world'
 import { archiveEntity } from './entity-deletion'
 import type { RecycleBinHost } from './recycle-bin-host'
+import { keepReplacedWork, withoutReturnedWork } from './replaced-work'
 import { findRecycleBinPayload, findWorkspacePath, requireOpenableRoot } from './reveal'
-import { listRecycleBinItems } from './trash-listing'
+import { describeTrash, resolveRecycleBinItems } from './trash-listing'
 import { removeTrashItems } from './trash-removal'
 import { restoreTrashItems } from './trash-restore'
 import { archiveWorldAssets, type DraftPatch, updateDraftAsset, type WorldAssetDeletion } from './world-asset-deletion'
@@ -59,13 +61,18 @@ export class RecycleBin {
     return bundle
   }
 
+  async keepReplacedWork(replaced: ReplacedWorkKeeping): Promise<void> {
+    await this.#deps.mutateWorkspace(() => keepReplacedWork(this.#deps, replaced))
+    this.#deps.announceChange()
+  }
+
   updateDraftAsset(draftAssetId: string, patch: DraftPatch): Promise<DraftAsset> {
     return this.#deps.mutateWorkspace(() => updateDraftAsset(this.#deps, draftAssetId, patch))
   }
 
   async listRecycleBinItems(): Promise<RecycleBinItem[]> {
     await this.#deps.settleDeletions()
-    return listRecycleBinItems(this.#deps)
+    return describeTrash(this.#deps, await withoutReturnedWork(this.#deps, await resolveRecycleBinItems(this.#deps)))
   }
 
   restoreRecycleBinItems(itemIds: string[]): Promise<RecycleBinBatchResult> {

@@ -6,6 +6,7 @@ import {
   isWorldAssetTrashSnapshot,
   isWorldDraftTrashSnapshot,
   isWorldTrashSnapshot,
+  type ReplacedWorkPlace,
   type TrashEntry,
   type TrashItemManifest,
 } from './trash-item-format'
@@ -42,10 +43,19 @@ export function toRecycleBinItem({ scope, manifest }: Pick<TrashEntry, 'scope' |
     parentName,
     previewBlobHash: previewMedia[0]?.blobHash ?? readString(node?.data, 'imageBlobHash') ?? null,
     previewMedia,
-    previewText: node?.type === 'text-editor' ? (readString(node.data, 'text')?.slice(0, PREVIEW_TEXT_LENGTH) ?? null) : null,
+    previewText:
+      readPreviewText(node, isCanvasNodeTrashSnapshot(snapshot) ? snapshot.replaced : undefined)?.slice(0, PREVIEW_TEXT_LENGTH) ?? null,
     previewScript: recycleScriptPreview(node),
     nodeType: readString(node, 'type') ?? null,
   }
+}
+
+/** Of a clip and its prompt, the words are all that was replaced. */
+function readPreviewText(node: JsonRecord | undefined, replaced: ReplacedWorkPlace | undefined): string | undefined {
+  if (node?.type === 'text-editor') return readString(node.data, 'text')
+  if (!replaced) return undefined
+  const shots = replaced.shotIds ? toList(readRecord(node?.data, 'script')?.shots) : []
+  return shots.length > 0 ? shots.map((shot) => readString(shot, 'visualDescription') ?? '').join('\n') : readString(node?.data, 'prompt')
 }
 
 function listPreviewMedia({ snapshot, displayName, deletedAt }: TrashItemManifest): PreviewMedium[] {

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { OwnReplacedWork } from '#schema/canvas/replaced-work/index'
 import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
 import type { DraftAsset } from '#schema/records/draft-asset'
 import { isLocalProject, type LocalProject } from '#schema/records/project'
@@ -75,6 +76,13 @@ export interface CanvasNodeTrashSnapshot {
   files: NodeTrashFile[]
   /** Those that were deleted outside the studio. Each brings the node back when it returns, with whatever it holds by then. */
   missingFiles?: NodeTrashFile[]
+  /** The node isn't deleted: the user has replaced what is kept here. */
+  replaced?: ReplacedWorkPlace
+}
+
+export interface ReplacedWorkPlace extends Pick<OwnReplacedWork, 'shotIds'> {
+  /** The node that it comes back into. */
+  windowId: string
 }
 
 export interface NodeTrashFile {
@@ -159,7 +167,8 @@ export function isCanvasNodeTrashSnapshot(value: unknown): value is CanvasNodeTr
   if (!isOfType(value, 'canvas-node') || typeof value.projectId !== 'string' || !isRecord(value.window)) return false
   const isFile = (file: JsonRecord) =>
     hasTexts(file, 'originalRelativePath', 'blobHash') && isPlainName(file.payloadName) && isManifestRelativePath(file.originalRelativePath)
-  const { connections, groups, files, missingFiles = [] } = value
+  const { connections, groups, files, missingFiles = [], replaced } = value
+  if (replaced !== undefined && !hasTexts(replaced, 'windowId')) return false
   return isListOf(connections) && isListOf(groups) && isListOf(files, isFile) && isListOf(missingFiles, isFile)
 }
 

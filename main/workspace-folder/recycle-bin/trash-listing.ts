@@ -27,8 +27,8 @@ import { trashCategoryPath } from './trash-moves'
 const ITEMS_AT_ONCE = 32
 
 /** Latest deletion first. */
-export async function listRecycleBinItems(host: RecycleBinHost): Promise<RecycleBinItem[]> {
-  const items = (await resolveRecycleBinItems(host)).map(toRecycleBinItem)
+export function describeTrash(host: RecycleBinHost, entries: readonly TrashEntry[]): RecycleBinItem[] {
+  const items = entries.map(toRecycleBinItem)
   const parentNames = new Map(items.map((item) => [item.parentId, findParentName(host, item)]))
   return items
     .map((item) => ({ ...item, parentName: parentNames.get(item.parentId) ?? item.parentName }))

@@ -10,6 +10,7 @@ import { restoreCanvasNodeTrashItem } from './node-restore'
 import { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
 import { toRecycleBinItem } from './recycle-previews'
 import { registerRecycleMediaFiles, relocateRegisteredFiles } from './registered-files'
+import { returnReplacedWork } from './replaced-work'
 import { prepareStoreRestore, type StoreRestore } from './store-restore'
 import { isCanvasNodeTrashSnapshot, type TrashEntry, type TrashItemKind } from './trash-item-format'
 import { pickEntries, resolveRecycleBinItems } from './trash-listing'
@@ -35,7 +36,7 @@ export async function restoreTrashItems(
   for (const entry of entries) {
     try {
       requireParent(host, entry)
-      const restoredName = await (entry.manifest.kind === 'node' ? restoreCanvasNodeTrashItem(host, entry) : restorePayload(host, entry))
+      const restoredName = await (entry.manifest.kind === 'node' ? restoreNode(host, entry) : restorePayload(host, entry))
       restored.push({ entry, restoredName })
     } catch (error) {
       failures.push({ id: entry.manifest.id, message: failureMessage(error) })
@@ -62,6 +63,9 @@ function requireParent({ store }: RecycleBinHost, { manifest: { kind, parentId, 
   if (kind === 'node' && !findLiveEntity(store, 'project', parentId)) throw new Error(`Restore project “${parentName}” first.`)
   if (kind === 'asset' && !findLiveEntity(store, 'world', parentId)) throw new Error(`Restore World “${parentName}” first.`)
 }
+
+const restoreNode = async (host: RecycleBinHost, entry: TrashEntry) =>
+  (await returnReplacedWork(host, entry)) ?? restoreCanvasNodeTrashItem(host, entry)
 
 async function restorePayload(host: RecycleBinHost, entry: TrashEntry): Promise<string> {
   const { kind, entityId, parentId = '' } = entry.manifest

@@ -3,6 +3,7 @@ import type { LocalStore } from '../../store/local-store'
 import { optionalString, requireArray, requireString, requireWholeNumber } from '../../store/requests/argument-readers'
 import {
   activateCanvasMediaVersionInput,
+  keepReplacedWorkInput,
   mergeCanvasDocumentInput,
   saveCanvasChangesInput,
   saveCanvasDocumentIfRevisionInput,
@@ -76,6 +77,8 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
     mergeCanvasDocument: answer(mergeCanvasDocumentInput, (projectId, document, base, options) =>
       folder.mergeCanvasDocument(projectId, document, base, options),
     ),
+
+    keepReplacedWork: byInput(keepReplacedWorkInput, (replaced) => folder.recycleBin.keepReplacedWork(replaced)),
 
     listCanvasMediaVersions: answer(
       (projectId, windowId) => [requireString(projectId, 'Project id'), requireString(windowId, 'Window id')],

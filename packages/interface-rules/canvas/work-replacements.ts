@@ -5,13 +5,13 @@ import {
   type Outsider,
   restoreReplacedWork,
   returnToSeenWork,
+  returnWork,
 } from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { type CanvasHistoryCommit, type RecordedCanvasCommitKind, replacingCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
-import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import { mapGeneratedScripts } from '#schema/canvas/script-shots'
-import { type JsonRecord, toText, toTexts } from '#schema/record-reading'
+import { type JsonRecord, toText } from '#schema/record-reading'
 
 export interface WorkReplacement {
   /** One for each node in which work of the user's is kept. It is another one once the outsider has changed the same again. */
@@ -82,26 +82,6 @@ function findReplacedNode({ id: windowId, type, data }: CanvasWindow, seen: Json
 export function returnReplacedWork(document: CanvasDocument, windowId: string): CanvasDocument | undefined {
   const dataOf = ({ windows }: CanvasDocument) => indexWindows(windows).get(windowId)?.data
   return listWorkReplacements(document).find(({ before }) => dataOf(before) !== dataOf(document))?.before
-}
-
-/** The canvas with work that comes back. What is bound to the shots of a storyboard follows, as when its user edits it. */
-function returnWork(document: CanvasDocument, works: ReadonlyMap<string, JsonRecord>): CanvasDocument {
-  const windows = document.windows.map((node) => (works.has(node.id) ? { ...node, data: works.get(node.id)! } : node))
-  const [replaced, returned] = [document.windows, windows].map(mapGeneratedScripts)
-  const isBack = ({ type, data }: CanvasWindow) => {
-    if (type !== 'video-generation' || !data.sourceScriptShotMissing) return false
-    const [theirs, own] = [replaced, returned].map((scripts) => scripts?.get(toText(data.sourceScriptWindowId))?.shots ?? [])
-    const isShot = ({ id }: { id: string }) => id === data.sourceScriptShotId
-    return own !== theirs && own!.some(isShot) && !theirs!.some(isShot)
-  }
-  const clipIds = new Set<string>(windows.filter(isBack).map(({ id }) => id))
-  const followed = windows.map((node) => {
-    if (clipIds.has(node.id)) return { ...node, data: { ...node.data, sourceScriptShotMissing: undefined } }
-    if (clipIds.size === 0 || node.type !== 'composition' || works.has(node.id)) return node
-    const excluded = toTexts(node.data.excludedSourceWindowIds).filter((id) => !clipIds.has(id))
-    return { ...node, data: { ...node.data, excludedSourceWindowIds: excluded } }
-  })
-  return followStoryboardEdits(document.windows, { ...document, windows: followed })
 }
 
 /** The canvas with the clips that went with the shots which are back, and without the empty ones that came in their place. */

@@ -33,9 +33,9 @@ export const recycleBinTexts = {
   },
   deletedAt: { en: 'Deleted', zh: '删除时间', ja: '削除日時' },
   description: {
-    en: 'What you deleted, ready to come back',
-    zh: '已删除的内容，可随时恢复',
-    ja: '削除したものを、いつでも元に戻せます',
+    en: 'What you deleted or replaced, ready to come back',
+    zh: '已删除或被替换的内容，可随时恢复',
+    ja: '削除したものや置き換えたものを、いつでも元に戻せます',
   },
   empty: {
     description: {

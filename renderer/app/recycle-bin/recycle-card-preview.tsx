@@ -20,7 +20,7 @@ export function RecycleCardPreview({ item, framed = false }: { item: RecycleBinI
       {createElement(iconOf(item), { size: framed ? 24 : 16 })}
     </EmptyCover>
   )
-  if (item.nodeType === 'text-editor' && item.previewText) {
+  if (item.previewText) {
     return (
       <p className={framed ? 'size-full px-3 pt-8 break-normal' : 'size-full p-1 break-normal'}>
         <span className={classNames('text-fg-secondary', framed ? 'line-clamp-5 text-xs' : 'line-clamp-3 text-3xs leading-tight')}>

@@ -27,6 +27,15 @@ export const replacedWorkTexts = {
   names: { en: '{names}, {name}', zh: '{names}{name}', ja: '{names}{name}' },
   name: { en: '“{name}”', zh: '“{name}”', ja: '「{name}」' },
   clipPrompt: { en: '{title}, prompt of clip {clip}', zh: '{title} 片段 {clip} 的提示词', ja: '{title}のクリップ {clip} のプロンプト' },
+  /** In the recycle bin. */
+  clip: { en: '{title}, clip {clip}', zh: '{title} 片段 {clip}', ja: '{title}のクリップ {clip}' },
+  ownPrompt: { en: '{title}, own prompt', zh: '{title} 的自有提示词', ja: '{title}の独自のプロンプト' },
+  earlier: { en: '{title} (earlier version)', zh: '{title}（旧版本）', ja: '{title}（以前のバージョン）' },
+  notKept: {
+    en: "What was here couldn't be put in the recycle bin. Undo brings it back until the studio is closed.",
+    zh: '原有内容未能存入回收站。关闭应用前可通过撤销恢复。',
+    ja: '元の内容をごみ箱に保存できませんでした。アプリを閉じるまでは「元に戻す」で戻せます。',
+  },
   more: { en: '{names} and {count} more', zh: '{names}等 {count} 项', ja: '{names}ほか{count}件' },
   bringBack: { en: 'Bring back', zh: '恢复', ja: '復元' },
   changedSince: {

@@ -26,9 +26,9 @@ export const generationCardTexts = {
       textImport: {
         replaceTitle: { en: 'Replace this text?', zh: '替换现有文本？', ja: 'この文章を置き換えますか？' },
         replaceDescription: {
-          en: 'The document takes the place of what is written here.',
-          zh: '导入的文档将替换此处已有的内容。',
-          ja: 'ここに書かれている内容は文書で置き換えられます。',
+          en: 'The document takes the place of what is written here, which goes to the recycle bin.',
+          zh: '导入的文档将替换此处已有的内容，原内容会移到回收站。',
+          ja: 'ここに書かれている内容は文書で置き換えられ、ごみ箱に移ります。',
         },
         replaceAction: { en: 'Choose a document', zh: '选择文档', ja: '文書を選ぶ' },
       },

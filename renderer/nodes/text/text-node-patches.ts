@@ -1,5 +1,6 @@
 import type { NovelDocumentImport } from '#bridge/local-store/files'
 import type { JsonRecord } from '#schema/record-reading'
+import { keepReplacedWork } from '../../library/replaced-work/keep-replaced-work'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { hasDefaultTitle } from '../../workbench/node-types/node-title'
 import { createExternalMediaTitle } from '../import/external-media-title'
@@ -19,6 +20,10 @@ export const stepInText = (editor: CanvasEditor, windowId: string, direction: 'u
 
 /** Its name becomes the node's, unless the user has named that. */
 export function putDocument(editor: CanvasEditor, windowId: string, { text, ...sourceDocument }: ImportedNovelDocument): void {
+  keepReplacedWork(
+    editor.get(),
+    editor.documentRef.current.windows.find(({ id }) => id === windowId),
+  )
   editor.updateWindow(windowId, (window) => ({
     ...window,
     title: hasDefaultTitle(window)

@@ -33,6 +33,7 @@ import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { nextTask } from '../../foundation/next-task'
 import { appToast } from '../../foundation/toasts'
+import { keepReplacedWork } from '../../library/replaced-work/keep-replaced-work'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { scriptDialogSlot } from '../../workbench/features/workbench-slots'
 import { assetGroupTitles } from '../assets/prepare-assets'
@@ -138,6 +139,7 @@ function showUngroupedScript(
   }
   const followed = previousScript ? followStoryboardEdit(document, scriptWindowId, previousScript, nextScript) : document
   const windows = patchScriptNode(followed.windows, scriptWindowId, patch)
+  if (undoStepId !== undefined) keepReplacedWork(editor.get(), findScriptNode(editor, scriptWindowId))
   saveReplacedScript(editor, scriptWindowId, { ...followed, windows }, undoStepId)
   savePaidWork(editor)
 }

@@ -44,6 +44,11 @@ export function TableConfirmation({ question, deleteDisabled, operations }: Tabl
               {text('prompts.mergeConfirm')}
             </AlertDialogAction>
           )}
+          {question.kind === 'followStoryboard' && (
+            <AlertDialogAction onClick={() => operations.followStoryboard(question.shotId)}>
+              {text('prompts.followStoryboard')}
+            </AlertDialogAction>
+          )}
           {question.kind === 'delete' && (
             <AlertDialogAction disabled={deleteDisabled} onClick={() => operations.deleteShot(question.shotId)}>
               {t('common.actions.delete')}
@@ -64,6 +69,9 @@ const WARNING_TEXTS = {
 function describe(question: TableConfirmationProps['question'], text: DialogText) {
   if (question.kind === 'delete') {
     return { title: text('prompts.deleteShotConfirmTitle'), description: text('prompts.deleteShotConfirmDescription'), warnings: [] }
+  }
+  if (question.kind === 'followStoryboard') {
+    return { title: text('prompts.followStoryboardTitle'), description: text('prompts.followStoryboardDescription'), warnings: [] }
   }
   const { totalDurationSeconds, segmentCount, warnings } = question.merge
   const duration = formatScriptDurationSeconds(totalDurationSeconds)

@@ -1,6 +1,7 @@
 /**
  * The one way by which anything but its user changes the work on a canvas: another device, the workspace folder, a package or an agent. It
- * merges as finely as the text allows, keeps what it replaces for undo, and lets the open canvas say so.
+ * merges as finely as the text allows, keeps what it replaces for undo, and lets the open canvas say so. What users replace themselves goes to
+ * the recycle bin.
  */
 export { includeSourcesOfClips, withoutRecutClips } from './film-cuts'
 export { isWorkLost, listNewTexts, readScriptTexts } from './lost-work'
@@ -15,5 +16,7 @@ export {
   returnToSeenWork,
   withoutReplacedWork,
 } from './node-work'
+export { isOwnWorkBack, type OwnReplacedWork, returnOwnWork, takeOwnWork } from './own-work'
+export { returnWork } from './return-work'
 export { keepUnseenPrompt, listOverwrittenWork, type OverwrittenWork } from './unseen-work'
 export { listNodes, mapNodeData, replaceCanvasWork, settleMergedWork, withTextOfBoth } from './outside-work'

@@ -29,11 +29,12 @@ interface WorkFields {
 
 /** The fields of a node's data in which people and outsiders work. */
 const WORK_FIELDS: Readonly<Record<string, WorkFields>> = {
-  'text-editor': { essential: ['text'] },
+  // What was read from it, and where it came from.
+  'text-editor': { essential: ['text'], companions: ['sourceDocument', 'extractedAssets', 'worldDraft'] },
   'image-generation': { essential: ['prompt'] },
   // Without it, the prompt would follow its shot again.
   'video-generation': { essential: ['prompt'], companions: ['promptSource'] },
-  script: { essential: ['script'] },
+  script: { essential: ['script'], companions: ['assetSourceSignature'] },
   'director-stage': { essential: ['objects', 'cameras'], others: ['activeCameraId', 'stage', 'timeline'] },
   composition: {
     essential: ['clips'],
@@ -119,6 +120,12 @@ export function forgetReplacedWork(type: string, data: JsonRecord): JsonRecord {
   return !work || isLeftByOutsider(type, data, work) ? data : withoutReplacedWork(data)
 }
 
+/** The data with the work of `other` in place of its own. */
+export const exchangeWork = (type: string, data: JsonRecord, other: JsonRecord): JsonRecord =>
+  setFields({ ...withoutWork(type, data), ...pickKeptWork(type, other) })
+
+export const isSameWork = (type: string, one: JsonRecord, other: JsonRecord) => signWork(type, one) === signWork(type, other)
+
 function readOutsideWork(type: string, data: JsonRecord): OutsideWork | undefined {
   const { agentWork } = data
   if (isRecord(agentWork)) return agentWork as unknown as OutsideWork
@@ -158,7 +165,7 @@ function signWork(type: string, data: JsonRecord): string {
   return hashStableValue(others.length === 0 && field ? data[field] : pickWork(type, data))
 }
 
-function hasWork(type: string, data: JsonRecord): boolean {
+export function hasWork(type: string, data: JsonRecord): boolean {
   return (WORK_FIELDS[type]?.essential ?? []).some((field) => {
     const value = data[field]
     return typeof value === 'string' ? value.trim() !== '' : isRecord(value) || toList(value).length > 0
@@ -181,4 +188,4 @@ const pickFields = (data: JsonRecord, fields: readonly string[]) => Object.fromE
 
 const pickWork = (type: string, data: JsonRecord) => setFields(pickFields(data, listFields(type)))
 
-const pickKeptWork = (type: string, data: JsonRecord) => setFields(pickFields(data, listKeptFields(type)))
+export const pickKeptWork = (type: string, data: JsonRecord) => setFields(pickFields(data, listKeptFields(type)))

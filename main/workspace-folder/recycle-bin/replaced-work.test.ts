@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { followStoryboardEdits } from '#schema/canvas/removed-shots'
+import { takeOwnWork } from '#schema/canvas/replaced-work/index'
+import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { deleteShot } from '#schema/scripts/shots/shot-arrangement'
+import { editScript } from '#schema/scripts/shots/storyboard-edits'
+import { openTestBin } from './test-bin'
+
+/** A canvas whose user replaces what one of its nodes holds. */
+async function openCanvas(...windows: CanvasWindow[]) {
+  const { store, bin, addProject } = await openTestBin()
+  const { id: projectId } = await addProject('Pilot', [])
+  const read = () => store.canvas.getCanvasDocument(projectId) as CanvasDocument
+  const save = (document: CanvasDocument) => store.canvas.saveCanvasDocument(projectId, document)
+  const lines = windows.flatMap(({ id, type }) => (type === 'video-generation' ? [createSampleConnection(id, 'film')] : []))
+  save(createSampleDocument(windows, { connections: lines }))
+  const dataOf = (nodeId: string) => read().windows.find(({ id }) => id === nodeId)?.data
+  return {
+    store,
+    projectId,
+    read,
+    save,
+    dataOf,
+    async replace(this: void, nodeId: string, data: CanvasWindow['data'], deletedShotId?: string) {
+      const before = read()
+      const work = takeOwnWork(before.windows.find(({ id }) => id === nodeId)!, deletedShotId)
+      if (work) await bin.keepReplacedWork({ projectId, name: 'Kept', work })
+      const windows = before.windows.map((node) => (node.id === nodeId ? { ...node, data: { ...node.data, ...data } } : node))
+      save(followStoryboardEdits(before.windows, { ...before, windows }))
+    },
+    list: () => bin.listRecycleBinItems(),
+    async restore(this: void) {
+      const [item] = await bin.listRecycleBinItems()
+      return bin.restoreRecycleBinItems([item!.id])
+    },
+  }
+}
+
+const storyboard = (...words: string[]) =>
+  createSampleScript(
+    words.map((word, at) => createSampleShot({ id: word, index: at + 1, visualDescription: `The ${word}`, finalPrompt: word })),
+  )
+
+const clip = (shotId: string, index: number) =>
+  createSampleWindow({
+    id: `clip ${shotId}`,
+    type: 'video-generation',
+    data: { sourceScriptWindowId: 'script', sourceScriptShotId: shotId, sourceScriptShotIndex: index },
+  })
+
+const film = createSampleWindow({ id: 'film', type: 'composition', data: {} })
+const listWords = (script: unknown) => (script as GeneratedScript).shots.map(({ visualDescription }) => visualDescription)
+
+test.each<[type: string, mine: CanvasWindow['data'], next: CanvasWindow['data']]>([
+  ['text-editor', { text: 'Mine' }, { text: 'Imported', sourceDocument: { fileName: 'chapter.txt' } }],
+  ['video-generation', { prompt: 'Mine', promptSource: 'user' }, { prompt: 'Of the shot', promptSource: 'script' }],
+  ['script', { script: storyboard('mine'), assetSourceSignature: 'old' }, { script: storyboard('new'), assetSourceSignature: 'new' }],
+])('what replaced the work of a %s changes places with it, as often as the user likes', async (type, mine, next) => {
+  const { replace, list, restore, dataOf, save, read } = await openCanvas(createSampleWindow({ id: 'node', type, data: mine }))
+  await replace('node', next)
+  expect(await list()).toMatchObject([{ displayName: 'Kept', nodeType: type }])
+  expect(await restore()).toMatchObject({ items: [{ restoredName: 'Kept' }], failures: [] })
+  expect(dataOf('node')).toEqual(mine)
+  expect(await list()).toHaveLength(1)
+  await restore()
+  expect(dataOf('node')).toEqual(next)
+
+  // An undo does the same without the recycle bin, which then has nothing more to offer than the canvas.
+  save({ ...read(), windows: read().windows.map((node) => ({ ...node, data: mine })) })
+  expect(await list()).toEqual([])
+})
+
+test('a storyboard that comes back has its clips again, and the film has them too', async () => {
+  const script = { id: 'script', type: 'script', data: { script: storyboard('pier', 'storm') } }
+  const { replace, restore, dataOf } = await openCanvas(createSampleWindow(script), clip('pier', 1), clip('storm', 2), film)
+  await replace('script', { script: storyboard('harbour') })
+  expect(dataOf('clip storm')).toMatchObject({ sourceScriptShotMissing: true })
+  expect(dataOf('film')).toMatchObject({ excludedSourceWindowIds: ['clip pier', 'clip storm'] })
+  await restore()
+  expect(dataOf('clip storm')?.sourceScriptShotMissing).toBeUndefined()
+  expect(dataOf('film')?.excludedSourceWindowIds).toEqual([])
+})
+
+test('a deleted clip comes back to its place in a storyboard that has been edited since', async () => {
+  const before = storyboard('pier', 'storm', 'wreck')
+  const { replace, list, restore, dataOf } = await openCanvas(
+    createSampleWindow({ id: 'script', type: 'script', data: { script: before } }),
+    clip('storm', 2),
+    film,
+  )
+  const edited = editScript(before, (script) => deleteShot(script, 'storm'))
+  await replace('script', { script: edited }, 'storm')
+  const rewritten = { ...edited, shots: edited.shots.map((shot) => ({ ...shot, visualDescription: `${shot.visualDescription} at night` })) }
+  await replace('script', { script: rewritten }, 'none')
+  expect(await list()).toMatchObject([{ previewText: 'The storm' }])
+  await restore()
+  expect(listWords(dataOf('script')?.script)).toEqual(['The pier at night', 'The storm', 'The wreck at night'])
+  expect(dataOf('clip storm')?.sourceScriptShotMissing).toBeUndefined()
+  expect(await list()).toEqual([])
+})
+
+test('work whose node was deleted since comes back as a node of its own', async () => {
+  const { replace, restore, save, read } = await openCanvas(
+    createSampleWindow({ id: 'script', type: 'script', data: { script: storyboard('pier') } }),
+  )
+  await replace('script', { script: storyboard('harbour') })
+  const deleted = read()
+  save({ ...deleted, windows: [] })
+  await restore()
+  save({ ...read(), windows: [...read().windows, ...deleted.windows] })
+  const [own, other] = read().windows
+  expect(listWords(own?.data.script)).toEqual(['The pier'])
+  expect(JSON.stringify(own)).not.toContain('"id":"pier"')
+  expect(own?.id).not.toBe(other?.id)
+})

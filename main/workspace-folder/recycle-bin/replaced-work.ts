@@ -1,0 +1,67 @@
+import type { ReplacedWorkKeeping } from '#bridge/local-store/projects'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { createId } from '#schema/canvas/create-id'
+import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
+import { isOwnWorkBack, type OwnReplacedWork, returnOwnWork, takeOwnWork } from '#schema/canvas/replaced-work/index'
+import { createNodeItem } from './node-deletion'
+import { requireNodeHome } from './node-restore'
+import { findLiveEntity, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
+import { type CanvasNodeTrashSnapshot, isCanvasNodeTrashSnapshot, type TrashEntry } from './trash-item-format'
+import { cleanupRestoredTrashItem } from './trash-moves'
+
+/** Makes an item of what a step of the user's has taken out of a node that stays. */
+export async function keepReplacedWork(host: RecycleBinHost, { projectId, name, work }: ReplacedWorkKeeping): Promise<TrashEntry> {
+  const place = requireEntityPlace(host, 'project', projectId)
+  const directory = await host.findEntityDirectory(place.scope, 'project', projectId)
+  if (!directory) throw new Error('Project folder was not found. Rescan the Workspace before replacing work.')
+  const { node, shotIds } = work
+  // The node itself may be deleted, and restored, independently of this.
+  const window = { ...node, id: createId('window') }
+  const snapshot = { type: 'canvas-node', projectId, window, connections: [], groups: [], files: [] } as const
+  const replaced = { windowId: node.id, ...(shotIds && { shotIds }) }
+  return createNodeItem(host, place, directory, window.id, { ...snapshot, connections: [], groups: [], files: [], replaced }, name)
+}
+
+/** Puts the work back into its node. What is there by now takes its place in the recycle bin. Nothing for an item of another kind, or once the node is gone. */
+export async function returnReplacedWork(host: RecycleBinHost, entry: TrashEntry): Promise<string | undefined> {
+  const work = readReplacedWork(entry)
+  if (!work) return undefined
+  const { canvas } = host.store
+  const { projectId } = (await requireNodeHome(host, entry)).snapshot
+  const stored = canvas.getCanvasDocumentSnapshot(projectId)
+  const document = readCanvasDocument(stored?.document, 'solo')
+  const restored = document && returnOwnWork(document, work)
+  if (!stored || !restored) return undefined
+  const name = entry.manifest.displayName
+  const present = document.windows.find(({ id }) => id === work.node.id)
+  const displaced = work.shotIds || restored === document ? undefined : present && takeOwnWork(present)
+  const kept = displaced && (await keepReplacedWork(host, { projectId, name, work: displaced }))
+  if (!canvas.saveCanvasDocumentIfRevision(projectId, restored, stored.revision).saved) {
+    if (kept) await cleanupRestoredTrashItem(kept)
+    throw new Error('Project changed during recovery. Its files were kept in the recycle bin; retry recovery.')
+  }
+  host.markDirty('project', projectId)
+  await cleanupRestoredTrashItem(entry)
+  return name
+}
+
+/** Without what an undo has brought back. Redo shows it again. */
+export async function withoutReturnedWork({ store }: RecycleBinHost, entries: readonly TrashEntry[]): Promise<TrashEntry[]> {
+  const documents = new Map<string, CanvasDocument | undefined>()
+  for (const { parentId: projectId } of entries.filter(readReplacedWork).map(({ manifest }) => manifest)) {
+    if (!projectId || documents.has(projectId) || !findLiveEntity(store, 'project', projectId)) continue
+    await store.canvas.readAhead(projectId)
+    documents.set(projectId, readCanvasDocument(store.canvas.peekCanvasDocument(projectId), 'solo'))
+  }
+  return entries.filter((entry) => {
+    const [document, work] = [documents.get(entry.manifest.parentId ?? ''), readReplacedWork(entry)]
+    return !document || !work || !isOwnWorkBack(document, work)
+  })
+}
+
+function readReplacedWork({ manifest: { snapshot } }: TrashEntry): OwnReplacedWork | undefined {
+  const { replaced, window }: Partial<CanvasNodeTrashSnapshot> = isCanvasNodeTrashSnapshot(snapshot) ? snapshot : {}
+  return (
+    replaced && { node: { ...(window as CanvasWindow), id: replaced.windowId }, ...(replaced.shotIds && { shotIds: replaced.shotIds }) }
+  )
+}

@@ -1,0 +1,61 @@
+import { type GeneratedScriptShot, isGeneratedScript, SHOT_TEXT_FIELDS } from '../../production/generated-script'
+import { setFields } from '../../production/set-fields'
+import { type JsonRecord, toText } from '../../record-reading'
+import { insertShot } from '../../scripts/shots/shot-arrangement'
+import { editScript } from '../../scripts/shots/storyboard-edits'
+import type { CanvasDocument, CanvasWindow } from '../canvas-document'
+import { exchangeWork, hasWork, isSameWork, pickKeptWork } from './node-work'
+import { returnWork } from './return-work'
+
+/** What a step of its user has taken out of a node. The recycle bin keeps it, since undo ends with the program. */
+export interface OwnReplacedWork {
+  /** As it was, with nothing but its work. */
+  node: CanvasWindow
+  /** Of a storyboard of which only the clip in `node` was deleted, all clips in their order. */
+  shotIds?: string[]
+}
+
+/** Nothing where there is no work yet. With the id of a shot, only the clip that is deleted with it. */
+export function takeOwnWork(node: CanvasWindow, deletedShotId?: string): OwnReplacedWork | undefined {
+  const { type, data } = node
+  if (!hasWork(type, data)) return undefined
+  const work = setFields(pickKeptWork(type, data))
+  if (deletedShotId === undefined) return { node: { ...node, data: work } }
+  const { script } = data
+  const shot = isGeneratedScript(script) ? script.shots.find(({ id }) => id === deletedShotId) : undefined
+  if (!isGeneratedScript(script) || !shot || !hasWords(shot)) return undefined
+  const deleted = { ...script, shots: [shot], editorialShots: undefined, shotLinks: undefined }
+  return { node: { ...node, data: { ...work, script: deleted } }, shotIds: script.shots.map(({ id }) => id) }
+}
+
+/** The canvas with the work back in its node; nothing once the node is gone. A deleted clip comes back into whatever its storyboard says by now. */
+export function returnOwnWork(document: CanvasDocument, { node, shotIds }: OwnReplacedWork): CanvasDocument | undefined {
+  const present = findNode(document, node)
+  if (!present) return undefined
+  const data = shotIds ? withDeletedClips(present.data, node.data, shotIds) : exchangeWork(node.type, present.data, node.data)
+  return data === present.data ? document : returnWork(document, new Map([[node.id, data]]))
+}
+
+/** Whether the canvas has the work, as after an undo. */
+export function isOwnWorkBack(document: CanvasDocument, { node, shotIds }: OwnReplacedWork): boolean {
+  const data = findNode(document, node)?.data
+  return data !== undefined && (shotIds ? withDeletedClips(data, node.data, shotIds) === data : isSameWork(node.type, data, node.data))
+}
+
+/** A new one has nothing but a shot size. */
+const hasWords = (shot: GeneratedScriptShot) => SHOT_TEXT_FIELDS.some((field) => field !== 'shotSize' && toText(shot[field]).trim() !== '')
+
+const findNode = ({ windows }: CanvasDocument, node: CanvasWindow) => windows.find(({ id, type }) => id === node.id && type === node.type)
+
+function withDeletedClips(data: JsonRecord, deleted: JsonRecord, shotIds: readonly string[]): JsonRecord {
+  if (!isGeneratedScript(data.script) || !isGeneratedScript(deleted.script)) return data
+  const { shots } = deleted.script
+  const script = editScript(data.script, (storyboard) =>
+    shots.reduce((current, shot) => {
+      if (current.shots.some(({ id }) => id === shot.id)) return current
+      const earlier = shotIds.slice(0, shotIds.indexOf(shot.id))
+      return insertShot(current, shot, current.shots.findLastIndex(({ id }) => earlier.includes(id)) + 1)
+    }, storyboard),
+  )
+  return script === data.script ? data : { ...data, script }
+}
