@@ -136,7 +136,7 @@ export const compositionTools = {
   }),
   export_composition: defineTool({
     description:
-      'Render the film of a composition node to an MP4, once every shot has its clip. With destinationPath also writes that file, never over another; without it the user saves the film with Download above its node. Can take minutes: pass waitSeconds if your client gives calls up, and while the status is "running" make the same call again, which waits on and answers the film. outdatedShotIndexes are shots that were changed after their clip was made. Costs nothing.',
+      'Render the film of a composition node to an MP4, once every shot has its clip. With destinationPath also writes that file, never over another; without it the user saves the film with Download above its node. Can take minutes: if your client gives calls up, pass waitSeconds, and repeat the call while the status is "running". outdatedShotIndexes are shots that were changed after their clip was made. Costs nothing.',
     input: {
       projectId: id,
       windowId: id,

@@ -114,8 +114,7 @@ export const contextTools = {
     },
   }),
   get_generation_capabilities: defineTool({
-    description:
-      'Read what can be generated: providers or cloud balance and prices, exact model ids, resolutions, aspect ratios, durations and batch limits.',
+    description: 'Read what can be generated: providers or cloud balance and prices, model ids, sizes, lengths and batch limits.',
     input: { generationMode },
     async run({ generationMode: requestedMode }, { capabilityService }) {
       const resolvedMode = freezeGenerationMode(capabilityService, requestedMode)
