@@ -54,10 +54,16 @@ test('a double click on the deletion of projects leaves the worlds selected with
 })
 
 test('a project that can not be deleted stays, and the user hears of it', async () => {
-  const deleteProject = () => Promise.reject(new Error("EBUSY: resource busy or locked, rename 'Rain' -> 'bin'"))
+  let refuse = () => {}
+  const deleteProject = () =>
+    new Promise<never>((_, reject) => (refuse = () => reject(new Error("EBUSY: resource busy or locked, rename 'Rain' -> 'bin'"))))
   const { screen } = await renderHome({ projects: ['Rain'], store: { deleteProject } })
   await choose('Rain', 'Delete project')
-  await screen.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  const button = screen.getByRole('alertdialog').getByRole('button', { name: 'Delete' })
+  await button.click()
+  // A large one takes a while.
+  await expect.element(button).toHaveAttribute('data-loading')
+  refuse()
   await expect.element(screen.getByText('The project could not be deleted')).toBeVisible()
   await expect.element(screen.getByText('in use by another program')).toBeVisible()
   await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument()

@@ -58,12 +58,12 @@ export function useWorldActions(onPackageDone: (feedback: PackageFeedback) => vo
     deleting: deletion.isPending,
     async confirmDelete() {
       if (!pendingDelete) return
-      setPendingDelete(null)
       try {
         await deletion.mutateAsync(pendingDelete.id)
       } catch (error) {
         appToast.errorFrom(error, t('worlds.deleteDialog.failed'), fileProblem(error, t))
       }
+      setPendingDelete(null)
     },
     closeDelete: () => !deletion.isPending && setPendingDelete(null),
     importDialogOpen,

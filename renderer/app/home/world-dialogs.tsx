@@ -9,6 +9,7 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from '../../foundation/overlays'
+import { Confirmation } from '../../foundation/overlays/confirmation'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { useLastPresent } from '../../library/use-last-present'
@@ -25,20 +26,16 @@ export function WorldDeleteDialog({ actions }: { actions: WorldActions }) {
     t(isPersonal ? 'worlds.deleteDialog.personalDescription' : 'worlds.deleteDialog.description'),
   ]
   return (
-    <AlertDialog open={pendingDelete !== null} onOpenChange={(open) => !open && closeDelete()}>
-      <AlertDialogContent>
-        <AlertDialogHeader>
-          <AlertDialogTitle>{t('worlds.deleteDialog.title')}</AlertDialogTitle>
-          <AlertDialogDescription>{about.join(' · ')}</AlertDialogDescription>
-        </AlertDialogHeader>
-        <AlertDialogFooter>
-          <AlertDialogCancel disabled={deleting}>{t('common.actions.cancel')}</AlertDialogCancel>
-          <AlertDialogAction disabled={deleting} onClick={() => void confirmDelete()}>
-            {t('common.actions.delete')}
-          </AlertDialogAction>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+    <Confirmation
+      open={pendingDelete !== null}
+      title={t('worlds.deleteDialog.title')}
+      description={about.join(' · ')}
+      action={t('common.actions.delete')}
+      variant="danger"
+      busy={deleting}
+      onConfirm={() => void confirmDelete()}
+      onClose={closeDelete}
+    />
   )
 }
 

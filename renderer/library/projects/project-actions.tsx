@@ -1,15 +1,6 @@
 import { FileOutput, Folder, Pencil, Trash2 } from 'lucide-react'
 import type { LocalProject } from '#schema/records/project'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '../../foundation/overlays'
+import { Confirmation } from '../../foundation/overlays/confirmation'
 import { type EntityAction, EntityMoreMenu, type EntityMoreMenuProps } from '../../foundation/page-chrome'
 import { type Translate, useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
@@ -80,22 +71,16 @@ export function ProjectActionDialogs({ controller }: { controller: ProjectAction
   const hasRecycleBin = useHasRecycleBin()
   return (
     <>
-      <AlertDialog open={pendingDeleteProject !== null} onOpenChange={(open) => !open && closeDeleteDialog()}>
-        <AlertDialogContent>
-          <AlertDialogHeader>
-            <AlertDialogTitle>{t('projects.deleteDialog.title')}</AlertDialogTitle>
-            <AlertDialogDescription>
-              {project?.name} · {t(hasRecycleBin ? 'projects.deleteDialog.description' : 'projects.deleteDialog.irreversible')}
-            </AlertDialogDescription>
-          </AlertDialogHeader>
-          <AlertDialogFooter>
-            <AlertDialogCancel disabled={deletePending}>{t('common.actions.cancel')}</AlertDialogCancel>
-            <AlertDialogAction disabled={deletePending} onClick={() => void confirmDelete()}>
-              {t('common.actions.delete')}
-            </AlertDialogAction>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+      <Confirmation
+        open={pendingDeleteProject !== null}
+        title={t('projects.deleteDialog.title')}
+        description={`${project?.name} · ${t(hasRecycleBin ? 'projects.deleteDialog.description' : 'projects.deleteDialog.irreversible')}`}
+        action={t('common.actions.delete')}
+        variant="danger"
+        busy={deletePending}
+        onConfirm={() => void confirmDelete()}
+        onClose={closeDeleteDialog}
+      />
       <PackageFeedbackDialog feedback={feedback} onClose={closeFeedback} />
     </>
   )

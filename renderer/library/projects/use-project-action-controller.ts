@@ -43,10 +43,10 @@ export function useProjectActionController(): ProjectActionController {
       if (!project) return
       try {
         await deletion.mutateAsync(project)
-        setPendingDeleteProject((pending) => (pending?.id === project.id ? null : pending))
       } catch (error) {
         appToast.errorFrom(error, t('projects.deleteDialog.failed'), fileProblem(error, t))
       }
+      setPendingDeleteProject((pending) => (pending?.id === project.id ? null : pending))
     },
     closeDeleteDialog() {
       if (!deletion.isPending) setPendingDeleteProject(null)
