@@ -67,6 +67,25 @@ test('words that nothing was made with yet are there again after a look at an ea
   expect(again).not.toHaveProperty('unusedGenerationSettings')
 })
 
+test.each([
+  ['user', 'By my own hand', 'user'],
+  ['script', 'Of the storyboard', 'script'],
+])(
+  'a clip that was made with words of its %s has those again, though the node follows its storyboard since',
+  (madeBy, prompt, promptSource) => {
+    const own = { prompt: 'By my own hand', promptSource: madeBy }
+    const versions = ['old', 'new'].map((name) => {
+      const generationSource = { provider: 'cloud', nodeGenerationSettings: captureMediaGenerationSettings(own) }
+      return version({ mediaKind: 'video', blobHash: `sha256:${name}`, generationSnapshot: { generationSource } })
+    })
+    const { generationSource } = versions[1]!.generationSnapshot
+    const following = { videoBlobHash: 'sha256:new', generationSource, prompt: 'Of the storyboard', promptSource: 'script' }
+    const [old] = activate({ type: 'video-generation', data: following }, [], versions[0]!)
+    const [again] = activate({ type: 'video-generation', data: old! }, [], versions[1]!)
+    expect(again).toMatchObject({ prompt, promptSource })
+  },
+)
+
 test('a video shown again remembers what it was ordered with, and what continued from the one before it lets go of its last frame', () => {
   const made = { prompt: 'Rain', references: [] }
   const continuing = video('next', { continuityIncomingReference: { predecessorWindowId: 'source', sourceVideoBlobHash: 'sha256:new' } })

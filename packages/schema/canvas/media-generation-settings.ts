@@ -62,7 +62,7 @@ const RUN_FIELDS = [
 
 /** Null stands for a setting that the node doesn't have, so that restoring takes it away again. */
 export function captureMediaGenerationSettings(data: JsonRecord): JsonRecord {
-  return Object.fromEntries(SETTING_KEYS.map((key) => [key, data[key] ?? null]))
+  return Object.fromEntries([...SETTING_KEYS, 'promptSource'].map((key) => [key, data[key] ?? null]))
 }
 
 /**
@@ -127,7 +127,7 @@ const MAX_KEPT_SETTINGS = 20
 export function exchangeGenerationSettings(data: JsonRecord, shownBlobHash: string, version: LocalCanvasMediaVersion): JsonRecord {
   const { [version.blobHash]: kept, ...others } = toRecord(data.unusedGenerationSettings)
   if (shownBlobHash === version.blobHash) return restoreMediaGenerationSettings(version)
-  const unused = shownBlobHash !== '' && hasUnusedSettings(data, version) && setFields(pick(data, KEPT_KEYS))
+  const unused = shownBlobHash === '' ? undefined : readUnusedSettings(data, version)
   const entries = Object.entries({ ...others, ...(unused && { [shownBlobHash]: unused }) }).slice(-MAX_KEPT_SETTINGS)
   return {
     ...restoreMediaGenerationSettings(version),
@@ -136,13 +136,21 @@ export function exchangeGenerationSettings(data: JsonRecord, shownBlobHash: stri
   }
 }
 
-/** Whether the node holds anything written that its media wasn't made with. One that follows its script does so again. */
-function hasUnusedSettings(data: JsonRecord, version: LocalCanvasMediaVersion): boolean {
+/**
+ * What the node holds that its media wasn't made with, if anything was written since. One that follows its script does so again, unless its
+ * media was made with words of its own.
+ */
+function readUnusedSettings(data: JsonRecord, version: LocalCanvasMediaVersion): JsonRecord | undefined {
   const { generationSource } = data
   const source = isRecord(generationSource) ? 'generated' : 'uploaded'
   const made = restoreMediaGenerationSettings({ ...version, source, generationSnapshot: { generationSource } })
   const isWritten = (key: string) => !isEqual(data[key] || '', made[key] || '') && toList(data[key]).length + toText(data[key]).length > 0
-  return data.promptSource === 'script' || ['prompt', 'manualReferenceImages', 'manualReferenceMedia'].some(isWritten)
+  const isFollowing = data.promptSource === 'script'
+  const hasOwnWords = toRecord(toRecord(generationSource).nodeGenerationSettings).promptSource === 'user'
+  const isChanged = isFollowing ? !hasOwnWords : isWritten('prompt')
+  if (!isChanged && !['manualReferenceImages', 'manualReferenceMedia'].some(isWritten)) return undefined
+  const words = isFollowing && hasOwnWords && pick(made, ['prompt', 'promptMentionReferences', 'promptSource'])
+  return setFields({ ...pick(data, KEPT_KEYS), ...words })
 }
 
 /** A second try for a node whose restored settings had gaps. It only fills in; null when the version doesn't know them either. */
