@@ -1,5 +1,6 @@
 import type { Outsider } from '#schema/canvas/replaced-work/index'
 import type { WorldAssetReferenceAudit } from '#schema/production/asset-reference-audit'
+import type { WorldStyleProfile } from '#schema/production/styles/world-style'
 import type { JsonRecord } from '#schema/record-reading'
 import type { NewCharacter, NewSceneOrProp, WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
 import type {
@@ -75,6 +76,8 @@ export const worlds = {
   /** Answers the stored state, which stays when it is newer. */
   upsertWorldAssetGenerationState: request<(state: NewWorldAssetGenerationState) => Promise<WorldAssetGenerationState>>(),
   updateWorld: request<(worldId: string, patch: WorldPatch) => Promise<WorldRecord>>(),
+  /** Before a style of the user's own is taken out of its world. */
+  keepRemovedStyle: request<(worldId: string, style: WorldStyleProfile) => Promise<void>>(),
   archiveWorld: request<(worldId: string) => Promise<RecycleBinItem>>(),
   /** Of a world that all users of this computer share, the copy of the account that has signed in. It is made at the first call. */
   copyWorldToAccount: request<(worldId: string) => Promise<WorldBundle>>(),

@@ -1,4 +1,5 @@
 import type { NewAttachment, NewWorldSharedAsset } from '#bridge/local-store/worlds'
+import { parseWorldStyle, type WorldStyleProfile } from '#schema/production/styles/world-style'
 import type { JsonRecord } from '#schema/record-reading'
 import type { NewCharacter, NewSceneOrProp, WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
 import { WORLD_ASSET_KINDS, type WorldAssetGenerationState, type WorldAssetKind } from '#schema/records/world'
@@ -138,6 +139,13 @@ export function worldAssetSelections(value: unknown): WorldAssetSelection[] {
     const { kind, entityId } = requireRecord(asset, 'World asset selection')
     return { kind: worldAssetEntityType(kind), entityId: requireString(entityId, 'World entity id') }
   })
+}
+
+export function worldStyleInput(value: unknown): WorldStyleProfile {
+  const { id } = requireRecord(value, 'World style')
+  const style = parseWorldStyle({ profiles: [value] }).profiles.find((profile) => profile.id === id)
+  if (!style) throw new Error('A World style needs an id and a name.')
+  return style
 }
 
 export function deleteWorldAssetsInput(value: unknown): { worldId: string; assets: WorldAssetSelection[] } {

@@ -1,6 +1,7 @@
 import type { ReplacedWorkKeeping } from '#bridge/local-store/projects'
 import type { RecycleBinBatchResult, RecycleBinItem, WorkspaceRevealTarget } from '#bridge/local-store/workspace-folder'
 import type { WorldAssetDeletionResult } from '#bridge/local-store/worlds'
+import type { WorldStyleProfile } from '#schema/production/styles/world-style'
 import type { DraftAsset } from '#schema/records/draft-asset'
 import type { WorldBundle } from '#schema/records/world'
 import { archiveEntity } from './entity-deletion'
@@ -10,7 +11,7 @@ import { findRecycleBinPayload, findWorkspacePath, requireOpenableRoot } from '.
 import { describeTrash, resolveRecycleBinItems } from './trash-listing'
 import { removeTrashItems } from './trash-removal'
 import { restoreTrashItems } from './trash-restore'
-import { archiveWorldAssets, type DraftPatch, updateDraftAsset, type WorldAssetDeletion } from './world-asset-deletion'
+import { archiveWorldAssets, type DraftPatch, keepRemovedStyle, updateDraftAsset, type WorldAssetDeletion } from './world-asset-deletion'
 
 export interface RecycleBinDeps extends RecycleBinHost {
   platform: Record<'trashItem' | 'showItemInFolder' | 'openPath', (path: string) => Promise<void>>
@@ -63,6 +64,11 @@ export class RecycleBin {
 
   async keepReplacedWork(replaced: ReplacedWorkKeeping): Promise<void> {
     await this.#deps.mutateWorkspace(() => keepReplacedWork(this.#deps, replaced))
+    this.#deps.announceChange()
+  }
+
+  async keepRemovedStyle(worldId: string, style: WorldStyleProfile): Promise<void> {
+    await this.#deps.mutateWorkspace(() => keepRemovedStyle(this.#deps, worldId, style))
     this.#deps.announceChange()
   }
 

@@ -1,12 +1,13 @@
 import type { RecycleBinItem } from '#bridge/local-store/workspace-folder'
 import { type JsonRecord, readRecord, readString, toList, toRecord } from '#schema/record-reading'
 import {
+  type CanvasNodeTrashSnapshot,
   isCanvasNodeTrashSnapshot,
   isProjectTrashSnapshot,
   isWorldAssetTrashSnapshot,
   isWorldDraftTrashSnapshot,
+  isWorldStyleTrashSnapshot,
   isWorldTrashSnapshot,
-  type ReplacedWorkPlace,
   type TrashEntry,
   type TrashItemManifest,
 } from './trash-item-format'
@@ -43,19 +44,20 @@ export function toRecycleBinItem({ scope, manifest }: Pick<TrashEntry, 'scope' |
     parentName,
     previewBlobHash: previewMedia[0]?.blobHash ?? readString(node?.data, 'imageBlobHash') ?? null,
     previewMedia,
-    previewText:
-      readPreviewText(node, isCanvasNodeTrashSnapshot(snapshot) ? snapshot.replaced : undefined)?.slice(0, PREVIEW_TEXT_LENGTH) ?? null,
+    previewText: readPreviewText(snapshot)?.slice(0, PREVIEW_TEXT_LENGTH) ?? null,
     previewScript: recycleScriptPreview(node),
     nodeType: readString(node, 'type') ?? null,
   }
 }
 
-/** Of a clip and its prompt, the words are all that was replaced. */
-function readPreviewText(node: JsonRecord | undefined, replaced: ReplacedWorkPlace | undefined): string | undefined {
-  if (node?.type === 'text-editor') return readString(node.data, 'text')
-  if (!replaced) return undefined
-  const shots = replaced.shotIds ? toList(readRecord(node?.data, 'script')?.shots) : []
-  return shots.length > 0 ? shots.map((shot) => readString(shot, 'visualDescription') ?? '').join('\n') : readString(node?.data, 'prompt')
+/** Of a style, or of a clip that was deleted from its storyboard, the words are all there is to see. */
+function readPreviewText(snapshot: unknown): string | undefined {
+  if (isWorldStyleTrashSnapshot(snapshot)) return snapshot.style.stylePrompt
+  const { window, replaced }: Partial<CanvasNodeTrashSnapshot> = isCanvasNodeTrashSnapshot(snapshot) ? snapshot : {}
+  if (window?.type === 'text-editor') return readString(window.data, 'text')
+  if (!replaced?.shotIds) return replaced && readString(window?.data, 'prompt')
+  const shots = toList(readRecord(window?.data, 'script')?.shots)
+  return shots.map((shot) => readString(shot, 'visualDescription') ?? '').join('\n')
 }
 
 function listPreviewMedia({ snapshot, displayName, deletedAt }: TrashItemManifest): PreviewMedium[] {

@@ -1,12 +1,16 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import { takeOwnWork } from '#schema/canvas/replaced-work/index'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScript } from '#schema/production/generated-script'
+import { parseWorldStyle, serializeWorldStyle } from '#schema/production/styles/world-style'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { deleteShot } from '#schema/scripts/shots/shot-arrangement'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
+import { worldManifestName } from '../formats'
 import { openTestBin } from './test-bin'
 
 /** A canvas whose user replaces what one of its nodes holds. */
@@ -115,4 +119,28 @@ test('work whose node was deleted since comes back as a node of its own', async 
   expect(listWords(own?.data.script)).toEqual(['The pier'])
   expect(JSON.stringify(own)).not.toContain('"id":"pier"')
   expect(own?.id).not.toBe(other?.id)
+})
+
+test('a style that the user has written comes back into its World, beside one that has its name by now', async () => {
+  const { store, bin, scope } = await openTestBin()
+  const { id: worldId } = store.worlds.createWorld({ name: 'Harbour' })
+  const directory = join(scope.rootPath, 'Harbour.world')
+  mkdirSync(directory)
+  const manifest = { format: 'tovan-world-directory', version: 1, worldId, workspaceId: scope.workspace.id, name: 'Harbour', assets: [] }
+  writeFileSync(join(directory, worldManifestName), JSON.stringify(manifest))
+  const [own, other] = ['own', 'other'].map((id) => ({ id, name: 'Ink', stylePrompt: `${id} lines`, styleRefBlobs: [] }))
+  await bin.keepRemovedStyle(worldId, own!)
+  store.worlds.updateWorld(worldId, { style: serializeWorldStyle({ defaultProfileId: 'other', profiles: [other!] }) })
+  const [item] = await bin.listRecycleBinItems()
+  expect(item).toMatchObject({ displayName: 'Ink', parentId: worldId, previewText: 'own lines' })
+  expect((await bin.restoreRecycleBinItems([item!.id])).failures).toEqual([])
+  const { defaultProfileId, profiles } = parseWorldStyle(store.worlds.getWorld(worldId)?.world.style)
+  expect([defaultProfileId, profiles.map(({ name, stylePrompt }) => [name, stylePrompt])]).toEqual([
+    'other',
+    [
+      ['Ink', 'other lines'],
+      ['Ink（已恢复）', 'own lines'],
+    ],
+  ])
+  expect(await bin.listRecycleBinItems()).toEqual([])
 })

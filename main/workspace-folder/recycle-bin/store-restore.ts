@@ -1,4 +1,5 @@
 import { findDuplicateName } from '#schema/entity-names'
+import { parseWorldStyle, serializeWorldStyle } from '#schema/production/styles/world-style'
 import type { LocalStore } from '../../store'
 import { withoutUnsubmittedGeneration } from '../../store/packages/executable-generation'
 import { type WorldAsset, worldAssetDirectoryNames } from '../formats'
@@ -8,11 +9,13 @@ import {
   isProjectTrashSnapshot,
   isWorldAssetTrashSnapshot,
   isWorldDraftTrashSnapshot,
+  isWorldStyleTrashSnapshot,
   isWorldTrashSnapshot,
   type ProjectTrashSnapshot,
   type TrashEntry,
   type WorldAssetTrashSnapshot,
   type WorldDraftTrashSnapshot,
+  type WorldStyleTrashSnapshot,
   type WorldTrashSnapshot,
 } from './trash-item-format'
 
@@ -33,7 +36,23 @@ export function prepareStoreRestore(store: LocalStore, entry: TrashEntry): Store
   if (kind === 'world' && isWorldTrashSnapshot(snapshot)) return prepareWorld(store, entry, snapshot)
   if (kind === 'asset' && isWorldAssetTrashSnapshot(snapshot)) return prepareWorldAsset(store, entry, snapshot)
   if (kind === 'asset' && isWorldDraftTrashSnapshot(snapshot)) return prepareDraft(store, entry, snapshot)
+  if (kind === 'asset' && isWorldStyleTrashSnapshot(snapshot)) return prepareStyle(store, entry, snapshot)
   throw new Error(INCOMPLETE_ITEM)
+}
+
+function prepareStyle(store: LocalStore, { manifest }: TrashEntry, { style: removed }: WorldStyleTrashSnapshot): StoreRestore {
+  const worldId = manifest.parentId ?? ''
+  const readStyle = () => parseWorldStyle(store.worlds.getWorld(worldId)?.world.style)
+  const { profiles: others } = readStyle()
+  return {
+    name: removed.name,
+    isNameFree: (name) => !findDuplicateName(others, name, removed.id),
+    restore(name) {
+      const style = readStyle()
+      const profiles = [...style.profiles.filter(({ id }) => id !== removed.id), { ...removed, name }]
+      store.worlds.updateWorld(worldId, { style: serializeWorldStyle({ ...style, profiles }) })
+    },
+  }
 }
 
 function prepareProject(store: LocalStore, { manifest, scope }: TrashEntry, { project, document }: ProjectTrashSnapshot): StoreRestore {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { OwnReplacedWork } from '#schema/canvas/replaced-work/index'
 import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
+import type { WorldStyleProfile } from '#schema/production/styles/world-style'
 import type { DraftAsset } from '#schema/records/draft-asset'
 import { isLocalProject, type LocalProject } from '#schema/records/project'
 import type { WorldBundle } from '#schema/records/world'
@@ -65,6 +66,11 @@ export interface WorldDraftTrashSnapshot {
   type: 'world-draft'
   draft: DraftAsset
   index: WorldAsset
+}
+
+export interface WorldStyleTrashSnapshot {
+  type: 'world-style'
+  style: WorldStyleProfile
 }
 
 export interface CanvasNodeTrashSnapshot {
@@ -161,6 +167,10 @@ export function isWorldDraftTrashSnapshot(value: unknown): value is WorldDraftTr
   const { draft, index } = value
   if (!hasTexts(draft, 'id', 'worldId', 'blobHash') || draft.status !== 'draft' || !isRecord(index)) return false
   return index.kind === 'draft' && index.entityId === draft.id && index.blobHash === draft.blobHash
+}
+
+export function isWorldStyleTrashSnapshot(value: unknown): value is WorldStyleTrashSnapshot {
+  return isOfType(value, 'world-style') && hasTexts(value.style, 'id', 'name')
 }
 
 export function isCanvasNodeTrashSnapshot(value: unknown): value is CanvasNodeTrashSnapshot {

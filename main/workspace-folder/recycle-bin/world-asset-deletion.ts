@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { WorldAssetDeletionResult } from '#bridge/local-store/worlds'
+import type { WorldStyleProfile } from '#schema/production/styles/world-style'
 import type { DraftAsset, DraftStatus } from '#schema/records/draft-asset'
 import type { WorldAssetSelection } from '#schema/records/new-world-records'
 import type { LocalStore } from '../../store'
@@ -9,7 +10,7 @@ import { pathExists, safeSegment } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
 import { findLiveEntity, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
 import { relocateRegisteredFiles } from './registered-files'
-import { isWorldDraftTrashSnapshot, type TrashEntry, type WorldAssetTrashSnapshot } from './trash-item-format'
+import { isWorldDraftTrashSnapshot, type TrashEntry, type WorldAssetTrashSnapshot, type WorldStyleTrashSnapshot } from './trash-item-format'
 import { resolveRecycleBinItems } from './trash-listing'
 import { cleanupTrashItemMetadata, createTrashItem, moveToTrash, type TrashRequest } from './trash-moves'
 import { restoreTrashItems } from './trash-restore'
@@ -121,6 +122,17 @@ async function restoreDraftImage(host: RecycleBinHost, draftId: string): Promise
   if (failure) throw new Error(failure.message)
 }
 
+/** A style is no more than a text in its world. */
+export async function keepRemovedStyle(host: RecycleBinHost, worldId: string, style: WorldStyleProfile): Promise<void> {
+  const { rootPath, scope, name: parentName } = requireEntityPlace(host, 'world', worldId)
+  const directory = await host.findEntityDirectory(scope, 'world', worldId)
+  if (!directory) throw new Error('World folder was not found. Rescan the Workspace before removing styles.')
+  const payloadName = placeholderName(style.id)
+  const snapshot: WorldStyleTrashSnapshot = { type: 'world-style', style }
+  const item = { rootPath, scope, kind: 'asset', entityId: style.id, displayName: style.name, parentId: worldId, parentName } as const
+  await trashPlaceholder({ ...item, sourcePath: join(directory, payloadName), payloadName, snapshot }, { styleId: style.id })
+}
+
 async function trashImage(store: LocalStore, request: TrashRequest): Promise<TrashEntry> {
   const entry = await moveToTrash(request)
   relocateRegisteredFiles(store, request.sourcePath, entry.payloadPath)
@@ -131,7 +143,7 @@ export function placeholderName(entityId: string): string {
   return `.tovan-asset-${safeSegment(entityId, 'asset')}.json`
 }
 
-export function trashPlaceholder(request: TrashRequest, selection: WorldAssetSelection): Promise<TrashEntry> {
+export function trashPlaceholder(request: TrashRequest, selection: WorldAssetSelection | { styleId: string }): Promise<TrashEntry> {
   return createTrashItem(request, {
     fill: (path) => atomicWriteJson(path, { format: 'tovan-world-asset-recycle-payload', version: 1, selection }),
     undo: (path) => rm(path, { force: true }),

@@ -41,6 +41,11 @@ export const styleLibraryTexts = {
         zh: '“{style}”将从这个世界中移除，已生成的图片会保留。',
         ja: '「{style}」をこのワールドから削除します。生成済みの画像は残ります。',
       },
+      removeOwnDescription: {
+        en: '“{style}” goes to the recycle bin. Pictures made with it stay.',
+        zh: '“{style}”将移到回收站，已生成的图片会保留。',
+        ja: '「{style}」をごみ箱に移します。生成済みの画像は残ります。',
+      },
       removedFromMyStyles: { en: 'Removed “{style}”', zh: '已移除“{style}”', ja: '「{style}」を削除しました' },
       selectedForWorld: {
         en: 'This World now uses “{style}”',

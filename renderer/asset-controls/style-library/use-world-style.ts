@@ -13,6 +13,7 @@ import { localizeUserError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
+import { localStore } from '../../library/local-store'
 import { useUpdateWorldMutation } from '../../library/worlds/world-mutations'
 import { worldStylePresetName, worldStyleProfileDisplayName } from '../styles/style-presentation'
 
@@ -24,8 +25,9 @@ export function useWorldStyle(world: WorldRecord) {
   const findProfile = (profileId: string | undefined) => style.profiles.find(({ id }) => id === profileId)
   const named = (profile: WorldStyleProfile) => ({ style: worldStyleProfileDisplayName(profile, t) })
 
-  async function write(next: WorldStyle, notice?: string): Promise<boolean> {
+  async function write(next: WorldStyle, notice?: string, prepare?: () => Promise<void> | undefined): Promise<boolean> {
     try {
+      await prepare?.()
       await update.mutateAsync({ style: serializeWorldStyle(next) })
       if (notice) appToast.success(notice)
       return true
@@ -54,9 +56,9 @@ export function useWorldStyle(world: WorldRecord) {
     setDefaultProfile: (defaultProfileId: string) => write({ ...style, defaultProfileId }),
     async removeProfile(this: void, profileId: string) {
       const profile = findProfile(profileId)
-      return profile
-        ? write(removeStyleProfile(style, profile), interpolateMessage(t('worlds.styles.removedFromMyStyles'), named(profile)))
-        : false
+      if (!profile) return false
+      const keep = publicPresetIdOf(profile) ? undefined : () => localStore()?.keepRemovedStyle(world.id, profile)
+      return write(removeStyleProfile(style, profile), interpolateMessage(t('worlds.styles.removedFromMyStyles'), named(profile)), keep)
     },
     async saveProfile(profileId: string, form: StyleForm, opened: StyleForm) {
       const next = saveStyleForm(style, profileId, form, opened)

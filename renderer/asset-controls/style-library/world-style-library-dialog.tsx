@@ -176,7 +176,9 @@ function StyleLibrary({ profiles = NO_PROFILES, defaultProfileId, ...props }: Om
       <Confirmation
         open={pendingRemoval !== null}
         title={t('worlds.styles.removeTitle')}
-        description={interpolateMessage(t('worlds.styles.removeDescription'), { style: pendingRemoval?.title ?? '' })}
+        description={interpolateMessage(t(`worlds.styles.${pendingRemoval?.clipPresetId ? 'removeDescription' : 'removeOwnDescription'}`), {
+          style: pendingRemoval?.title ?? '',
+        })}
         action={t('worlds.styles.removeFromMyStyles')}
         variant="danger"
         busy={busy === 'removing'}
