@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isEqual } from '#schema/is-equal'
+import { toList } from '#schema/record-reading'
 import { DEFAULT_ASSISTANT_BUDGET } from '#schema/records/assistant-budget'
 import type {
   AssistantConversation,
@@ -17,7 +18,7 @@ import { followOwnGenerations } from '../harness/own-generations'
 import { selectedShotIds } from '../harness/repair-scope'
 import { captureAssistantInput, recoverAssistantInputs } from '../inputs'
 import { assertTargetsUnchanged, captureRequestContext, requestContextPrompt } from '../request-context'
-import { FOLLOW_UP_NOTE, generationsNote } from '../skills/instructions'
+import { EMPTY_PROJECT_NOTE, FOLLOW_UP_NOTE, generationsNote } from '../skills/instructions'
 import type { Conversations } from './conversations'
 import type { LiveAssistantConversation } from './live-conversation'
 import { activeUser, assertProject } from './project-access'
@@ -150,7 +151,11 @@ function tellEngine(
 ): Omit<AdmittedTurn, 'entry'> {
   const own = requestContextPrompt(context, text, describeFilm(store, state.projectId))
   const left = Math.max(0, run.limits.mediaGenerations - run.usage.mediaGenerations)
-  const notes = [...(run.goal ? [FOLLOW_UP_NOTE] : []), ...(editable ? [generationsNote(left)] : [])]
+  const notes = [
+    ...(run.goal ? [FOLLOW_UP_NOTE] : []),
+    ...(editable ? [generationsNote(left)] : []),
+    ...(isEmptyProject(store, state.projectId) ? [EMPTY_PROJECT_NOTE] : []),
+  ]
   const request = [...notes, own].join('\n\n')
   if (!state.restored) return { prompt: request, input }
   const prompt = resumePrompt(state.messages, request, store.assistant.assistantJournal(state.projectId, state.conversationId))
@@ -158,6 +163,16 @@ function tellEngine(
   const { snapshot, omitted } = recoverAssistantInputs(earlierInputs, input)
   const note = `Historical media recovery omitted ${omitted} older input manifests to remain within the bounded request. Their frozen identities remain in history/evidence; they were not re-inspected. Do not infer their visual or audio contents.`
   return { prompt: omitted > 0 ? `${prompt}\n${note}` : prompt, input, recoveredInput: isEqual(snapshot, input) ? undefined : snapshot }
+}
+
+function isEmptyProject({ canvas, projects }: LocalStore, projectId: string): boolean {
+  if (projects.listProjects().find(({ id }) => id === projectId)?.activeWorldId) return false
+  try {
+    return toList(canvas.peekCanvasDocument(projectId)?.windows).length === 0
+  } catch {
+    // What can't be read now may hold a film.
+    return false
+  }
 }
 
 /** No turn starts that is not saved: what it spent could not be found again. */

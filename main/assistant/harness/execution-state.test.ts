@@ -9,7 +9,8 @@ test("a model is told when the request's generations are over, and after a resta
   const waited = turn.call('get_studio_execution', { waitForTasks: true })
   const readBehind = turn.call('get_generation_tasks', { taskIds: [task.id] })
   ;(await ordered(0)).succeed(await storeClip('red'))
-  expect(await waited).toEqual({ completed: 1, others: [] })
+  // A clip can be ordered with it at the next step.
+  expect(await waited).toEqual({ completed: 1, others: [], pictures: [{ id: task.id, blobHash: expect.any(String) }] })
   expect(await readBehind).toMatchObject({ allTerminal: true })
   const now = await turn.call('get_studio_execution')
   expect(now).toMatchObject({

@@ -35,7 +35,8 @@ export function describeExecution(harness: StudioHarness, store: LocalStore) {
         ),
       },
     costs: describeCosts(harness, store),
-    unresolvedAndDeclined: journal.boundaries(),
+    // What has never started is nothing to resolve, such as an order that the budget didn't cover.
+    unresolvedAndDeclined: journal.boundaries().filter(({ status }) => status !== 'prepared'),
     evidencePolicy:
       'Task metadata is not a creative review. Frames only prove the sampled timestamps. Do not claim full motion, audio or lip-sync verification without corresponding observation.',
   }
@@ -54,7 +55,7 @@ function describeWork(store: LocalStore, operations: readonly AssistantOperation
     operations: operations.slice(-LISTED.operations).map(({ id, tool, status, resultId, taskIds: ordered }) => ({
       id,
       tool,
-      status,
+      status: status === 'prepared' ? 'not_started' : status,
       evidenceId: resultId,
       ...(ordered.length > 0 && { taskIds: ordered }),
     })),
@@ -66,7 +67,15 @@ function describeWork(store: LocalStore, operations: readonly AssistantOperation
 export function describeOutcome(harness: StudioHarness, store: LocalStore) {
   const tasks = harness.run().taskIds.flatMap((id) => store.tasks.getGenerationTask(id) ?? [])
   const others = tasks.filter(({ status }) => status !== 'completed')
-  return { completed: tasks.length - others.length, others: others.map(describeTask) }
+  // Such as one of another look, which the clips that show it are ordered with. The others have their places in the film.
+  const loose = tasks.filter(({ status, kind, input, result }) => {
+    return status === 'completed' && kind === 'image' && !input.shotId && !result?.savedWorldAsset
+  })
+  return {
+    completed: tasks.length - others.length,
+    others: others.map(describeTask),
+    ...(loose.length > 0 && { pictures: loose.map(({ id, result }) => ({ id, blobHash: result?.blobHash })) }),
+  }
 }
 
 function describeTask({ id, kind, status, error, result, input }: LocalGenerationTask) {

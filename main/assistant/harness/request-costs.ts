@@ -30,7 +30,10 @@ export function describeCosts(harness: StudioHarness, store: LocalStore) {
   const requests = [...asked].map(([id, text]) => ({ text, ...readSpending(journal, store, id) }))
   const latest = requests.slice(-LISTED)
   return {
-    earlierRequests: latest.map(({ text, ...spent }) => ({ request: cutText(text, REQUEST_LENGTH), ...addUp([spent]) })),
+    earlierRequests: latest.map(({ text, ...spent }) => ({
+      request: cutText(text.trim().split('\n')[0] ?? '', REQUEST_LENGTH),
+      ...addUp([spent]),
+    })),
     ...(requests.length > 1 && { allTogether: addUp(requests) }),
     unknown:
       "Prices in money, and whether a provider charged for what came to no result: the provider's bill tells. The exact credits stand in the account's credit history.",

@@ -29,14 +29,13 @@ function toolGroup(name: string): StudioToolGroup {
 const FILM_MAKING = [
   ...['create_world', 'set_project_active_world', 'create_character', 'create_scene', 'create_prop'],
   ...['upsert_episode', 'replace_episode_shots', 'sync_episode_to_canvas'],
-  ...['submit_image_generation', 'preview_image_generation_batch', 'submit_image_generation_batch'],
-  ...['preview_video_generation_batch', 'submit_video_generation_batch', 'export_composition'],
+  ...['submit_image_generation', 'submit_image_generation_batch', 'submit_video_generation_batch', 'export_composition'],
 ]
 /** What most changes of a film take, and going back to what was there before. */
 const FILM_CHANGING = [
   ...['update_shot', 'create_shot', 'submit_video_generation'],
   ...['update_character', 'submit_image_generation', 'activate_world_asset_image_version'],
-  ...['list_canvas_media_versions', 'activate_canvas_media_version', 'update_composition', 'export_composition'],
+  ...['list_canvas_media_versions', 'activate_canvas_media_version', 'export_composition'],
 ]
 
 /** For a film that is too long for the request to tell. */

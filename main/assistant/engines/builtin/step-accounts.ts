@@ -6,7 +6,7 @@ import { COMPACTION_THRESHOLD, compileContext } from './compile-context'
 import { archiveModelInput, type ContextObservation, estimateContextTokens, isTokenCount, observedContextBound } from './context-size'
 import { shortenFinishedRequests } from './finished-requests'
 import { type ModelLimits, stepBudget, stepCredits } from './step-budget'
-import { describeBriefly } from './tool-schemas'
+import { describeBriefly, describeInside } from './tool-schemas'
 import type { DescribedTool } from './with-tools'
 
 export interface PreparedStep {
@@ -143,7 +143,7 @@ export class StepAccounts {
     const offered = tools.map(({ name, description }) => ({
       type: 'function' as const,
       name,
-      description,
+      description: describeInside(name, description),
       inputSchema: schemas.get(name)!,
     }))
     const offer = { offered, toolTokens: estimateContextTokens(offered) }

@@ -145,7 +145,7 @@ function toModelTools(tools: AssistantToolSet): ToolSet {
           abortSignal?.throwIfAborted()
           return tools.call(name, readJsonTexts(args, inputSchema) as typeof args).catch(explainRefusal)
         },
-        toModelOutput: ({ output }) => ({ type: 'json', value: toModelResult(output) as JSONValue }),
+        toModelOutput: ({ input, output }) => ({ type: 'json', value: toModelResult(output, { tool: name, input }) as JSONValue }),
       }),
     ]),
   )

@@ -26,6 +26,15 @@ const CONTRACT = {
   description: `Only when it matters: ${CONTRACT_EXAMPLE}. Choices are in references/shot-contract.md. Only "independent" needs no continuity reference.`,
 }
 
+/** Outside, an agent has to find the guide first, and gives up calls that take long. */
+const DESCRIBED_INSIDE: Record<string, string | undefined> = {
+  read_production_guide: 'Read a further document of the production guide, such as a module, by its path.',
+  export_composition:
+    'Render the film of a composition node to an MP4, once every shot has its clip. The user saves it with Download above its node; destinationPath writes it there as well, never over another file. outdatedShotIndexes are shots that were changed after their clip was made. Costs nothing.',
+}
+
+export const describeInside = (tool: string, description?: string) => DESCRIBED_INSIDE[tool] ?? description
+
 /** What changes a film is described at nearly every step. Calls are checked by the full schema, and may have all of its fields. */
 export function describeBriefly(tool: string, schema: JsonRecord): JsonRecord {
   const isOrder = /generation|generate_/.test(tool)
