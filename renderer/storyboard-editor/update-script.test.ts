@@ -42,7 +42,8 @@ function openCanvas() {
     write,
     readVideo: () => editor.documentRef.current.windows[1]!.data,
     edit: (edit: ScriptEdit) => updateScript(editor, 'script', edit),
-    compose: (shotId: string) => changeShot(shotId, (shot) => applyOptimizedScriptShotPrompt(shot, { prompt: 'Paid for.' }, read())),
+    compose: (shotId: string, prompt = 'Paid for.') =>
+      changeShot(shotId, (shot) => applyOptimizedScriptShotPrompt(shot, { prompt }, read())),
     type: (shotId: string, text: string) => changeShot(shotId, (shot) => ({ ...shot, ...createUserScriptShotFinalPromptUpdate(text) })),
   }
 }
@@ -87,6 +88,32 @@ test('prompts that were composed from an undone text are kept as out of date, un
   expect(read().editorialShots?.[0]).toMatchObject({ lightingMood: 'Dusk' })
   editor.redo()
   expect(read()).toEqual(composed)
+})
+
+test('undo brings back the prompts that were written from what it restores, and redo those that were written since', () => {
+  const { editor, read, edit, compose, type } = openCanvas()
+  const compose12 = (prompt: string) => ['shot-1', 'shot-2'].forEach((shotId) => compose(shotId, prompt))
+  const show = (visualDescription: string) => edit((script) => updateShot(script, 'shot-1', () => ({ visualDescription })))
+  const prompts = () => read().shots.map(({ finalPrompt = '', finalPromptStatus }) => `${finalPrompt.slice(0, 6)} ${finalPromptStatus}`)
+  compose12('First.')
+  show('A harbour')
+  compose12('Second.')
+  show('A quay')
+  compose12('Third.')
+  editor.undo()
+  expect(prompts().slice(0, 2)).toEqual(['Second ready', 'Second ready'])
+  editor.undo()
+  expect(prompts().slice(0, 2)).toEqual(['First. ready', 'First. ready'])
+  editor.redo()
+  expect(prompts().slice(0, 2)).toEqual(['Second ready', 'Second ready'])
+  // The same words typed by hand are the same words.
+  show('Picture 1')
+  expect(prompts().slice(0, 2)).toEqual(['First. ready', 'First. ready'])
+
+  show('A pier')
+  type('shot-1', 'Mine.')
+  show('Picture 1')
+  expect(prompts()[0]).toBe('Mine. stale')
 })
 
 test('a prompt is ready again once its shot and the neighbours are what it was written from', () => {
