@@ -24,6 +24,7 @@ import { findLiveEntity, relocateRegisteredFiles } from '../recycle-bin'
 import { type EntityFolder, entityIdentity, followMove, type FolderRecord, listScopeEntities, manifestNames } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { unlessHeld } from './held-files'
+import { takeReturnedFolder } from './returned-folders'
 import { uniqueDirectory } from '../structure/layout-migrations'
 
 export interface NamedEntity {
@@ -70,9 +71,13 @@ export async function provideEntityFolder(context: FolderContext, kind: EntityKi
     )
   }
   await assertSafeWorkspacePath(context.requireActiveRoot(), scope.rootPath)
+  const directory = await uniqueDirectory(scope.rootPath, entity.name, kind)
+  if (await takeReturnedFolder(context, scope, kind, id, directory)) {
+    rememberPlace(context, { scope, kind, directory }, id)
+    return { scope, kind, directory }
+  }
   // It gets its name together with its manifest: a folder without one would be taken for a new entity.
   const staging = join(scope.rootPath, temporaryNameMark + randomUUID())
-  const directory = await uniqueDirectory(scope.rootPath, entity.name, kind)
   await mkdir(staging)
   try {
     await writeFile(join(staging, manifestNames[kind]), serializeJson(createManifest(kind, { ...entity, id })))

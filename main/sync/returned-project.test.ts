@@ -1,0 +1,44 @@
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { newFolder, startService, textNode } from '../workspace-folder/test-folder'
+import { openTestDevices, type TestDevice } from './test-devices'
+
+test('a deleted project that another device brings back leaves the recycle bin with all that was in its folder', async () => {
+  const devices = await openTestDevices()
+  async function open(device: TestDevice) {
+    const [folder, root] = [await startService(device.store), newFolder()]
+    await folder.selectRoot(root)
+    const settle = async () => {
+      for (let run = 0; run < 2; run++) {
+        await folder.flushPendingChanges()
+        await folder.rescan()
+        await device.sync()
+      }
+    }
+    return { ...device, root, folder, settle }
+  }
+  const [home, studio] = [await open(devices.home), await open(devices.studio)]
+  const { id } = home.store.projects.createProject('Dawn')
+  const write = (text: string) => home.folder.saveCanvasDocument(id, { windows: [textNode('Notes', text)], connections: [] })
+  const findFile = (name: string) => readdirSync(studio.root, { recursive: true, encoding: 'utf8' }).find((path) => path.endsWith(name))
+  const carryOver = () => home.settle().then(studio.settle)
+  write('one')
+  await carryOver()
+  const directory = findFile('Dawn.project')!
+  writeFileSync(join(studio.root, directory, 'budget.csv'), '1,2')
+  const deleted = await home.folder.recycleBin.moveProjectToRecycleBin(id)
+  await carryOver()
+  expect(await studio.folder.recycleBin.listRecycleBinItems()).toHaveLength(1)
+  await home.folder.recycleBin.restoreRecycleBinItems([deleted.id])
+  write('two')
+  await carryOver()
+  await carryOver()
+
+  expect(await studio.folder.recycleBin.listRecycleBinItems()).toEqual([])
+  expect(findFile('budget.csv')).toBe(join(directory, 'budget.csv'))
+  expect([home, studio].map(({ store }) => store.canvas.getCanvasDocument(id)?.windows)).toMatchObject([
+    [{ data: { text: 'two' } }],
+    [{ data: { text: 'two' } }],
+  ])
+})
