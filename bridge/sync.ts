@@ -58,6 +58,8 @@ export const sync = {
   listConflicts: request<() => Promise<PersonalSyncConflict[]>>(),
   /** Of the files that projects and worlds of this device name, those that another device has and this one hasn't, by their hashes. */
   listAbsentFiles: request<() => Promise<Record<string, FileAbsence>>>(),
+  /** Whether the account has projects or worlds, or newer states of them, that this device has yet to get. */
+  hasMoreToCome: request<() => Promise<boolean>>(),
   /** Answers the id of the personal world that is synced. */
   enableWorld: request<(worldId: string) => Promise<string>>(),
   resolveConflict: request<(conflictId: string, localOperationId: string, resolution: SyncResolution) => Promise<void>>(),

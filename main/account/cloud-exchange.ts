@@ -1,6 +1,7 @@
-import { buffer } from 'node:stream/consumers'
 import { failureMessage } from '#schema/generation/technical-message'
+import { parseJson } from '#schema/large-json'
 import { compress, encodeInSteps } from '../platform/json-in-steps'
+import { runInSteps } from '../platform/run-in-steps'
 import { AuthRequestError, refusalError, timeoutError } from './auth-request-error'
 import { FileForm } from './file-form'
 
@@ -28,6 +29,8 @@ const PART_BYTES = 64 * 1024
 /** A JSON body that may be so long that nothing else must wait while it is written. */
 export class LongJson {
   readonly value: unknown
+  /** What goes over the line. Known once it is sent. */
+  sentBytes = 0
 
   constructor(value: unknown) {
     this.value = value
@@ -47,7 +50,7 @@ export async function rawRequest(send: typeof fetch, { baseUrl, token }: CloudTa
     const response = await send(address, { ...content, method, headers, signal })
     if (response.headers.get('accept-encoding')?.includes('gzip')) takingGzip.add(baseUrl)
     else if (response.status === 415) takingGzip.delete(baseUrl)
-    const answer = parseBody(await readText(response, extend))
+    const answer = await readBody(response, extend)
     if (!response.ok) throw refusalError(response, answer)
     return { response, body: answer }
   } catch (error) {
@@ -109,16 +112,24 @@ type Content = Omit<RequestInit, 'headers'> & { headers?: Record<string, string>
 /** A request that may be redirected keeps all that it has sent. */
 const inParts = { duplex: 'half', redirect: 'error' } as const
 
-async function encodeLongJson({ value }: LongJson, isCompressed: boolean, onProgress: () => void): Promise<Content> {
+async function encodeLongJson(body: LongJson, isCompressed: boolean, onProgress: () => void): Promise<Content> {
   async function* read() {
-    for await (const chunk of encodeInSteps(value)) {
+    for await (const chunk of encodeInSteps(body.value)) {
       onProgress()
       yield chunk
     }
   }
-  const bytes = isCompressed ? await compress(read()) : await buffer(read())
+  const bytes = isCompressed ? await compress(read()) : await collect(read())
+  body.sentBytes = bytes.length
   const headers = { 'Content-Type': 'application/json', 'Content-Length': String(bytes.length) }
   return { body: readParts(bytes, onProgress), headers: { ...headers, ...(isCompressed && { 'Content-Encoding': 'gzip' }) }, ...inParts }
+}
+
+/** For large contents much faster than the way of `stream/consumers`. */
+async function collect(chunks: AsyncIterable<Uint8Array>): Promise<Buffer> {
+  const collected: Uint8Array[] = []
+  for await (const chunk of chunks) collected.push(chunk)
+  return Buffer.concat(collected)
 }
 
 function encodeBody(body: unknown, onProgress: () => void): Content {
@@ -139,14 +150,20 @@ async function* readParts(bytes: Buffer, onProgress: () => void): AsyncGenerator
   }
 }
 
-async function readText({ body }: Response, onProgress: () => void): Promise<string> {
-  const decoder = new TextDecoder()
-  let text = ''
-  for await (const chunk of body ?? []) {
-    onProgress()
-    text += decoder.decode(chunk, { stream: true })
+/** A large project is read in steps, between which other work has its turn. */
+async function readBody({ body }: Response, onProgress: () => void): Promise<unknown> {
+  async function* read() {
+    for await (const chunk of body ?? []) {
+      onProgress()
+      yield chunk
+    }
   }
-  return text + decoder.decode()
+  const bytes = await collect(read())
+  try {
+    return await runInSteps(parseJson(bytes))
+  } catch {
+    return new TextDecoder().decode(bytes)
+  }
 }
 
 /** Some paths come from answers, and one like "@host/" would send the token elsewhere. */
@@ -162,12 +179,4 @@ function timeLimit(timeoutMs: number | undefined) {
   const controller = new AbortController()
   const timer = timeoutMs === undefined ? undefined : setTimeout(() => controller.abort(), timeoutMs).unref()
   return { signal: controller.signal, extend: () => void timer?.refresh(), end: () => clearTimeout(timer) }
-}
-
-function parseBody(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return text
-  }
 }

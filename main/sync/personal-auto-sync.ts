@@ -3,6 +3,7 @@ import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStoreScope } from '#schema/records/local-store-change'
 import type { PersonalSyncConflict, SyncEntityStatus, SyncEntityType } from '#schema/records/sync-operation'
 import type { PersonalSyncService } from './personal-sync-service'
+import type { ReportActivity } from './push'
 import { entityKey } from './sync-cloud'
 import { findSyncUser, requireSyncUser, type SyncDeps } from './sync-run'
 
@@ -146,11 +147,12 @@ export class PersonalAutoSync {
     if (findSyncUser(this.#deps) === null) return
     const pull = this.#pullRequested
     this.#pullRequested = false
-    this.#running = service.synchronizePersonalWorkspace(pull, (activity) => {
+    const onActivity: ReportActivity = (activity) => {
       if (activity.active) this.#pushing.add(entityKey(activity))
       else this.#pushing.delete(entityKey(activity))
       notify()
-    })
+    }
+    this.#running = service.synchronizePersonalWorkspace(pull, onActivity, { onProgress: notify })
     notify()
     try {
       await this.#running

@@ -25,7 +25,11 @@ export class PersonalSyncService {
   }
 
   /** What the pull had to skip is reported after the push. The last push before the program ends takes all that waits, and then the files but for large ones. */
-  async synchronizePersonalWorkspace(pull = true, onActivity: ReportActivity = () => {}, { isLast = false } = {}): Promise<void> {
+  async synchronizePersonalWorkspace(
+    pull = true,
+    onActivity: ReportActivity = () => {},
+    { isLast = false, onProgress = (_progress: PullProgress) => {} } = {},
+  ): Promise<void> {
     const run = this.#beginWriting()
     while (run.store.sync.rememberNextUnchangedSnapshot(run.workspace.id)) {
       await setImmediate()
@@ -33,7 +37,7 @@ export class PersonalSyncService {
     }
     let incomplete: SyncError | undefined
     try {
-      if (pull) await pullChanges(run, () => {})
+      if (pull) await pullChanges(run, onProgress)
     } catch (error) {
       if (!(error instanceof SyncError && error.code === 'pull-incomplete')) throw error
       incomplete = error
@@ -83,6 +87,10 @@ export class PersonalSyncService {
     return Object.fromEntries(absences.filter(([blobHash]) => !store.blobs.getAssetFile(blobHash)))
   }
 
+  hasMoreToCome(): boolean {
+    return findSyncUser(this.#deps) !== null && this.#begin().media.hasMoreToCome
+  }
+
   stopCarrying(): void {
     for (const run of this.#carrying) run.end()
   }
@@ -128,6 +136,7 @@ export class PersonalSyncService {
         lateToSend: new Set(),
         carried: new Set(),
         rests: new Map(),
+        hasMoreToCome: false,
       }
       this.#media.set(ownerId, known)
       return known

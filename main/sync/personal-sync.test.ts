@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
@@ -485,7 +486,8 @@ test('a project that is too large for the cloud keeps no other from it', async (
 
 test('a large project is sent compressed, rests between two pushes while it is open, and goes before the program ends', async () => {
   const { cloud, home, studio, id, write, read } = await shareProject()
-  const serial = { story: 'Gulls rise over the harbour. '.repeat(200_000) }
+  // Of random letters no more than a half can be saved.
+  const serial = { story: randomBytes(2_400_000).toString('hex') }
   const readCloud = () => toRecord(cloud.synced.latest(id)?.payload.canvas).text
   const edit = async (text: string) => {
     write(home, text, serial)
@@ -498,10 +500,10 @@ test('a large project is sent compressed, rests between two pushes while it is o
   const pass = (seconds: number) => clock.mockReturnValue(performance.now() + seconds * 1000)
   expect([await edit('one'), await edit('two')]).toEqual(['one', 'one'])
   const { headers } = cloud.requests.findLast(({ step }) => step === 'sync-push')!
-  expect([headers['content-encoding'], Number(headers['content-length']) < 200_000]).toEqual(['gzip', true])
-  pass(25)
+  expect([headers['content-encoding'], Number(headers['content-length']) < 3_200_000]).toEqual(['gzip', true])
+  pass(8)
   expect(await edit('three')).toBe('one')
-  pass(10)
+  pass(8)
   expect([await edit('four'), await edit('five')]).toEqual(['four', 'four'])
   await home.service.synchronizePersonalWorkspace(false, undefined, { isLast: true })
   await studio.sync()
@@ -513,6 +515,19 @@ test('a large project is sent compressed, rests between two pushes while it is o
   write(home, 'six', serial)
   await home.sync()
   expect(home.store.canvas.getCanvasDocument(id)).toEqual({ text: 'six', title: 'Tides', ...serial })
+})
+
+test('a new account’s serial goes after all else, and compressed', async () => {
+  const { cloud, home } = await openTestDevices()
+  for (const [name, story] of [
+    ['Serial', 'Gulls rise over the harbour. '.repeat(200_000)],
+    ['Short', 'Fog.'],
+  ] as const) {
+    home.store.canvas.saveCanvasDocument(home.store.projects.createProject(name).id, { story })
+  }
+  await home.sync()
+  const pushes = cloud.requests.filter(({ step }) => step === 'sync-push')
+  expect(pushes.map(({ headers }) => headers['content-encoding'])).toEqual([undefined, 'gzip'])
 })
 
 test('a large file goes and comes after all else, though the line breaks, and no text waits for it', async () => {
@@ -672,10 +687,13 @@ test('a serial whose replaced states make pages too long for the cloud arrives o
     write(home, text, { story: 'Gulls rise. '.repeat(5000) })
     await home.sync(false)
   }
-  Object.assign(cloud.synced, { readBytesPerMs: 60_000, longestReadMs: 1.5 })
+  Object.assign(cloud.synced, { readBytesPerMs: 60_000, longestReadMs: 0 })
   const fresh = await openDevice()
+  await expect(fresh.sync()).rejects.toThrow()
+  expect(fresh.service.hasMoreToCome()).toBe(true)
+  cloud.synced.longestReadMs = 1.5
   await fresh.sync()
-  expect([read(fresh), fresh.store.projects.listProjects().length]).toEqual(['five', 1])
+  expect([read(fresh), fresh.store.projects.listProjects().length, fresh.service.hasMoreToCome()]).toEqual(['five', 1, false])
 })
 
 test('a 404 on a later page keeps the cursor', async () => {

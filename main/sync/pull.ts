@@ -2,6 +2,7 @@ import { failureMessage } from '#schema/generation/technical-message'
 import { toList, toRecord } from '#schema/record-reading'
 import type { EntityRevision, PulledSyncEntity, SyncEntityKey, SyncOperation } from '#schema/records/sync-operation'
 import { AuthRequestError } from '../account'
+import type { PackedSnapshot } from '../db'
 import { changeLeftOut, readLeftOut } from '../store'
 import { acceptDeliveredOperation, automaticallyResolveConflict, operationMatchesRemote } from './conflicts'
 import { downloadMissingAssets } from './media-transfer'
@@ -46,14 +47,14 @@ class Pull {
   async run(): Promise<void> {
     const { store, workspace } = this.#run
     const { syncState } = store.repositories
+    let cursor = syncState.getSyncCursor(workspace.id)
+    // What a new device has yet to get, nobody knows before the first page.
+    if (cursor === 0) this.#run.media.hasMoreToCome = true
     this.#report({ phase: 'fetching', completed: 0, total: null })
     try {
       await this.#fetchLeftOut()
-      const since = syncState.getSyncCursor(workspace.id)
-      let cursor = since
-      for await (const page of gather(fetchRemotePages(this.#run, since, syncState.listKnownRevisions(workspace.id)))) {
+      for await (const page of gather(this.#fetchPages(cursor))) {
         cursor = page.cursor
-        this.#report({ phase: 'fetching', completed: cursor - since, total: Math.max(0, page.latestRevision - since) })
         for (const remote of this.#inTurn(page.entities)) {
           if (this.#isNew(remote)) await this.#take(remote)
           else this.#keepWaiting(remote)
@@ -64,6 +65,7 @@ class Pull {
       await this.#takeWaiting()
       this.#run.assertActiveOwner()
       this.#remember(cursor)
+      this.#run.media.hasMoreToCome = false
       if (this.#failures.length > 0) {
         throw new SyncError('pull-incomplete', failureMessage(this.#failures[0]), { cause: this.#failures[0] })
       }
@@ -71,6 +73,15 @@ class Pull {
       this.#changed.push(...archived.map((entityId) => ({ entityType: 'world' as const, entityId })))
     } finally {
       this.#announce()
+    }
+  }
+
+  async *#fetchPages(since: number): AsyncGenerator<RemotePage> {
+    const { store, workspace, media } = this.#run
+    for await (const page of fetchRemotePages(this.#run, since, store.repositories.syncState.listKnownRevisions(workspace.id))) {
+      media.hasMoreToCome ||= page.cursor < page.latestRevision
+      this.#report({ phase: 'fetching', completed: page.cursor - since, total: Math.max(0, page.latestRevision - since) })
+      yield page
     }
   }
 
@@ -95,19 +106,19 @@ class Pull {
   async #takeWaiting(): Promise<void> {
     const entities = this.#inTurn([...this.#waiting.values()])
     const total = entities.length
-    await downloadUpdates(this.#run, entities)
+    const packed = await prepareUpdates(this.#run, entities)
     for (const [completed, remote] of entities.entries()) {
       this.#report({ phase: 'applying', completed, total })
-      await this.#take(remote)
+      await this.#take(remote, packed.get(remote))
     }
     this.#report({ phase: 'applying', completed: total, total })
   }
 
-  async #take(remote: RemoteEntity): Promise<void> {
+  async #take(remote: RemoteEntity, packed?: PackedSnapshot): Promise<void> {
     const run = this.#run
     this.#leaveOut(remote)
     try {
-      const outcome = await pullEntity(run, remote)
+      const outcome = await pullEntity(run, remote, packed)
       if (outcome === 'applied') this.#changed.push(remote)
       if (outcome !== 'postponed') this.#leftOut.delete(entityKey(remote))
     } catch (error) {
@@ -168,15 +179,20 @@ const join = (earlier: RemotePage | undefined, page: RemotePage): RemotePage => 
   entities: newestOf([...(earlier?.entities ?? []), ...page.entities]),
 })
 
-async function downloadUpdates(run: SyncRun, entities: readonly PulledSyncEntity[]): Promise<void> {
+/** All that takes time, so that the updates themselves come without a break. */
+async function prepareUpdates(run: SyncRun, entities: readonly PulledSyncEntity[]): Promise<Map<PulledSyncEntity, PackedSnapshot>> {
+  const packed = new Map<PulledSyncEntity, PackedSnapshot>()
   for (const remote of entities.filter((entity) => isKnown(run, entity))) {
     try {
-      if (decide(run, remote) === 'apply') await downloadMissingAssets(run, remote)
+      if (decide(run, remote) !== 'apply') continue
+      await downloadMissingAssets(run, remote)
+      packed.set(remote, await run.store.pulled.packPulledSnapshot(remote))
     } catch (error) {
       // Any other failure is met again when it is the entity's turn.
       rethrowWhatStopsAll(run, error)
     }
   }
+  return packed
 }
 
 /** A world arrives before the projects that use it, and goes after them. What is here already comes without a break. */
@@ -199,16 +215,18 @@ function worldsOf({ entityType, deletedAt, payload }: PulledSyncEntity): string[
   return named.filter((id) => typeof id === 'string')
 }
 
-async function pullEntity(run: SyncRun, remote: PulledSyncEntity): Promise<Outcome> {
+async function pullEntity(run: SyncRun, remote: PulledSyncEntity, prepared?: PackedSnapshot): Promise<Outcome> {
   run.assertActiveOwner()
   if (remote.workspaceId !== run.workspace.id) throw new Error('Pulled entity does not belong to the active personal workspace.')
   let decision = decide(run, remote)
+  let packed = prepared
   if (decision === 'apply') {
     await downloadMissingAssets(run, remote)
+    if (!isKnown(run, remote)) packed ??= await run.store.pulled.packPulledSnapshot(remote)
     // The user has gone on working during the download.
     decision = decide(run, remote)
   }
-  if (decision === 'apply') return run.store.pulled.applyPulledSyncEntity(remote) ? 'applied' : 'settled'
+  if (decision === 'apply') return run.store.pulled.applyPulledSyncEntity(remote, packed) ? 'applied' : 'settled'
   if (typeof decision === 'string') return decision
   return (await automaticallyResolveConflict(run, decision.conflictWith, remote)) ? 'applied' : 'settled'
 }

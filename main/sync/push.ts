@@ -5,7 +5,7 @@ import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
 import { areOnTheirWay, ensureRemoteAssets, forgetOldRefusals, noteAwaitedFiles } from './media-transfer'
 import { changeLeftOut, packSnapshot, readLeftOut, readSyncAssetBlobHashes } from '../store'
-import { entityKey, passKnown, type PushAnswer, readEntityKey, sendOperation } from './sync-cloud'
+import { createPushBody, entityKey, fetchRemotePages, passKnown, type PushAnswer, readEntityKey, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
 import { queueEntity, type SyncRun } from './sync-run'
 
@@ -28,7 +28,8 @@ export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportA
     !attempted.has(operation.id) && isOneOf(SYNC_ENTITY_TYPES, operation.entityType) && (isLast || !isResting(run, operation))
   // A device that pulls between two pushes must find the world of a project. Nothing waits for what is large.
   const goesFirst = (operation: SyncOperation) =>
-    Number(operation.entityType === 'world' && operation.operationType === 'upsert') - Number(run.media.rests.has(entityKey(operation)))
+    Number(operation.entityType === 'world' && operation.operationType === 'upsert') - Number(isLarge(run, operation))
+  let isNewToCloud = run.store.repositories.syncState.getSyncCursor(run.workspace.id) === 0
   for (;;) {
     const operations = run.queue.listPending(run.workspace.id).filter(isOpen)
     if (operations.length === 0) return
@@ -38,6 +39,8 @@ export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportA
       report({ entityType, entityId, active: true })
       try {
         const conflict = (await pushOperation(run, id, 'Cloud sync did not accept the operation.'))?.conflict
+        if (isNewToCloud) await hearOfCompression(run)
+        isNewToCloud = false
         if (conflict && (await automaticallyResolveConflict(run, operation, conflict))) {
           run.store.pulled.emitPulledSyncBatchChanges([conflict])
         }
@@ -78,7 +81,8 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     if (payload !== queued.payload) queue.storePayload(operationId, packed)
     queue.markPushing([operationId])
     isSent = true
-    const answer = await sendOperation(run, operation, payload).finally(() => beginRest(run, operation, packed.length))
+    const body = createPushBody(run, operation, payload)
+    const answer = await sendOperation(run, operation, body).finally(() => beginRest(run, operation, body.sentBytes))
     if (!answer) throw new Error(unansweredMessage)
     if (!answer.conflict) {
       queue.markAccepted(operationId, answer.acceptedAt)
@@ -94,6 +98,15 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     }
     throw error
   }
+}
+
+/** The cloud's answer to a pull tells whether it takes compressed pushes. There is none as long as it knows nothing of the workspace. */
+async function hearOfCompression(run: SyncRun): Promise<void> {
+  await fetchRemotePages(run, run.store.repositories.syncState.getSyncCursor(run.workspace.id)).next()
+}
+
+function isLarge({ store }: SyncRun, { entityType, entityId }: SyncOperation): boolean {
+  return entityType === 'project' && store.repositories.canvasDocuments.getStoredBytes(entityId) > LARGE_BYTES
 }
 
 /** It needn't come back with the next pull. */

@@ -90,10 +90,8 @@ export async function fetchRemoteEntity(run: SyncRun, entity: { entityType: stri
   return (await fetchRemoteEntities(run)).find((remote) => entityKey(remote) === entityKey(entity))
 }
 
-/** Null when the answer names the operation nowhere. */
-export async function sendOperation(run: SyncRun, operation: SyncOperation, payload: JsonRecord): Promise<PushAnswer | null> {
-  const { id, kind, name } = run.workspace
-  const body = new LongJson({
+export function createPushBody({ workspace: { id, kind, name } }: SyncRun, operation: SyncOperation, payload: JsonRecord): LongJson {
+  return new LongJson({
     workspace: { id, kind, name, sync_mode: 'automatic', team_id: null },
     client_id: operation.clientId,
     idempotency_key: `sync_batch_${randomUUID()}`,
@@ -112,6 +110,10 @@ export async function sendOperation(run: SyncRun, operation: SyncOperation, payl
       },
     ],
   })
+}
+
+/** Null when the answer names the operation nowhere. */
+export async function sendOperation(run: SyncRun, operation: SyncOperation, body: LongJson): Promise<PushAnswer | null> {
   const answer = await run.request('POST', '/v1/sync/push', body)
   const [accepted, conflict] = [answer.accepted, answer.conflicts].map((list) =>
     toList(list)
@@ -120,7 +122,7 @@ export async function sendOperation(run: SyncRun, operation: SyncOperation, payl
   )
   if (!conflict) return accepted ? { acceptedAt: readRevision(accepted.server_revision) } : null
   const remote = readEntity({
-    workspace_id: id,
+    workspace_id: run.workspace.id,
     entity_type: operation.entityType,
     entity_id: operation.entityId,
     payload: conflict.remote_payload,

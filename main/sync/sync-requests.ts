@@ -37,6 +37,10 @@ export function syncRequests(
       () => [],
       () => service.listAbsentFiles(),
     ),
+    hasMoreToCome: answer(
+      () => [],
+      () => service.hasMoreToCome(),
+    ),
     sendUnsent: answer(
       () => [],
       () => autoSync.sendUnsent(),

@@ -10,7 +10,7 @@ export interface SyncDeps {
   account: Pick<CloudAccount, 'getState' | 'requestCloudApi' | 'downloadCloudAsset'>
 }
 
-/** What is known of an account's files and pushes since the program started, so that not every edit asks for each file again. */
+/** What is known of an account's files, pushes and pulls since the program started, so that not every edit asks for each file again. */
 export interface KnownMedia {
   inCloud: Set<string>
   unsendable: Map<string, 'refused' | 'no-room' | 'lost'>
@@ -22,6 +22,8 @@ export interface KnownMedia {
   carried: Set<string>
   /** When a large project or world was last sent, on the clock of `performance`, and for how long it is left alone since, by its key. */
   rests: Map<string, { from: number; ms: number }>
+  /** Also after a pull that has failed. */
+  hasMoreToCome: boolean
 }
 
 /** Counted from the last bytes that moved. */

@@ -13,6 +13,8 @@ const values: [string, unknown][] = [
   ['a production', createSampleProduction(200)],
   ['a production in a record', { kind: 'project', snapshot: { id: 'p', document: createSampleProduction(200) }, deletedAt: '2026' }],
   ['a field longer than a chunk', { text: '雨夜，港口的灯。'.repeat(50_000), nodes: [{ text: '"\n\\'.repeat(200_000) }, 1] }],
+  ['long entries between short ones', { all: [1, { nodes: [{ text: 'x"]'.repeat(550_000) }, 2] }, 3] }],
+  ['one long entry', { all: [{ nodes: ['x,'.repeat(1_100_000), { one: [1] }], none: [undefined] }] }],
   ['lists of all kinds', { none: undefined, empty: [], nested: [[[]], [1, [2]], {}, null, undefined, 'a', { b: undefined }], last: -0 }],
   ['brackets in long texts', Array.from('[]{},"\\', (sign) => ({ [sign]: `${sign}\\${sign}`.repeat(60_000) }))],
   ['nothing', {}],
@@ -32,7 +34,12 @@ test.each(values)('%s is written and read as one text would be', (_name, value) 
 })
 
 const long = JSON.stringify('x'.repeat(1_100_000))
+const longer = `{"a":["${'x'.repeat(2_100_000)}"]}`
 test.each([
+  `[,${longer}]`,
+  `[${longer},]`,
+  `[1 ${longer}]`,
+  `[${longer}`,
   `[${long},]`,
   `[,${long},1]`,
   `[${long},1,,2]`,

@@ -11,6 +11,7 @@ declare const TextEncoder: new () => { encodeInto(text: string, target: Uint8Arr
 declare const TextDecoder: new () => { decode(bytes: Uint8Array): string }
 
 const CHUNK_BYTES = 1024 * 1024
+const LONG_ENTRY_BYTES = 2 * CHUNK_BYTES
 const [BACKSLASH, QUOTE, COMMA] = [0x5c, 0x22, 0x2c]
 const [LIST_START, LIST_END, RECORD_START, RECORD_END] = [0x5b, 0x5d, 0x7b, 0x7d]
 
@@ -38,6 +39,11 @@ function* listPieces(value: unknown, depth: number, indentation: number): Genera
   const line = (inner: number) => (indentation > 0 ? `\n${' '.repeat(indentation * inner)}` : '')
   const [start, end] = fields.length > 0 ? '{}' : '[]'
   let before = start + line(depth + 1)
+  if (entries.length === 1 && isRecord(entries[0])) {
+    yield before
+    yield* listPieces(entries[0], depth + 1, indentation)
+    return yield line(depth) + end
+  }
   for (const entry of entries) {
     yield before + stringifyAt(depth + 1, entry, indentation)
     before = `,${line(depth + 1)}`
@@ -67,7 +73,7 @@ export function* parseJson(bytes: Uint8Array): Generator<void, unknown> {
   let outline = ''
   let outlinedTo = 0
   const lists: unknown[][] = []
-  let [depth, listDepth, start, before] = [0, 0, 0, '[']
+  let [depth, listDepth, start, entryStart, before] = [0, 0, 0, 0, '[']
   let isInText = false
   for (let at = 0; at < bytes.length; at += 1) {
     const byte = bytes[at]
@@ -81,18 +87,24 @@ export function* parseJson(bytes: Uint8Array): Generator<void, unknown> {
     if (byte === LIST_START && listDepth === 0) {
       outline += decoder.decode(bytes.subarray(outlinedTo, at + 1)) + lists.length
       lists.push([])
-      ;[listDepth, start, before] = [depth, at + 1, '[']
+      ;[listDepth, start, entryStart, before] = [depth, at + 1, at + 1, '[']
     }
     const isListEnd = byte === LIST_END && depth === listDepth
-    if (isListEnd || (byte === COMMA && depth === listDepth && at - start > CHUNK_BYTES)) {
-      const entries = JSON.parse(`${before}${decoder.decode(bytes.subarray(start, at))}]`) as unknown[]
+    const isEntryEnd = isListEnd || (byte === COMMA && depth === listDepth)
+    if (isListEnd || (isEntryEnd && at - start > CHUNK_BYTES)) {
       const list = lists.at(-1)
-      for (const entry of entries.slice(before.length - 1))
-        list?.push(keepTextsOnce(entry))
+      const isLong = at - entryStart > LONG_ENTRY_BYTES
+      // A long entry has lists of its own. In the place after the last comma stands another one.
+      const text = isLong ? `${decoder.decode(bytes.subarray(start, entryStart))}0` : decoder.decode(bytes.subarray(start, at))
+      const entries = JSON.parse(`${before}${text}]`) as unknown[]
+      for (const entry of entries.slice(before.length - 1, isLong ? -1 : undefined)) list?.push(keepTextsOnce(entry))
+      if (isLong)
+        list?.push(yield* parseJson(bytes.subarray(entryStart, at)))
         // What follows begins with the comma.
       ;[start, before] = [at, '[0']
       yield
     }
+    if (isEntryEnd) entryStart = at + 1
     if (isListEnd) [listDepth, outlinedTo] = [0, at]
     if (byte === RECORD_END || byte === LIST_END) depth -= 1
   }

@@ -76,6 +76,13 @@ export class CanvasDocumentRepository {
     return document
   }
 
+  /** Told without reading any of it. */
+  getStoredBytes(projectId: string): number {
+    const select = `SELECT (SELECT total(octet_length(document_json)) FROM canvas_documents WHERE project_id = @projectId)
+      + (SELECT total(octet_length(value_json)) FROM canvas_document_changes WHERE project_id = @projectId)`
+    return this.#db.prepare<[object], number>(select).pluck().get({ projectId }) ?? 0
+  }
+
   /** What has changed since that revision. Null when only the whole document tells. */
   getNews(projectId: string, revision: number): CanvasNews | null {
     const version = this.getVersion(projectId)

@@ -275,10 +275,14 @@ export class SyncOperationRepository {
   }
 
   /** What the cloud has of the entity at a revision that this device has taken in. */
-  rememberSnapshot({ workspaceId, entityType, entityId }: Entity, serverRevision: number, payload: JsonRecord): void {
+  rememberSnapshot(entity: Entity, serverRevision: number, payload: JsonRecord): void {
+    this.rememberPackedSnapshot(entity, serverRevision, packSnapshotNow(payload))
+  }
+
+  rememberPackedSnapshot({ workspaceId, entityType, entityId }: Entity, serverRevision: number, payload: string): void {
     this.#db
       .prepare('INSERT OR REPLACE INTO synced_snapshots VALUES (@workspaceId, @entityType, @entityId, @serverRevision, @payload)')
-      .run({ workspaceId, entityType, entityId, serverRevision, payload: packSnapshotNow(payload) })
+      .run({ workspaceId, entityType, entityId, serverRevision, payload })
   }
 
   /** Something that is as the cloud has it, but was last synchronised by a version that kept no snapshots. */

@@ -4,6 +4,7 @@ import type { LocalProject } from '#schema/records/project'
 import { createUniqueNumberedName } from '../../foundation/controls'
 import { isWorkspaceWriteRequired } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
+import { ArrivingContent } from '../home/arriving-content'
 import { FolderInvitation } from '../home/folder-invitation'
 import { ProjectHome } from '../home/project-home'
 import { useEntityNaming } from '../home/use-entity-naming'
@@ -117,6 +118,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
         banners={
           <>
             {user && <FolderInvitation />}
+            {user && <ArrivingContent />}
             <ClientBannerCarousel placement={homeSection === 'projects' ? 'projects' : 'home'} />
           </>
         }

@@ -3,7 +3,7 @@ import { listOverwrittenWork } from '#schema/canvas/replaced-work/index'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import type { PulledSyncEntity, SyncEntityKey } from '#schema/records/sync-operation'
 import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
-import { RepairQueries } from '../../../db'
+import { type PackedSnapshot, RepairQueries } from '../../../db'
 import { storeBlobFile } from '../../blobs/blob-files'
 import type { AssetFacts, BlobStore } from '../../blobs/blob-store'
 import type { CanvasMediaVersions } from '../../canvas/canvas-media-versions'
@@ -21,6 +21,7 @@ import {
 } from './payload-readers'
 import { readAwaitedWorld } from '../awaited-world'
 import { keepLockedPictures } from '../locked-pictures'
+import { packSnapshot } from '../pack-snapshot'
 import { changeLeftOut, readLeftOut } from '../left-out'
 import { findWorldInWorkspace, replaceProjectProductionFromSync, replaceWorldDraftsFromSync } from './pulled-production'
 
@@ -44,8 +45,11 @@ export class PulledContent {
     this.#mediaVersions = mediaVersions
   }
 
-  /** All or nothing, and untold until `emitPulledSyncBatchChanges`. False when an open conflict holds the entity. */
-  applyPulledSyncEntity(pulled: PulledSyncEntity): boolean {
+  /**
+   * All or nothing, and untold until `emitPulledSyncBatchChanges`. False when an open conflict holds the entity. `packed` is what
+   * `packPulledSnapshot` has made of it.
+   */
+  applyPulledSyncEntity(pulled: PulledSyncEntity, packed?: PackedSnapshot): boolean {
     const core = this.#core
     const { workspaceId, entityType, entityId, payload, serverRevision } = pulled
     const { syncOperations } = core.repositories
@@ -63,9 +67,15 @@ export class PulledContent {
       else this.#applyWorld(pulled)
       this.#bindBlobs(pulled, blobHashes)
       syncOperations.setPulledRevision(workspaceId, entityType, entityId, serverRevision)
-      this.rememberPulledSnapshot(pulled)
+      if (packed) syncOperations.rememberPackedSnapshot(pulled, serverRevision, packed.text)
+      else this.rememberPulledSnapshot(pulled)
     })
     return true
+  }
+
+  /** For a large project this takes as long as all the rest, and nothing has to wait for it. */
+  packPulledSnapshot(pulled: PulledSyncEntity): Promise<PackedSnapshot> {
+    return packSnapshot(settleSnapshot(pulled))
   }
 
   /** Whether it lacks a node or an asset for which this device is generating something, which would be paid for nothing. */
@@ -85,11 +95,8 @@ export class PulledContent {
     return runs.some((run) => here?.has(run.entityId) && !kept?.has(run.entityId))
   }
 
-  /** With the runs of other devices as this one stores them: else they would look like something that it has changed. */
   rememberPulledSnapshot(pulled: PulledSyncEntity): void {
-    const { canvas, generationStates, ...payload } = pulled.payload
-    const settled = withOrdersElsewhere({ canvas, generationStates })
-    this.#core.repositories.syncOperations.rememberSnapshot(pulled, pulled.serverRevision, { ...payload, ...settled })
+    this.#core.repositories.syncOperations.rememberSnapshot(pulled, pulled.serverRevision, settleSnapshot(pulled))
   }
 
   /** Only the shows, episodes, shots and drafts of a project, whose own content stays. */
@@ -210,6 +217,11 @@ export class PulledContent {
     replaceWorldDraftsFromSync(this.#core, entityId, workspaceId, payload)
     this.#bindWaitingProjects(entityId, workspaceId)
   }
+}
+
+/** With the runs of other devices as this one stores them: else they would look like something that it has changed. */
+function settleSnapshot({ payload: { canvas, generationStates, ...payload } }: PulledSyncEntity): JsonRecord {
+  return { ...payload, ...withOrdersElsewhere({ canvas, generationStates }) }
 }
 
 const listIds = (...lists: unknown[]) => new Set(lists.flatMap(toList).map((entry) => toRecord(entry).id))

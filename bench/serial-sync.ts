@@ -1,0 +1,93 @@
+// A serial of thirty episodes on its way through the cloud: how long the main process stands still when it is sent, edited and taken
+// in, and how long a second computer waits for it, without the cloud's own work. Run with `npm run bench serial-sync`.
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { AuthSessionService } from '../main/account'
+import { MemoryKeychain, SecureStrings } from '../main/platform/secure-strings'
+import { LocalStore } from '../main/store'
+import { PersonalSyncService } from '../main/sync'
+import { createStoredProduction } from '../packages/schema/canvas/sample-production'
+import { startCloudStandIn } from '../stand-ins/cloud'
+import { againstAim } from './figures/against-aim'
+import { MB } from './transfers/paced-line'
+
+const EPISODES = 30
+const SHOTS_PER_EPISODE = 50
+const EDITS = 3
+const LONGEST_STALL_MS = 1000
+const LONGEST_ARRIVAL_S = 60
+const PASSWORD = 'a long password'
+
+const [origin] = process.argv.slice(2)
+if (origin) await measureDevices(origin)
+else await serve()
+
+/** In a process of its own, whose work and memory don't touch the measures. */
+async function serve(): Promise<void> {
+  const cloud = await startCloudStandIn()
+  cloud.accounts.create({ username: 'mei', password: PASSWORD, email: 'mei@example.com' })
+  await once(fork(process.argv[1]!, [cloud.origin]), 'exit')
+  await cloud.close()
+}
+
+async function measureDevices(address: string): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'tovan-bench-'))
+  try {
+    const home = await openDevice(folder, address)
+    const { id } = home.store.projects.createProject('Serial')
+    const document = createStoredProduction(EPISODES * (2 * SHOTS_PER_EPISODE + 4), SHOTS_PER_EPISODE)
+    console.log(`${document.windows.length} nodes, ${(JSON.stringify(document).length / MB).toFixed(0)} MB`)
+    const edit = (x: number) =>
+      home.store.canvas.saveCanvasDocument(id, { ...document, windows: document.windows.with(0, { ...document.windows[0]!, x }) })
+    edit(0)
+    home.store.settings.setActiveProjectId(id)
+    await report('first push', () => home.sync.synchronizePersonalWorkspace())
+    for (let x = 1; x <= EDITS; x++) {
+      edit(x)
+      // The last push before the program ends waits for no pause in the work.
+      await report('push of an edit', () => home.sync.synchronizePersonalWorkspace(false, undefined, { isLast: true }))
+      await report('pull after it', () => home.sync.synchronizePersonalWorkspace())
+    }
+    const second = await openDevice(folder, address)
+    await report('arrival on a second computer', () => second.sync.synchronizePersonalWorkspace(), LONGEST_ARRIVAL_S)
+    if (second.store.canvas.getCanvasDocument(id)?.windows === undefined) throw new Error('The serial has not arrived.')
+    for (const { store } of [home, second]) store.close()
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
+
+async function openDevice(folder: string, address: string) {
+  const store = new LocalStore({ userDataFolder: mkdtempSync(join(folder, 'store-')) })
+  const secureStrings = new SecureStrings(new MemoryKeychain())
+  const account = new AuthSessionService({ userDataFolder: store.userDataFolder, secureStrings, fetch, cloudAddress: () => address })
+  await account.authenticate({ path: '/v1/auth/login', body: { username: 'mei', password: PASSWORD } })
+  const state = account.getState()
+  if (state.status === 'authenticated') store.setAccessContext(state.user.id)
+  return { store, sync: new PersonalSyncService({ store, account }) }
+}
+
+async function report(name: string, work: () => Promise<void>, longestSeconds?: number): Promise<void> {
+  globalThis.gc?.()
+  await sleep(50)
+  const stalls = monitorEventLoopDelay({ resolution: 5 })
+  stalls.enable()
+  const began = performance.now()
+  await work().catch((error: unknown) => console.log(`${name} failed:`, error))
+  const seconds = (performance.now() - began) / 1000
+  await sleep(20)
+  stalls.disable()
+  const cpu = (globalThis as any).cpuStalls
+  if (cpu) {
+    console.log(`   [cpu ${(cpu.cpu / 1000).toFixed(1)} s, longest ${cpu.max.toFixed(0)} ms]`)
+    cpu.max = cpu.cpu = 0
+  }
+  console.log(
+    `${name}: ${againstAim(seconds, longestSeconds, ' s')}, longest stall ${againstAim(stalls.max / 1e6, LONGEST_STALL_MS, ' ms')}`,
+  )
+}
