@@ -63,6 +63,11 @@ export const generationPanelTexts = {
         zh: '以下内容缺失，不会发送：{items}',
         ja: '見つからないため送信されません：{items}',
       },
+      leftOut: {
+        en: '{model} takes no more references. Only described in words: {items}',
+        zh: '{model} 的参考素材已满，以下内容仅用文字描述：{items}',
+        ja: '{model}に渡せる参照素材の上限に達したため、文章だけで伝えます：{items}',
+      },
       missingKinds: {
         picture: { en: 'picture of {name}', zh: '{name}的图片', ja: '{name}の画像' },
         voice: { en: 'voice of {name}', zh: '{name}的音色', ja: '{name}の声' },

@@ -1,4 +1,5 @@
 import type { VideoReference } from '#schema/generation/media-requests'
+import { findReferenceLimitIssue, videoReferenceLimits } from '#schema/generation/reference-limits'
 import { VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
 import { extensionFromMimeType } from '#schema/media-types'
 import type { LocalStore } from '../../store'
@@ -7,7 +8,6 @@ import {
   isCanonicalVoice,
   type KindedReference,
   normalizeReferenceMimeType,
-  ofKind,
   parseReferenceDataUrl,
   pathReader,
 } from '../references/reference-media'
@@ -17,12 +17,8 @@ import { VolcengineVideoProviderError } from './volcengine-errors'
 /** `content` is an address that Ark can read, or what must be given one. */
 export type PreparedReference = KindedReference & { content: string | ReferenceUploadInput }
 
-const SEEDANCE_20_LIMITS = { maxReferences: 15, maxImages: 9, maxVideos: 3, maxAudios: 3, allowAudioOnly: false }
-const SEEDANCE_25_LIMITS = { maxReferences: 50, maxImages: 30, maxVideos: 10, maxAudios: 10, allowAudioOnly: true }
-
-export function getVolcengineVideoLimits(model: string) {
-  return model === VOLCENGINE_SEEDANCE_25_MODEL ? SEEDANCE_25_LIMITS : SEEDANCE_20_LIMITS
-}
+/** Sound may go without a picture. */
+export const takesAudioAlone = (model: string) => model === VOLCENGINE_SEEDANCE_25_MODEL
 
 export function characterOf({ worldEntityType, worldEntityId }: VideoReference): string | undefined {
   return worldEntityType === 'character' ? worldEntityId : undefined
@@ -49,11 +45,12 @@ export function filterVolcengineOptionalAudioReferences(references: readonly Kin
 }
 
 export function validateVolcengineReferenceCounts(references: readonly KindedReference[], model: string): void {
-  const { maxReferences, maxImages, maxVideos, maxAudios } = getVolcengineVideoLimits(model)
-  const fits = ofKind(references, 'image').length <= maxImages && ofKind(references, 'video').length <= maxVideos
-  if (fits && ofKind(references, 'audio').length <= maxAudios && references.length <= maxReferences) return
+  const limits = videoReferenceLimits(model)
+  const code = findReferenceLimitIssue(references, limits)
+  if (!code) return
   throw new VolcengineVideoProviderError(
-    `Volcengine Seedance supports at most ${maxReferences} total references, ${maxImages} images, ${maxVideos} videos, and ${maxAudios} audio references.`,
+    `Volcengine Seedance supports at most ${limits.total} total references, ${limits.image} images, ${limits.video} videos, and ${limits.audio} audio references.`,
+    { code },
   )
 }
 

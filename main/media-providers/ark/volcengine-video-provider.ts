@@ -28,9 +28,9 @@ import { VolcengineVideoProviderError } from './volcengine-errors'
 import {
   characterOf,
   filterVolcengineOptionalAudioReferences,
-  getVolcengineVideoLimits,
   type PreparedReference,
   prepareVolcengineReference,
+  takesAudioAlone,
   validateVolcengineReferenceCounts,
 } from './volcengine-references'
 
@@ -57,7 +57,7 @@ export class VolcengineVideoProvider {
     const { values, duration, references: given, client, emit, complete } = this.#begin(request, config, listener)
     const { model, prompt } = values
     const kinded = given.map((reference) => withStoredKind(reference, store))
-    const references = getVolcengineVideoLimits(model).allowAudioOnly ? kinded : filterVolcengineOptionalAudioReferences(kinded)
+    const references = takesAudioAlone(model) ? kinded : filterVolcengineOptionalAudioReferences(kinded)
     validateVolcengineReferenceCounts(references, model)
     await this.#registerCharacters(references)
     const referenceMediaCount = references.length

@@ -20,11 +20,7 @@ export function buildReferencePolicy(
   shot: GeneratedScriptShot,
   assetsById: ReadonlyMap<string, GeneratedScriptAsset>,
 ): ScriptShotReferencePolicy {
-  const referenced = hasExplicitUserFinalPromptReferenceSelection(shot)
-    ? []
-    : toTexts(shot.referencedAssetIds).map((id) => entityOfAsset(assetsById.get(id)))
-  const mentioned = getGeneratedScriptShotMentionRefs(shot).map((mention) => entityOfMention(mention, assetsById))
-  const entities = [...referenced, ...mentioned].filter((entity) => entity !== undefined)
+  const entities = listShotEntities(shot, assetsById)
   const idsOf = (kind: WorldAssetKind) => uniteRevisionRefs(entities.filter((entity) => entity.kind === kind).map(({ id }) => ({ id })))
 
   const sceneLocation = toText(shot.directorPlan?.sceneLocation)
@@ -39,6 +35,18 @@ export function buildReferencePolicy(
     sceneLocation: sceneLocation || undefined,
     sceneRef: scene && { id: scene.id },
   })
+}
+
+/** All that the shot names, as often as it does. */
+export function listShotEntities(
+  shot: GeneratedScriptShot,
+  assetsById: ReadonlyMap<string, GeneratedScriptAsset>,
+): readonly ReferencedEntity[] {
+  const referenced = hasExplicitUserFinalPromptReferenceSelection(shot)
+    ? []
+    : toTexts(shot.referencedAssetIds).map((id) => entityOfAsset(assetsById.get(id)))
+  const mentioned = getGeneratedScriptShotMentionRefs(shot).map((mention) => entityOfMention(mention, assetsById))
+  return [...referenced, ...mentioned].filter((entity) => entity !== undefined)
 }
 
 interface ReferencedEntity {

@@ -95,10 +95,6 @@ export function countReferences(references: readonly Reference[]): ReferenceCoun
 
 export const totalReferences = ({ image, video, audio }: ReferenceCounts): number => image + video + audio
 
-export function cloudVideoReferenceLimitViolation(model: Model, references: readonly Reference[]): ReferenceLimitViolation | null {
-  return model ? referenceCountViolation(model, countReferences(references)) : null
-}
-
 export function referenceCountViolation({ limits }: CloudVideoModel, counts: ReferenceCounts): ReferenceLimitViolation | null {
   const checks = [
     ['assets', totalReferences(counts), limits.maxReferenceAssets],

@@ -1,3 +1,4 @@
+export { keyOfErrorCode } from './error-keys'
 export { localizeGenerationFailureStage, localizeProviderStatus } from './generation-status'
 export { keyFromHttpStatus, localizeGenerationError, localizeUserError } from './localize-user-error'
 export { keyOfFileFailure } from './message-patterns'

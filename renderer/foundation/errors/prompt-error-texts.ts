@@ -160,11 +160,6 @@ export const promptErrorTexts = {
     zh: '参考视频超出该模型的上限，请移除一些。',
     ja: '参照動画がこのモデルの上限を超えています。いくつか外してください。',
   },
-  tooManyVideoReferences: {
-    en: 'This model accepts fewer references in all. Remove some.',
-    zh: '参考内容总数超出该模型的上限，请移除一些。',
-    ja: '参照素材の合計がこのモデルの上限を超えています。いくつか外してください。',
-  },
   unsupportedVideoAspectRatio: {
     en: 'This model does not offer the chosen shape. Choose another aspect ratio.',
     zh: '该模型不支持所选画幅，请更换宽高比。',

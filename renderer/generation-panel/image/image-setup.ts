@@ -4,11 +4,12 @@ import { DEFAULT_CLOUD_IMAGE_MODEL_ID, preferModel, selectableCloudImageModels }
 import { resolveMediaGenerationMode } from '#schema/generation/generation-mode'
 import { maxSeedreamReferenceImages, seedreamImageResolutions } from '#schema/generation/image-models'
 import { type GenerationMode, LOCAL_IMAGE_PROVIDERS } from '#schema/generation/media-requests'
+import type { ReferenceLimits } from '#schema/generation/reference-limits'
 import { DEFAULT_KIE_IMAGE_RESOLUTION, IMAGE_RESOLUTION_IDS, type ImageResolutionId } from '#schema/generation/resolutions'
 import { isOneOf } from '#schema/record-reading'
 import type { Translate } from '../../foundation/texts/i18n'
 import { isConfiguredFor, localOptionsForProvider, type ModelOption, toCloudModelOption } from '../../generation-controls'
-import { MAX_REFERENCES, type ReferenceLimits } from '../references/reference-limits'
+import { MAX_REFERENCES } from '../references/reference-limits'
 import type { GenerationAccess } from '../use-generation-access'
 
 /** A model that the node can be made with. */

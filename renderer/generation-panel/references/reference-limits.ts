@@ -1,6 +1,5 @@
-import type { CloudVideoModel } from '#schema/generation/cloud-account'
 import { REFERENCE_MEDIA_KINDS, type ReferenceMediaKind } from '#schema/generation/media-requests'
-import { VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
+import type { ReferenceLimits } from '#schema/generation/reference-limits'
 import { inferAssetKind, inferMimeType } from '#schema/media-types'
 import { isOneOf } from '#schema/record-reading'
 
@@ -8,8 +7,6 @@ const COUNTED = ['total', ...REFERENCE_MEDIA_KINDS] as const
 type Counted = (typeof COUNTED)[number]
 
 export type ReferenceCounts = Record<Counted, number>
-/** Null is no limit. */
-export type ReferenceLimits = Record<Counted, number | null>
 
 /** What the chosen model takes. */
 export interface ReferenceAllowance {
@@ -22,17 +19,6 @@ export type ReferenceFileIssue = { reason: 'unsupported_file' | 'unsupported_kin
 
 /** Where a model names no limit. */
 export const MAX_REFERENCES = 50
-
-export function videoReferenceLimits(cloudModel: CloudVideoModel | null, provider: string | undefined, model: string): ReferenceLimits {
-  if (cloudModel) {
-    const { maxReferenceAssets: total, maxReferenceImages: image, maxReferenceVideos: video, maxReferenceAudios: audio } = cloudModel.limits
-    return { total, image, video, audio }
-  }
-  if (provider !== 'volcengine') return { total: MAX_REFERENCES, image: provider === 'runway' ? 9 : null, video: null, audio: null }
-  return model === VOLCENGINE_SEEDANCE_25_MODEL
-    ? { total: 50, image: 30, video: 10, audio: 10 }
-    : { total: 15, image: 9, video: 3, audio: 3 }
-}
 
 /** An input without a medium isn't counted. */
 export function countReferenceItems(items: readonly { mediaKind?: ReferenceMediaKind }[]): ReferenceCounts {

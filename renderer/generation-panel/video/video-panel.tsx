@@ -22,12 +22,12 @@ import { StyleControl } from '../prompt/style-control'
 import { useCanvasGraph, useNodePrompt } from '../prompt/use-node-prompt'
 import { MissingReferencesNote } from '../references/missing-references-note'
 import { NodeReferences } from '../references/node-references'
-import { videoReferenceLimits } from '../references/reference-limits'
 import { listStripItems } from '../references/strip-items'
 import { queueRun, runMediaAction } from '../run/queue-run'
 import { resolveRunAction } from '../run/run-action'
 import { RunControls } from '../run/run-controls'
 import { useGenerationAccess } from '../use-generation-access'
+import { LeftOutNote } from './left-out-note'
 import { createOperationWriter } from './operation-writer'
 import { useVideoCorrections } from './use-video-corrections'
 import { useVideoOffer } from './use-video-offer'
@@ -58,7 +58,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   const stagePatch = rehearsal ? directorStagePatch(data, rehearsal, setup, access.account?.videoModels) : undefined
   useVideoCorrections(node, isProven ? undefined : setup, stagePatch)
   const stage = stagePatch ? 'editable' : rehearsal ? 'unsupported' : 'none'
-  const { offer, routingInput, speakingCharacterIds, missingPrice } = useVideoOffer(node, prompt, setup, stage)
+  const { offer, routingInput, speakingCharacterIds, missingPrice, limits, leftOut } = useVideoOffer(node, prompt, setup, stage)
   const action = resolveRunAction(node, offer, access.account?.balanceCredits)
   const { isRunning } = offer
   const writeOperation = useMemo(() => createOperationWriter(editor, id), [editor, id])
@@ -86,7 +86,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   const modelName = cloudModel?.name ?? fixedVideoModelOptions(provider).find(({ value }) => value === modelId)?.label
   const allowance = {
     modelLabel: modelName ?? t(getVideoProviderLabelKey(provider)),
-    limits: videoReferenceLimits(cloudModel, provider, modelId),
+    limits,
     supportedKinds: listedKinds.length > 0 ? listedKinds : REFERENCE_MEDIA_KINDS,
   }
 
@@ -160,6 +160,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
       <OwnPromptNote data={data} />
       <PromptField prompt={prompt} kind="video" disabled={isRunning} />
       {!isProven && !isRunning && <MissingReferencesNote {...{ data, speakingCharacterIds }} />}
+      {!isRunning && <LeftOutNote leftOut={leftOut} modelLabel={allowance.modelLabel} />}
       {isOutdated && (
         <p role="status" className="flex-none text-xs text-fg-warn">
           {t('canvas.nodeCards.videoStatus.stale')}

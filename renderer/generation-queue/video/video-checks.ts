@@ -6,24 +6,15 @@ import {
   resolveVideoActionHandoffIssue,
   resolveVideoTimeOfDayContinuityIssue,
   type VideoGenerationReferences,
+  type VideoSpeaker,
 } from '#schema/canvas/generation-inputs/index'
 import type { VideoPlan } from '#schema/canvas/generation-run/index'
-import { chooseVideoFrames } from '#schema/canvas/video-order/planned-order'
-import {
-  cloudVideoReferenceLimitViolation,
-  cloudVideoSupportsDuration,
-  prepareCloudVideoReferences,
-} from '#schema/generation/cloud-video-options'
+import { chooseVideoFrames, readReferenceLimits } from '#schema/canvas/video-order/planned-order'
+import { cloudVideoSupportsDuration, prepareCloudVideoReferences } from '#schema/generation/cloud-video-options'
+import { findReferenceLimitIssue } from '#schema/generation/reference-limits'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-
-const TOO_MANY = {
-  assets: 'canvas.prompt.errors.tooManyVideoReferences',
-  images: 'canvas.prompt.errors.tooManyReferenceImages',
-  videos: 'canvas.prompt.errors.tooManyReferenceVideos',
-  audios: 'canvas.prompt.errors.tooManyReferenceAudios',
-} as const
 
 /** Why a video can't succeed, as far as that shows before its references are gathered. */
 export function findVideoRefusal(editor: CanvasEditor, plan: VideoPlan): string | undefined {
@@ -48,7 +39,7 @@ export function findVideoRefusal(editor: CanvasEditor, plan: VideoPlan): string 
 /** The references that are sent, and how. Throws a text for the user when the model can't take them. */
 export function planVideoFrames(
   plan: VideoPlan,
-  { referenceMedia, speakingCharacters, assembledReferences }: VideoGenerationReferences,
+  { referenceMedia, leftOut, speakingCharacters, assembledReferences }: VideoGenerationReferences,
   t: Translate,
 ) {
   const { data, cloudModel } = plan
@@ -65,9 +56,16 @@ export function planVideoFrames(
   if (cloudModel && prepareCloudVideoReferences(cloudModel, frames.references).unsupported.length > 0) {
     throw new Error(t('canvas.prompt.errors.unsupportedVideoReferenceKind'))
   }
-  assertSubmittedVideoVoiceReferences({ ...voices, references: frames.references })
-  const violation = cloudVideoReferenceLimitViolation(cloudModel, frames.references)
-  if (violation) throw new Error(t(TOO_MANY[violation]))
+  const isHeard = ({ entityId }: VideoSpeaker) =>
+    !leftOut.some(({ mediaKind, worldEntityId }) => mediaKind === 'audio' && worldEntityId === entityId)
+  assertSubmittedVideoVoiceReferences({
+    ...voices,
+    speakingCharacters: speakingCharacters.filter(isHeard),
+    references: frames.references,
+  })
+  const limits = readReferenceLimits(plan)
+  const issue = limits && findReferenceLimitIssue(frames.references, limits)
+  if (issue) throw new Error(`[${issue}] The video refers to more than its model takes.`)
   return frames
 }
 

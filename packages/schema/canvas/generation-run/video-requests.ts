@@ -3,6 +3,7 @@ import { VIDEO_PROVIDERS, type VideoGenerationRequest, type VideoReference } fro
 import { cloudVideoSuperBaseResolution } from '../../generation/super-resolution'
 import { RUVUVEDU_VIDEO_MODEL_ID } from '../../generation/upscale-models'
 import { setFields } from '../../production/set-fields'
+import { describeUnsentReferences } from '../../prompts/video/unsent-references'
 import { FINAL_VIDEO_PROMPT_SHAPE, VIDEO_PROMPT_COMPOSER_VERSION } from '../../prompts/video/video-prompt'
 import type { VideoPromptContext } from '../../prompts/video/video-prompt-context'
 import { isOneOf, type JsonRecord, toRecord, toText } from '../../record-reading'
@@ -31,11 +32,13 @@ export function createVideoRequest(plan: VideoPlan, { references, frames, prompt
   const override = toText(data.providerPromptOverride)
   const referenceMedia = frames.references
   const referenceImages = referenceMedia.filter(({ mediaKind = 'image' }) => mediaKind === 'image')
+  // What is added to a prompt has its language, whatever the interface speaks.
+  const locale = readProseLanguage(override || prompt)
+  const unsentReferences = describeUnsentReferences(references.leftOut, locale)
   return {
     ...readOrder(plan),
-    // What is added to a prompt has its language, whatever the interface speaks.
-    locale: readProseLanguage(override || prompt),
-    ...{ prompt, promptContext, referenceImages, referenceMedia },
+    ...{ locale, prompt, referenceImages, referenceMedia },
+    promptContext: unsentReferences ? { ...promptContext, unsentReferences } : promptContext,
     videoOperation: readVideoOperation(data.videoOperation),
     promptShape: FINAL_VIDEO_PROMPT_SHAPE,
     providerPromptOverride: override ? rewriteStyleImagePrompt(override) : undefined,

@@ -26,6 +26,9 @@ export function rewritePromptWithoutStyleImages(prompt: string, imageIndexes: Im
   })
 }
 
+/** Whether the prompt counts its images: then none may go, or the others would change places. */
+export const countsImages = (prompt: string) => new RegExp(MARKER, 'iu').test(prompt)
+
 /** Gives every image marker its new position; one without any stays as it is. */
 export function renumberImages(prompt: string, newPositionOf: (position: number) => number | undefined): string {
   return prompt.replace(new RegExp(MARKER, 'giu'), (marker: string, position: string) => {

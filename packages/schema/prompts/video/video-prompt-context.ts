@@ -24,6 +24,7 @@ const STORY_TEXTS = {
   styleNegativePrompt: 'Style negative prompt',
   acceptanceCriteria: 'Acceptance criteria',
   spatialBlocking: 'Spatial blocking',
+  unsentReferences: 'Unsent references',
 }
 
 /** The texts of a context, with their names in messages. */

@@ -48,7 +48,8 @@ export function composeVideoGenerationPromptDetailed(input: VideoPromptInput): {
   if (prompt === '') return { prompt: '', truncatedMiddle: false }
   const language = input.locale ?? promptLanguage(prompt)
   if (promptShape === FINAL_VIDEO_PROMPT_SHAPE) {
-    return boundComposedVideoPrompt(appendWorldStyleContract(shortenTimedPrompt(prompt), context, language))
+    const told = joinPresent([shortenTimedPrompt(prompt), cleanPromptText(context.unsentReferences)], '\n')
+    return boundComposedVideoPrompt(appendWorldStyleContract(told, context, language))
   }
 
   const generationContract = resolveGenerationContract(input.generationContract, context, generateAudio)

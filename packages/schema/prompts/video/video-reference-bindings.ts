@@ -186,6 +186,16 @@ export function withoutBindingLine(prompt: string): string {
   return prompt.replace(BINDING_LINE, '').trimEnd()
 }
 
+/** Takes the mentions out of the line that binds assets to the prompt. */
+export function unbindMentions(prompt: string, mentions: readonly string[]): string {
+  const unbound = prompt.replace(BINDING_LINE, (line) => {
+    const [bound = ''] = /@.*(?=\.\n?$)/u.exec(line) ?? []
+    const kept = bound.split(', ').filter((mention) => !mentions.includes(mention))
+    return kept.length > 0 ? line.replace(bound, () => kept.join(', ')) : ''
+  })
+  return unbound === prompt ? prompt : unbound.trimEnd()
+}
+
 /** Puts each reference's marker in the place of its mentions. */
 export function rewriteVideoPromptReferenceMentions(
   prompt: string,

@@ -1,0 +1,89 @@
+import type { VideoReference } from '../../generation/media-requests'
+import { findReferenceLimitIssue, type ReferenceLimits } from '../../generation/reference-limits'
+import { countsImages } from '../../production/styles/style-image-prompts'
+import { findNonOverlappingAssetNames } from '../../prompts/mentions/asset-name-search'
+import { withoutBindingLine } from '../../prompts/video/video-reference-bindings'
+import { toText } from '../../record-reading'
+import { listShotEntities, mapScriptAssets } from '../script-shot-reference-policy'
+import type { GeneratingNode } from './image-references'
+import { getPinnedReferenceIds } from './reference-order'
+import { findVideoSourceShot } from './source-shot'
+
+export interface FittedReferences {
+  /** In their order. */
+  sent: VideoReference[]
+  /** Of whom or what nothing is sent, the least important last. */
+  leftOut: VideoReference[]
+}
+
+/**
+ * A model takes only so many pictures and voices. First comes whatever the user has added, of which nothing is left out: then too many
+ * are refused. Of what the shot names, people who speak go before others, people before their place, and that before things.
+ */
+export function fitReferences(
+  references: readonly VideoReference[],
+  limits: ReferenceLimits | undefined,
+  node: GeneratingNode,
+  speakerIds: readonly string[],
+): FittedReferences {
+  const prompt = toText(node.data.prompt)
+  if (!limits || !findReferenceLimitIssue(references, limits) || countsImages(prompt)) return { sent: [...references], leftOut: [] }
+  const isOfStory = openStoryReferences(node, speakerIds)
+  const sent = new Set(references.filter((reference) => !isOfStory(reference)))
+  const ranked = rankReferences(references.filter(isOfStory), prompt, speakerIds)
+  const refused = ranked.filter((reference) => {
+    // A voice belongs to a picture: without it, services refuse it or give it to somebody else.
+    const pictures = reference.mediaKind === 'audio' ? references.filter((other) => shows(other, reference)) : []
+    const lacksPicture = pictures.length > 0 && !pictures.some((picture) => sent.has(picture))
+    if (lacksPicture || findReferenceLimitIssue([...sent, reference], limits)) return true
+    sent.add(reference)
+    return false
+  })
+  const isShown = (reference: VideoReference) => reference.mediaKind !== 'audio' && [...sent].some((other) => shows(other, reference))
+  return {
+    sent: references.filter((reference) => sent.has(reference)),
+    leftOut: refused.filter((reference) => !isShown(reference)),
+  }
+}
+
+const shows = ({ mediaKind, worldEntityId }: VideoReference, other: VideoReference) =>
+  mediaKind !== 'audio' && worldEntityId === other.worldEntityId
+
+/** Tells what a clip refers to only because its shot names it. */
+function openStoryReferences(
+  { nodeId, data, document }: GeneratingNode,
+  speakerIds: readonly string[],
+): (reference: VideoReference) => boolean {
+  const source = findVideoSourceShot(data, document)
+  if (!source) return () => false
+  const entityIds = new Set([...speakerIds, ...listShotEntities(source.shot, mapScriptAssets(source.script)).map(({ id }) => id)])
+  const pinnedIds = getPinnedReferenceIds(data)
+  return ({ worldEntityId = '', sourceWindowId = '', sourceConnectionId = '' }) =>
+    entityIds.has(worldEntityId) &&
+    // An upload that shows somebody in another look.
+    sourceWindowId !== nodeId &&
+    !pinnedIds.includes(sourceWindowId) &&
+    !pinnedIds.includes(sourceConnectionId)
+}
+
+/** The most important first. Among equals, what the prompt names more often. */
+function rankReferences(references: readonly VideoReference[], prompt: string, speakerIds: readonly string[]): VideoReference[] {
+  const labels = references.map(({ referenceName = '' }) => referenceName)
+  const named = findNonOverlappingAssetNames(withoutBindingLine(prompt), labels)
+  const ranked = references.map((reference, index) => ({
+    reference,
+    rank: rankOf(reference, references.slice(0, index), speakerIds),
+    mentions: named.filter(({ label }) => label === reference.referenceName).length,
+  }))
+  return ranked.sort((one, other) => one.rank - other.rank || other.mentions - one.mentions).map(({ reference }) => reference)
+}
+
+const RANKS: Partial<Record<string, number>> = { character: 2, scene: 3, prop: 4 }
+
+function rankOf(reference: VideoReference, earlier: readonly VideoReference[], speakerIds: readonly string[]): number {
+  const { mediaKind, referenceRole = '', worldEntityId = '' } = reference
+  if (mediaKind === 'audio') return 1
+  // Another view of what has a picture already.
+  if (earlier.some((other) => shows(other, reference))) return 5
+  return speakerIds.includes(worldEntityId) ? 0 : (RANKS[referenceRole] ?? 4)
+}

@@ -1,0 +1,33 @@
+import type { TextLanguage } from '../../text-language'
+import { cleanPromptText, joinPresent } from '../prompt-text'
+import { tellVoice, type VideoPromptReference } from './video-reference-bindings'
+
+const WORDS = {
+  zh: { opening: '以下内容没有参考素材，按文字呈现：', entry: '：', separator: '；', end: '。', voice: (name: string) => `${name}的声音` },
+  en: {
+    opening: 'Without a reference, as described: ',
+    entry: ': ',
+    separator: '; ',
+    end: '.',
+    voice: (name: string) => `${name}'s voice`,
+  },
+}
+const VOICES = { zh: { female: '女声', male: '男声' }, en: { female: 'female', male: 'male' } }
+
+/** What a model that takes no more media is told of whom and what these would have shown. */
+export function describeUnsentReferences(references: readonly VideoPromptReference[], language: TextLanguage): string {
+  const words = WORDS[language]
+  const entries = references.flatMap((reference) => {
+    const isVoice = reference.mediaKind === 'audio'
+    const name = cleanPromptText(reference.speakerName) || cleanPromptText(reference.referenceName)
+    const text = isVoice ? describeVoice(reference, language) : cleanPromptText(reference.performanceSummary)
+    return name && text ? `${isVoice ? words.voice(name) : name}${words.entry}${text.replace(/[.。；;]+$/u, '')}` : []
+  })
+  return entries.length > 0 ? `${words.opening}${[...new Set(entries)].join(words.separator)}${words.end}` : ''
+}
+
+function describeVoice(reference: VideoPromptReference, language: TextLanguage): string {
+  const { voiceGender } = reference
+  const { description } = tellVoice(reference, language)
+  return joinPresent([voiceGender ? VOICES[language][voiceGender] : '', description], language === 'zh' ? '，' : ', ')
+}
