@@ -1,8 +1,8 @@
-import { sep } from 'node:path'
+import { relative, sep } from 'node:path'
 import { describeHeldFile } from '#schema/held-file'
 import { readString } from '#schema/record-reading'
 import { isWindowsSharingFailure } from '../../platform/shared-files'
-import { internalDirectoryName } from '../formats'
+import { temporaryNameMark } from '../formats'
 import type { FolderContext } from '../service/folder-context'
 import { describeFailure } from '../service/public-errors'
 
@@ -28,10 +28,16 @@ export async function unlessHeld<Result, Otherwise>(
 }
 
 /** As the folder's state tells of them. */
-export function listHeldFiles({ heldFiles }: FolderContext): string[] {
-  // The studio itself may be reading a new clip, and nobody else knows the media store.
-  const isHidden = (path: string) => path.split(sep).includes(internalDirectoryName)
-  return [...heldFiles].map((path) => (isHidden(path) ? `[WORKSPACE_RESOURCE_BUSY] ${path}` : describeHeldFile(path)))
+export function listHeldFiles({ heldFiles, state }: FolderContext): string[] {
+  // Users know neither the media store, where the studio itself may be reading a new clip, nor manifests and half-written files.
+  const isOfStudio = (name: string) => name.startsWith('.') || name.includes(temporaryNameMark)
+  return [...heldFiles].map((path) =>
+    relative(state.rootPath ?? '', path)
+      .split(sep)
+      .some(isOfStudio)
+      ? `[WORKSPACE_RESOURCE_BUSY] ${path}`
+      : describeHeldFile(path),
+  )
 }
 
 /** For a file that could not be read. */
