@@ -132,7 +132,7 @@ test('after signing in a new project can use a World from before', async () => {
   await button('Add a node').waitFor()
   await dropFiles(page, [writeChapter()])
   await page.locator('[data-canvas-window]').click()
-  await button('Write script').click()
+  await page.getByRole('button', { name: /^Write script/ }).click()
   await page.getByRole('dialog').getByRole('button', { name: before!.name, exact: true }).click()
   await page.getByRole('dialog').getByRole('button', { name: /^Use/ }).click()
   const readWorld = () =>

@@ -43,7 +43,7 @@ export async function writeStoryboard(page: Page) {
   await button(page, 'Add a node').waitFor()
   await dropFiles(page, [writeChapter()])
   await page.locator('[data-canvas-window]').click()
-  await button(page, 'Write script').click()
+  await page.getByRole('button', { name: /^Write script/ }).click()
   await page.getByRole('textbox', { name: /name/i }).press('Enter')
   await page.getByRole('button', { name: /^Noir Suspense/ }).click()
   await button(page, 'Use this style').click()
@@ -55,7 +55,7 @@ export async function prepareShots(page: Page) {
   await page.getByRole('tab', { name: /^Assets/ }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Generate all assets' }).click()
   await page.getByRole('tab', { name: /^Prompts/ }).click()
-  await dialogButton(page, 'Compose all prompts').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Compose all prompts' }).click()
   const prepared = { promptCompositionStatus: 'succeeded', assetPreparationStatus: 'succeeded' }
   await expect.poll(async () => (await readCanvas(page)).script.data).toMatchObject(prepared)
   return (await readCanvas(page)).script

@@ -1,3 +1,4 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { type ReactNode } from 'react'
 import { render } from 'vitest-browser-react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
@@ -13,16 +14,18 @@ import { useCanvasRenderPlan } from './use-canvas-render-plan'
 export async function renderNodes(windows: CanvasWindow[], state: Partial<EditorState> = {}, others?: ReactNode) {
   const editor = createTestEditor({ windows }, { viewportSize: { width: 1200, height: 800 }, ...state })
   const screen = await render(
-    <I18nProvider>
-      <TooltipProvider>
-        <EditorContext value={editor}>
-          <div style={{ position: 'relative', width: 1200, height: 800 }}>
-            <PlannedNodes />
-          </div>
-          {others}
-        </EditorContext>
-      </TooltipProvider>
-    </I18nProvider>,
+    <QueryClientProvider client={new QueryClient()}>
+      <I18nProvider>
+        <TooltipProvider>
+          <EditorContext value={editor}>
+            <div style={{ position: 'relative', width: 1200, height: 800 }}>
+              <PlannedNodes />
+            </div>
+            {others}
+          </EditorContext>
+        </TooltipProvider>
+      </I18nProvider>
+    </QueryClientProvider>,
   )
   const dataOf = (id: string) => editor.documentRef.current.windows.find((window) => window.id === id)?.data
   return { editor, screen, dataOf }

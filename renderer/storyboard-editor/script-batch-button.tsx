@@ -1,5 +1,6 @@
 import { ArrowRight, Sparkles } from 'lucide-react'
 import type { ScriptData } from '#schema/canvas/node-data'
+import { estimatePromptBatch } from '#schema/generation/run-estimates'
 import { getComposingShotIds } from '#interface-rules/script-prompts/index'
 import type { ScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import { Button } from '../foundation/controls'
@@ -9,6 +10,7 @@ import type { MessageKey } from '../foundation/texts/messages'
 import { WithTooltip } from '../foundation/overlays'
 import { scriptAssetActions } from '../script-workflows/assets/script-asset-actions'
 import { useAssetImageOffer } from '../script-workflows/assets/use-asset-image-offer'
+import { useTextPrice } from '../nodes/script/use-text-price'
 import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
@@ -28,6 +30,7 @@ export function ScriptBatchButton({ windowId, workspace, data, workflow }: Scrip
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const assetImages = useAssetImageOffer(windowId, data)
+  const promptsPrice = useTextPrice(data, estimatePromptBatch)
   const isAssets = workspace === 'assets'
   // An audit counts as work on the assets, but nothing can stop it.
   const isAuditing = data.spreadsheetAssetAuditStatus === 'processing'
@@ -55,7 +58,9 @@ export function ScriptBatchButton({ windowId, workspace, data, workflow }: Scrip
         <WithTooltip tooltip={isAssets && obstacle === undefined && assetImages.description} side="top">
           <Button type="button" size="lg" iconLeft={<Sparkles />} disabled={obstacle !== undefined} onClick={start}>
             <span>
-              {isAssets ? assetImages.label : t('canvas.scriptDialog.footer.composeAllPrompts')}
+              {isAssets
+                ? assetImages.label
+                : t('canvas.scriptDialog.footer.composeAllPrompts') + (obstacle === undefined ? promptsPrice : '')}
               {isAssets && obstacle === undefined && assetImages.pictureCount > 0 && (
                 <span aria-hidden>
                   {interpolateMessage(t('canvas.scriptDialog.footer.batchSize'), { count: assetImages.pictureCount })}

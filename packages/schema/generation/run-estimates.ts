@@ -24,6 +24,9 @@ export function estimateScriptRun(model: CloudScriptModel): RunEstimate | undefi
   )
 }
 
+/** The prompts of all shots that are composed together cost as much as one call. */
+export const estimatePromptBatch = (model: CloudScriptModel): RunEstimate | undefined => estimateCall(model)
+
 function estimateCall(model: CloudImageModel | CloudScriptModel, resolution?: string, price?: number): RunEstimate | undefined {
   const originalCredits = cloudOriginalCredits(model, resolution)
   const credits = originalCredits === undefined ? (price ?? model.pricing.creditsPerCall) : applyCloudDiscount(originalCredits, model)

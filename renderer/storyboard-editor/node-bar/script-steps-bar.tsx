@@ -3,8 +3,9 @@ import { useMemo } from 'react'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
 import { canGenerateScriptNode, hasFinishedScript } from '#interface-rules/canvas/is-canvas-node-workflow-active'
-import { asNode } from '#schema/canvas/node-data'
+import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { hasActiveScriptVideoGeneration } from '#interface-rules/canvas/production-scope'
+import { estimatePromptBatch, estimateScriptRun } from '#schema/generation/run-estimates'
 import { getScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
@@ -13,6 +14,7 @@ import { useScriptAssetPreparationActive } from '../../script-workflows/assets/p
 import { scriptAssetActions } from '../../script-workflows/assets/script-asset-actions'
 import { useAssetImageOffer } from '../../script-workflows/assets/use-asset-image-offer'
 import { scriptGeneration } from '../../script-workflows/generation/script-generation'
+import { useTextPrice } from '../../nodes/script/use-text-price'
 import { scriptPromptActions } from '../../script-workflows/prompts/prompt-actions'
 import { activeScriptVideoWindowIds } from '../../script-workflows/videos/video-workflow'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
@@ -36,8 +38,9 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
   const isPreparingAssets = useScriptAssetPreparationActive(windowId)
   const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
   const assetImages = useAssetImageOffer(windowId, data)
+  const promptsPrice = useTextPrice(data, estimatePromptBatch)
   const generate = () => scriptGeneration(editor).requestScriptGeneration(windowId)
-  if (!data || !hasFinishedScript(data)) return canGenerate && <GenerateScriptButton onClick={generate} />
+  if (!data || !hasFinishedScript(data)) return canGenerate && <GenerateScriptButton data={data} onClick={generate} />
 
   const hinder = (obstacle: MessageKey | undefined) => obstacle && { disabled: true, tooltip: t(obstacle) }
   return (
@@ -67,7 +70,7 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
       ) : (
         <NodeBarButton
           icon={<WandSparkles />}
-          label={t('canvas.scriptDialog.footer.composeAllPrompts')}
+          label={t('canvas.scriptDialog.footer.composeAllPrompts') + (workflow.canComposeAllPrompts ? promptsPrice : '')}
           {...hinder(findPromptsObstacle(workflow))}
           onClick={() => void scriptPromptActions(editor).composeAllScriptPromptsById(windowId)}
         />
@@ -83,9 +86,10 @@ export function ScriptFromTextBar({ windowId }: { windowId: string }) {
     const node = indexWindows(editor.documentRef.current.windows).get(windowId)
     if (node) scriptGeneration(editor).requestScriptGenerationFromText(windowId, readNodeText(node.data))
   }
-  return <GenerateScriptButton onClick={generate} />
+  return <GenerateScriptButton data={undefined} onClick={generate} />
 }
 
-function GenerateScriptButton({ onClick }: { onClick: () => void }) {
-  return <NodeBarButton icon={<Sparkles />} label={useI18n().t('canvas.nodeCards.script.generate')} onClick={onClick} />
+function GenerateScriptButton({ data, onClick }: { data: ScriptData | undefined; onClick: () => void }) {
+  const label = useI18n().t('canvas.nodeCards.script.generate') + useTextPrice(data, estimateScriptRun)
+  return <NodeBarButton icon={<Sparkles />} label={label} onClick={onClick} />
 }

@@ -1,0 +1,22 @@
+import type { CloudScriptModel } from '#schema/generation/cloud-account'
+import { resolveCloudScriptModel } from '#schema/generation/cloud-model-choice'
+import type { ScriptData } from '#schema/canvas/node-data'
+import type { RunEstimate } from '#schema/generation/run-estimates'
+import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
+import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { useCloudGenerationAccountQuery, useGenerationSettingsQuery } from '../../generation-controls'
+import { useEditorState } from '../../workbench/editor/editor-context'
+
+/** What the name of a button goes on with that asks the text model for a script. Empty where the user's credits don't pay for it. */
+export function useTextPrice(data: ScriptData | undefined, estimate: (model: CloudScriptModel) => RunEstimate | undefined): string {
+  const { t } = useI18n()
+  const defaultMode = useEditorState((state) => state.generationModeDefault)
+  const { generationMode, modelId } = resolveScriptGenerationSelection(data, defaultMode)
+  const isCloud = generationMode === 'cloud'
+  const account = useCloudGenerationAccountQuery({ enabled: isCloud }).data
+  const preferred = useGenerationSettingsQuery().data?.cloudModelDefaults.text
+  const model = isCloud ? resolveCloudScriptModel(account?.scriptModels, modelId ?? preferred) : undefined
+  const { credits } = (model && estimate(model)) ?? {}
+  return credits ? interpolateMessage(t('worlds.assetDialog.refine.credits'), { credits }) : ''
+}
