@@ -20,6 +20,7 @@ import {
 } from '#schema/scripts/spreadsheets/storyboard-spreadsheet'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
+import { keepReplacedWork } from '../../library/replaced-work/keep-replaced-work'
 import { createFeatureState } from '../../workbench/features/feature-state'
 import { perEditor } from '../../workbench/features/per-editor'
 import { describeScriptModel, findScriptNode, requestScript, requireCapabilities } from '../generation/script-requests'
@@ -119,6 +120,7 @@ export const spreadsheetImport = perEditor((editor) => {
     const patch: ScriptData = { status: 'succeeded', error: undefined, spreadsheetImportJob: undefined, shotGroupingStatus: undefined }
     const known = findScriptNode(editor, sheet.target.windowId ?? sheet.createdWindowId)
     const data = { ...moduleDefinitionMap.get('script')?.createInitialData(), generationMode, ...patch, script }
+    if (!sheet.createdWindowId) keepReplacedWork(editor.get(), known)
     const windowId = known
       ? editor.updateScriptNodeScript(known.id, script, patch) && known.id
       : editor.createModuleWithData('script', data, sheet.target.position)
