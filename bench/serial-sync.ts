@@ -1,5 +1,5 @@
-// A serial of thirty episodes on its way through the cloud: how long the main process stands still when it is sent, edited and taken
-// in, and how long a second computer waits for it, without the cloud's own work. Run with `npm run bench serial-sync`.
+// A serial of thirty episodes on its way through the cloud, to a second computer in the end: for how long the main process stands still,
+// against reading the serial's JSON at once. Run with `npm run bench serial-sync`; less than 1 is wanted wherever somebody works.
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
@@ -19,8 +19,7 @@ import { MB } from './transfers/paced-line'
 const EPISODES = 30
 const SHOTS_PER_EPISODE = 50
 const EDITS = 3
-const LONGEST_STALL_MS = 1000
-const LONGEST_ARRIVAL_S = 60
+const LONGEST_STALL = 1
 const PASSWORD = 'a long password'
 
 const [origin] = process.argv.slice(2)
@@ -41,20 +40,22 @@ async function measureDevices(address: string): Promise<void> {
     const home = await openDevice(folder, address)
     const { id } = home.store.projects.createProject('Serial')
     const document = createStoredProduction(EPISODES * (2 * SHOTS_PER_EPISODE + 4), SHOTS_PER_EPISODE)
-    console.log(`${document.windows.length} nodes, ${(JSON.stringify(document).length / MB).toFixed(0)} MB`)
+    const json = JSON.stringify(document)
+    console.log(`${document.windows.length} nodes, ${(json.length / MB).toFixed(0)} MB`)
+    const report = (name: string, work: () => Promise<void>, aim?: number) => measure(name, work, json, aim)
     const edit = (x: number) =>
       home.store.canvas.saveCanvasDocument(id, { ...document, windows: document.windows.with(0, { ...document.windows[0]!, x }) })
     edit(0)
     home.store.settings.setActiveProjectId(id)
-    await report('first push', () => home.sync.synchronizePersonalWorkspace())
+    await report('first push', () => home.sync.synchronizePersonalWorkspace(), LONGEST_STALL)
     for (let x = 1; x <= EDITS; x++) {
       edit(x)
       // The last push before the program ends waits for no pause in the work.
-      await report('push of an edit', () => home.sync.synchronizePersonalWorkspace(false, undefined, { isLast: true }))
-      await report('pull after it', () => home.sync.synchronizePersonalWorkspace())
+      await report('push of an edit', () => home.sync.synchronizePersonalWorkspace(false, undefined, { isLast: true }), LONGEST_STALL)
+      await report('pull after it', () => home.sync.synchronizePersonalWorkspace(), LONGEST_STALL)
     }
     const second = await openDevice(folder, address)
-    await report('arrival on a second computer', () => second.sync.synchronizePersonalWorkspace(), LONGEST_ARRIVAL_S)
+    await report('arrival on a second computer', () => second.sync.synchronizePersonalWorkspace())
     if (second.store.canvas.getCanvasDocument(id)?.windows === undefined) throw new Error('The serial has not arrived.')
     for (const { store } of [home, second]) store.close()
   } finally {
@@ -72,22 +73,21 @@ async function openDevice(folder: string, address: string) {
   return { store, sync: new PersonalSyncService({ store, account }) }
 }
 
-async function report(name: string, work: () => Promise<void>, longestSeconds?: number): Promise<void> {
+async function measure(name: string, work: () => Promise<void>, json: string, aim: number | undefined): Promise<void> {
   globalThis.gc?.()
+  const plainBegan = performance.now()
+  JSON.parse(json)
+  const plainMs = performance.now() - plainBegan
   await sleep(50)
   const stalls = monitorEventLoopDelay({ resolution: 5 })
   stalls.enable()
   const began = performance.now()
-  await work().catch((error: unknown) => console.log(`${name} failed:`, error))
-  const seconds = (performance.now() - began) / 1000
+  await work()
+  const seconds = ((performance.now() - began) / 1000).toFixed(1)
   await sleep(20)
   stalls.disable()
-  const cpu = (globalThis as any).cpuStalls
-  if (cpu) {
-    console.log(`   [cpu ${(cpu.cpu / 1000).toFixed(1)} s, longest ${cpu.max.toFixed(0)} ms]`)
-    cpu.max = cpu.cpu = 0
-  }
+  const stallMs = stalls.max / 1e6
   console.log(
-    `${name}: ${againstAim(seconds, longestSeconds, ' s')}, longest stall ${againstAim(stalls.max / 1e6, LONGEST_STALL_MS, ' ms')}`,
+    `${name}: ${seconds} s, longest stall ${stallMs.toFixed(0)} ms, ${againstAim(stallMs / plainMs, aim)} times reading it at once`,
   )
 }

@@ -119,17 +119,17 @@ async function encodeLongJson(body: LongJson, isCompressed: boolean, onProgress:
       yield chunk
     }
   }
-  const bytes = isCompressed ? await compress(read()) : await collect(read())
-  body.sentBytes = bytes.length
-  const headers = { 'Content-Type': 'application/json', 'Content-Length': String(bytes.length) }
-  return { body: readParts(bytes, onProgress), headers: { ...headers, ...(isCompressed && { 'Content-Encoding': 'gzip' }) }, ...inParts }
+  const chunks = isCompressed ? [await compress(read())] : await collect(read())
+  body.sentBytes = chunks.reduce((length, chunk) => length + chunk.length, 0)
+  const headers = { 'Content-Type': 'application/json', 'Content-Length': String(body.sentBytes) }
+  return { body: readParts(chunks, onProgress), headers: { ...headers, ...(isCompressed && { 'Content-Encoding': 'gzip' }) }, ...inParts }
 }
 
-/** For large contents much faster than the way of `stream/consumers`. */
-async function collect(chunks: AsyncIterable<Uint8Array>): Promise<Buffer> {
+/** Not put together: for a large content, that alone takes a while. */
+async function collect(chunks: AsyncIterable<Uint8Array>): Promise<Uint8Array[]> {
   const collected: Uint8Array[] = []
   for await (const chunk of chunks) collected.push(chunk)
-  return Buffer.concat(collected)
+  return collected
 }
 
 function encodeBody(body: unknown, onProgress: () => void): Content {
@@ -139,14 +139,16 @@ function encodeBody(body: unknown, onProgress: () => void): Content {
   const text = JSON.stringify(body)
   if (text.length <= PART_BYTES) return { body: text, headers }
   const bytes = Buffer.from(text)
-  return { body: readParts(bytes, onProgress), headers: { ...headers, 'Content-Length': String(bytes.length) }, ...inParts }
+  return { body: readParts([bytes], onProgress), headers: { ...headers, 'Content-Length': String(bytes.length) }, ...inParts }
 }
 
 /** Sent as a whole, a large project on a slow line would look like a request that stands still. */
-async function* readParts(bytes: Buffer, onProgress: () => void): AsyncGenerator<Uint8Array> {
-  for (let start = 0; start < bytes.length; start += PART_BYTES) {
-    yield bytes.subarray(start, start + PART_BYTES)
-    onProgress()
+async function* readParts(chunks: readonly Uint8Array[], onProgress: () => void): AsyncGenerator<Uint8Array> {
+  for (const chunk of chunks) {
+    for (let start = 0; start < chunk.length; start += PART_BYTES) {
+      yield chunk.subarray(start, start + PART_BYTES)
+      onProgress()
+    }
   }
 }
 
@@ -158,7 +160,7 @@ async function readBody({ body }: Response, onProgress: () => void): Promise<unk
       yield chunk
     }
   }
-  const bytes = await collect(read())
+  const bytes = Buffer.concat(await collect(read()))
   try {
     return await runInSteps(parseJson(bytes))
   } catch {
