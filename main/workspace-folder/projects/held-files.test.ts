@@ -1,11 +1,12 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { type rename as Rename, rename, unlink } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { describeHeldFile } from '#schema/held-file'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { createTextWorkbook } from '#schema/scripts/spreadsheets/sample-workbook'
 import { parseScriptSpreadsheet } from '#schema/scripts/spreadsheets/storyboard-spreadsheet'
-import { generate, imageNode, listVisible, openTestFolder, picture, textNode } from '../test-folder'
+import { generate, imageNode, listVisible, openTestFolder, picture, startService, textNode } from '../test-folder'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -35,32 +36,51 @@ async function holdFiles(...paths: string[]) {
   return release
 }
 
-const storyboard = (visualDescription: string) => ({
+const storyboard = (...descriptions: string[]) => ({
   id: 'script',
   type: 'script',
   title: 'Film',
-  data: { status: 'succeeded', script: createSampleScript([createSampleShot({ index: 1, visualDescription })]) },
+  data: {
+    status: 'succeeded',
+    script: createSampleScript(
+      descriptions.map((visualDescription, at) => createSampleShot({ id: `shot-${at}`, index: at + 1, visualDescription })),
+    ),
+  },
 })
 
 test('files that other programs have open keep nothing else from the folder, and follow when they are free', async () => {
-  const { store, service, root, projectId, path, save } = await openTestFolder()
+  const { store, service: earlier, root, projectId, path, save: fill } = await openTestFolder()
   const [red, blue] = [await generate(store, await picture('red')), await generate(store, await picture('blue'))]
-  await save(storyboard('Rain'), imageNode('Poster', red), textNode('Notes', 'one'), textNode('Old', 'gone'))
-  const tellWorkbook = (folder: string) =>
-    parseScriptSpreadsheet({ bytes: readFileSync(join(folder, 'Film.storyboard.xlsx')), fileName: 'Film.xlsx' }).rows[1]?.cells[2]
-  expect(tellWorkbook(path())).toBe('Rain')
+  await fill(storyboard('Rain', 'Boat'), imageNode('Poster', red), textNode('Notes', 'one'), textNode('Old', 'gone'))
+  await earlier.stop()
+  const service = await startService(store)
+  const readRows = (folder: string) =>
+    parseScriptSpreadsheet({ bytes: readFileSync(join(folder, 'Film.storyboard.xlsx')), fileName: 'Film.xlsx' }).rows.map((row) =>
+      row.cells.map(String),
+    )
+  const tellWorkbook = (folder: string) => readRows(folder).flatMap((cells, row) => (row > 0 ? (cells[2] ?? '') : []))
+  expect(tellWorkbook(path())).toEqual(['Rain', 'Boat'])
 
   const names = ['Film.storyboard.xlsx', 'Poster.png']
   const tell = (...held: string[]) => held.map((name) => describeHeldFile(path(name))).join('\n')
   const release = await holdFiles(...['Old.md', ...names].map((name) => path(name)))
-  await save(storyboard('Snow'), imageNode('Poster', blue), textNode('Notes', 'two'))
+  service.saveCanvasDocument(projectId, {
+    windows: [storyboard('Snow', 'Boat'), imageNode('Poster', blue), textNode('Notes', 'two')],
+    connections: [],
+  })
+  await service.flushPendingChanges()
   await expect.poll(() => service.getState()).toMatchObject({ status: 'error', writable: true, message: tell('Old.md', ...names) })
   expect(readFileSync(path('Notes.md'), 'utf8')).toBe('two')
   expect(readFileSync(path('canvas.json'), 'utf8')).toContain('Snow')
   await service.renameProject(projectId, 'Dawn')
   await service.flushPendingChanges()
   expect(store.requireProject(projectId).name).toBe('Dawn')
-  expect([existsSync(path()), tellWorkbook(path())]).toEqual([true, 'Rain'])
+  expect([existsSync(path()), tellWorkbook(path())]).toEqual([true, ['Rain', 'Boat']])
+
+  // What is corrected there meanwhile takes back none of the studio's own edits.
+  const corrected = readRows(path()).map((cells) => cells.map((cell) => (cell === 'Boat' ? 'Ferry' : cell)))
+  writeFileSync(path('Film.storyboard.xlsx'), createTextWorkbook(corrected))
+  await service.flushPendingChanges()
 
   release()
   await service.flushPendingChanges()
@@ -68,7 +88,7 @@ test('files that other programs have open keep nothing else from the folder, and
   const renamed = join(root, 'local', 'Dawn.project')
   expect([existsSync(path()), tellWorkbook(renamed), listVisible(renamed)]).toEqual([
     false,
-    'Snow',
+    ['Snow', 'Ferry'],
     ['Film.script.json', 'Film.storyboard.xlsx', 'Notes.md', 'Poster.png'],
   ])
   expect(readFileSync(join(renamed, 'Poster.png'))).toEqual(await picture('blue'))

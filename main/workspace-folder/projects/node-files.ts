@@ -133,8 +133,11 @@ async function writeContent(
 ): Promise<void> {
   const content = renderContent(node, kind)
   if (typeof content === 'string') return replaceFile(path, content)
-  // Whoever opens it later sees this one, and may type in it what an earlier one said.
-  const earlier = (await isOpenInSpreadsheet(path)) ? (earlierWorkbooks.get(path) ?? [await readFile(path)]) : []
+  const shown = earlierWorkbooks.get(path) ?? ((await pathExists(path)) ? [await readFile(path)] : [])
+  // It stays as it is when a program holds it.
+  earlierWorkbooks.set(path, shown)
+  // Whoever opens it later sees the new one, and may type in it what an earlier one said.
+  const earlier = (await isOpenInSpreadsheet(path)) ? shown : []
   await replaceFile(path, content)
   // The first is what the user has saved or found, and the last ones what they may have opened since.
   earlierWorkbooks.set(path, [...(earlier.length < MOST_EARLIER_WORKBOOKS ? earlier : earlier.toSpliced(1, 1)), content])
@@ -144,7 +147,7 @@ async function writeContent(
 async function isOpenInSpreadsheet(path: string): Promise<boolean> {
   const name = basename(path)
   const locks = [`~$${name}`, `.~lock.${name}#`, `.~${name}`].map((lock) => pathExists(join(dirname(path), lock)))
-  return (await pathExists(path)) && (await Promise.all(locks)).includes(true)
+  return (await Promise.all(locks)).includes(true)
 }
 
 /** Undefined for media of which the store has no file. */
