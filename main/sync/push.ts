@@ -39,11 +39,11 @@ export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportA
       report({ entityType, entityId, active: true })
       try {
         const conflict = (await pushOperation(run, id, 'Cloud sync did not accept the operation.'))?.conflict
-        if (isNewToCloud) await hearOfCompression(run)
-        isNewToCloud = false
         if (conflict && (await automaticallyResolveConflict(run, operation, conflict))) {
           run.store.pulled.emitPulledSyncBatchChanges([conflict])
         }
+        if (isNewToCloud) await hearOfCompression(run)
+        isNewToCloud = false
       } catch (error) {
         run.assertActiveOwner()
         if (!isEntityScopedSyncError(error)) throw error
