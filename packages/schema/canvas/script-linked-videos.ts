@@ -173,7 +173,7 @@ function followShot(window: CanvasWindow, view: ScriptView, windows: ReferenceWi
   if (!shot || isInStep(data, shot, script, windows)) return window
   const visiblePrompt = readShownPrompt(shot)
   const linked = resolveLinkedPrompt(typeof data.prompt === 'string' ? data.prompt : '', visiblePrompt, data.promptSource, view.hasPrompt)
-  const policies = derivePolicies(data, buildReferencePolicy(shot, view.assetsById))
+  const policies = derivePolicies(data, buildReferencePolicy(shot, view.assetsById, data))
   const sources = [
     ...getReferenceWindowsForScriptMentionRefs(shot, windows.images),
     ...findScriptGuideBoardWindowsForShot(windows.guideBoards, windowId, script, shot),

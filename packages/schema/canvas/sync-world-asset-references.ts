@@ -66,7 +66,7 @@ function followsShotUnderOwnPrompt(window: CanvasWindow): boolean {
 
 function readShotPolicy(data: JsonRecord, script: GeneratedScript): ReferencePolicy | undefined {
   const shot = findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
-  return shot && unlessScriptIsDamaged(undefined, () => buildReferencePolicy(shot, mapScriptAssets(script)))
+  return shot && unlessScriptIsDamaged(undefined, () => buildReferencePolicy(shot, mapScriptAssets(script), data))
 }
 
 export function syncConsumerDataWithConnectedAssets(
