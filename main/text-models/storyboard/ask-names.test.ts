@@ -73,7 +73,10 @@ test('an answer that breaks off counts up to there, and nothing takes the place 
 
 test('a name can mean what an earlier chapter has a picture of', async () => {
   const names = [{ name: 'bedroom', asset: 'w1' }]
-  const { shown, script } = await show(JSON.stringify({ names }), { scenes: [{ id: 'home', name: 'room under the roof' }] })
+  const { shown, script } = await show(JSON.stringify({ names }), {
+    characters: [{ id: 'ann', name: 'Ann' }],
+    scenes: [{ id: 'home', name: 'room under the roof' }],
+  })
   expect(shown[3]).toContain('room under the roof')
   expect(script.scenes.at(-1)).toMatchObject({ name: 'room under the roof', worldMatch: { entityId: 'home', confidence: 1 } })
 })

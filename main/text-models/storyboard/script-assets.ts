@@ -1,4 +1,5 @@
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
+import { normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
 import type { NovelAssetCandidate } from '#schema/scripts/assets/novel-asset-candidate'
@@ -21,9 +22,11 @@ export function addAssets(script: GeneratedScript, assets: readonly GeneratedScr
 
 /** What the World has and no asset of the script is. Taken over, it is shown as it is there. */
 export async function listWorldAssets(world: JsonRecord | undefined, script: GeneratedScript): Promise<GeneratedScriptAsset[]> {
-  const taken = new Set(getScriptAssetCandidates(script).map(({ worldMatch }) => worldMatch?.entityId))
+  const keyOf = (name: unknown) => normalizeMentionText(toText(name))
+  const own = getScriptAssetCandidates(script)
+  const isOwn = ({ id, name }: JsonRecord) => own.some((asset) => asset.worldMatch?.entityId === id || keyOf(asset.name) === keyOf(name))
   const listOfKind = (kind: WorldAssetKind) => {
-    const entities = listWorldIdentities(world, kind).filter(({ id }) => !taken.has(toText(id)))
+    const entities = listWorldIdentities(world, kind).filter((entity) => !isOwn(entity))
     const items = entities.map(({ id, name, gender, description }) => ({
       ...{ name, gender, visualDescription: description },
       worldMatch: { entityId: id, confidence: 1, reason: 'The storyboard means it by another name.' },
