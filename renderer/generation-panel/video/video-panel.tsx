@@ -22,7 +22,7 @@ import { StyleControl } from '../prompt/style-control'
 import { useCanvasGraph, useNodePrompt } from '../prompt/use-node-prompt'
 import { MissingReferencesNote } from '../references/missing-references-note'
 import { NodeReferences } from '../references/node-references'
-import { listStripItems } from '../references/strip-items'
+import { listStripItems, type StripItem } from '../references/strip-items'
 import { queueRun, runMediaAction } from '../run/queue-run'
 import { resolveRunAction } from '../run/run-action'
 import { RunControls } from '../run/run-controls'
@@ -59,6 +59,8 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   useVideoCorrections(node, isProven ? undefined : setup, stagePatch)
   const stage = stagePatch ? 'editable' : rehearsal ? 'unsupported' : 'none'
   const { offer, routingInput, speakingCharacterIds, missingPrice, limits, leftOut } = useVideoOffer(node, prompt, setup, stage)
+  const isLeftOut = ({ nodeId }: StripItem) => leftOut.some(({ sourceWindowId }) => sourceWindowId === nodeId)
+  const chips = items.map((item) => (isLeftOut(item) ? { ...item, zone: 'candidate' as const } : item))
   const action = resolveRunAction(node, offer, access.account?.balanceCredits)
   const { isRunning } = offer
   const writeOperation = useMemo(() => createOperationWriter(editor, id), [editor, id])
@@ -96,7 +98,10 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
       busy={isRunning}
       playable={Boolean(data.videoBlobHash)}
       firstRow={
-        <NodeReferences {...{ node, prompt, items, speakingCharacterIds }} allowance={isCloud && !cloudModel ? undefined : allowance} />
+        <NodeReferences
+          {...{ node, prompt, items: chips, speakingCharacterIds }}
+          allowance={isCloud && !cloudModel ? undefined : allowance}
+        />
       }
       settings={
         <VideoGenerationParameterBar
