@@ -6,7 +6,7 @@ import { createMediaTools } from '../media'
 import { makeMedia } from '../media/test-media'
 import { openTestGuide } from '../production-guide/test-guide'
 import type { LocalStore } from '../store'
-import { openTestStore } from '../store/test-store'
+import { addTestBlob, openTestStore } from '../store/test-store'
 import { connectInProcess, createMcpServer } from './create-mcp-server'
 import { createGenerationQueue } from './generation/interrupted-runs'
 import type { ProductionServices } from './production-services'
@@ -45,8 +45,8 @@ export async function openTestTools(options?: TestOptions) {
     return JSON.parse(text)
   }
 
-  /** A project whose World has a style, a character and a scene, with an episode of two shots. */
-  async function createFilm(name = 'Dawn') {
+  /** A project whose World has a style, a character with a picture and a scene, with an episode of two shots. */
+  async function createFilm(name = 'Dawn', hasPicture = true) {
     const { id: projectId } = await call('create_project', { name })
     const { id: worldId } = await call('create_world', {
       name,
@@ -60,6 +60,8 @@ export async function openTestTools(options?: TestOptions) {
       description: 'The keeper',
       visualDescription: 'A grey braid',
     })
+    // Nobody speaks without one.
+    if (hasPicture) await call('attach_character_asset', { worldId, entityId: ann.id, blobHash: addTestBlob(store, 'Ann') })
     const room = await call('create_scene', { worldId, name: 'Lamp room', description: 'Glass and brass' })
     const { id: episodeId } = await call('upsert_episode', { projectId, title: 'One' })
     const shot = { sceneId: room.id, durationSeconds: 5, referencePolicy: { characterRefs: [{ id: ann.id }] } }

@@ -185,7 +185,8 @@ test("two episodes lie clear of each other and of the user's nodes, also on a ca
   await call('replace_episode_shots', { episodeId: second.id, shots: [{ index: 1, prompt: 'Dusk' }] })
   for (const id of [episodeId, second.id, episodeId]) await call('sync_episode_to_canvas', { projectId, episodeId: id })
   const { windows, connections } = canvas()
-  expect(windows).toHaveLength(1 + 7 + 6)
+  // The user's text stands in for the story of the first.
+  expect(windows).toHaveLength(1 + 6 + 5)
   const overlapping = windows.filter((a) =>
     windows.some((b) => a !== b && a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height),
   )

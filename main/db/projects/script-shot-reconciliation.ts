@@ -43,6 +43,17 @@ export function mapScriptShotIds(db: Database, episodeId: string, sourceScriptWi
   return new Map(listLinkedShots(db, { episodeId, sourceScriptWindowId }).map((row) => [row.id, row.source_script_shot_id]))
 }
 
+/** What a script said of its production shots when the two were last reconciled, by the shots' ids. */
+export function mapReconciledShots(db: Database, episodeId: string, sourceScriptWindowId: string): Map<string, ShotSourceSnapshot> {
+  const links = listLinkedShots(db, { episodeId, sourceScriptWindowId })
+  return new Map(
+    links.flatMap((row): [string, ShotSourceSnapshot][] => {
+      const said = parseShotSourceSnapshot(row.source_snapshot_json)
+      return said ? [[row.id, said]] : []
+    }),
+  )
+}
+
 function reconcile(db: Database, input: EpisodeShotReconciliationInput, time: string): EpisodeShotReconciliation {
   const links = new Map(listLinkedShots(db, input).map((row) => [row.source_script_shot_id, row]))
   const unlinked = listUnlinkedShots(db, input.episodeId)

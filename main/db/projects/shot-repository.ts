@@ -16,7 +16,7 @@ import type {
 import { createShowFormat } from '#schema/production/show-format'
 import { deriveEntityId, newEntityId } from '../entity-id'
 import { toJsonText } from '../json-column'
-import { isLaidOutScript, mapScriptShotIds, reconcileEpisodeShots } from './script-shot-reconciliation'
+import { isLaidOutScript, mapReconciledShots, mapScriptShotIds, reconcileEpisodeShots } from './script-shot-reconciliation'
 import {
   deleteShotRow,
   type EpisodeRow,
@@ -303,6 +303,10 @@ export class ShotRepository {
 
   mapScriptShotIds(episodeId: string, sourceScriptWindowId: string): Map<string, string> {
     return mapScriptShotIds(this.#db, episodeId, sourceScriptWindowId)
+  }
+
+  mapReconciledShots(episodeId: string, sourceScriptWindowId: string) {
+    return mapReconciledShots(this.#db, episodeId, sourceScriptWindowId)
   }
 
   createShot(episodeId: string, input: ShotInput): ShotRecord {

@@ -164,9 +164,16 @@ test.each([
   const film = await openTestStoryboard([{ finalPrompt: 'Ann waits.' }], { isOfAgent })
   const { call, canvas, clips, editClip, editRow, rowIds, shotIds, shots } = film
   if (!isOfAgent) editRow(rowIds[0]!, { finalPrompt: row })
-  const own = { prompt: 'Fog.', promptSource: 'user' } as const
+  const own = {
+    prompt: 'Fog.',
+    promptSource: 'user',
+    videoResolution: '480p',
+    providerPromptOverride: 'Fog, as the service likes it',
+  } as const
   editClip(0, own)
-  for (const prompt of ['Gulls dive.', 'Gulls sleep.']) await call('update_shot', { shotId: shotIds[0], prompt })
+  await call('update_shot', { shotId: shotIds[0], prompt: 'Gulls dive.' })
+  const take = { shotId: shotIds[0], prompt: 'Gulls sleep.', resolution: '1080p' }
+  expect(await film.order('submit_video_generation', take)).toEqual([expect.stringContaining('Gulls sleep.')])
   expect(clips()[0]!.data).toMatchObject({ prompt: 'Gulls sleep.' })
   const [{ before } = { before: canvas() }, ...others] = listWorkReplacements(canvas())
   expect(others).toEqual([])

@@ -22,7 +22,7 @@ import { createWorldAssetNodeData, listWorldEntities } from '#schema/canvas/worl
 import type { LocalStore } from '../../store'
 import { normalizeShotPolicy } from '../generation/shot-policy'
 import { found, listWorldEpisodes, requireWorld, showOf } from '../lookups'
-import { buildEpisodeConnections, buildEpisodeWindows, type EpisodeLayout } from './episode-nodes'
+import { buildEpisodeConnections, buildEpisodeWindows, type EpisodeLayout, findStoryWindowId } from './episode-nodes'
 import type { EpisodeAsset, EpisodeContents } from './episode-script'
 import { followChange } from './follow-change'
 import {
@@ -66,7 +66,7 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
     projectId,
     episodeId,
     worldId: contents.bundle?.world.id ?? null,
-    storyWindowId: ids.story,
+    storyWindowId: contents.storyWindowId,
     scriptWindowId: ids.script,
     videoWindowIds: contents.shots.map(({ videoWindowId }) => videoWindowId),
     compositionWindowId: ids.composition,
@@ -109,6 +109,7 @@ export function layOutEpisode(
         }
       }),
     assets: bundle ? listAssets(bundle, ids) : [],
+    storyWindowId: findStoryWindowId(canvas.document, episode, input.storyText),
   }
   const aspectRatioId = readShowVideoAspectRatio(show?.format)
   const generationMode = defaultGenerationMode(store.settings.getGenerationSettings())

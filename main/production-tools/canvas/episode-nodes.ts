@@ -12,6 +12,7 @@ import {
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import { setFields } from '#schema/production/set-fields'
+import type { EpisodeRecord } from '#schema/production/shots/shot'
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import { type JsonRecord, readString, toText } from '#schema/record-reading'
 import {
@@ -19,6 +20,7 @@ import {
   buildEpisodeScript,
   type EpisodeContents,
   episodeWording,
+  listStoryTexts,
   type PlannedShot,
   resolveEpisodeStoryText,
 } from './episode-script'
@@ -51,7 +53,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   const ids = episodeIds(episode.id)
   const stored = new Map(document.windows.map((window) => [window.id, window]))
   const dataOf = (id: string) => stored.get(id)?.data ?? {}
-  const origin = findOrigin(document, stored.get(ids.story))
+  const origin = findOrigin(document, stored.get(ids.story), stored.get(ids.script))
   const updatedAt = new Date().toISOString()
   const taken = document.windows.filter(({ id }) => ids.ownsWindow(id))
   const node = (id: string, type: CanvasNodeType, row: number, zIndex: number, title: string, data: JsonRecord): CanvasWindow => {
@@ -78,23 +80,27 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   const { lastGivenStory: known } = dataOf(ids.story)
   const lastGivenStory = layout.story.title || layout.story.text ? hashStableValue(layout.story) : known
   const given = lastGivenStory === known ? {} : layout.story
-  const title = toText(given.title) || stored.get(ids.story)?.title || sourceTitle || `${wording.story} · ${episode.title}`
-  const shown = asNode(stored.get(ids.story), 'text-editor')?.data ?? {}
+  const { storyWindowId } = contents
+  const story = asNode(stored.get(storyWindowId ?? ''), 'text-editor')
+  const title = toText(given.title) || story?.title || sourceTitle || `${wording.story} · ${episode.title}`
+  const shown = story?.data ?? {}
   const text = toText(given.text) || shown.text || resolveEpisodeStoryText(contents)
   const script = asNode(stored.get(ids.script), 'script')
   const isRenamed = script?.title && script.title !== script.data.script?.title
-  return [
+  const storyNode = () =>
     node(ids.story, 'text-editor', 0, 1, title, {
       text,
       ...recordReplacedWork('text-editor', shown, { text }),
       ...{ lastGivenStory, worldId: bundle?.world.id, semanticRole: 'story' },
       ...marks,
-    }),
+    })
+  return [
+    ...(storyWindowId === ids.story ? [storyNode()] : []),
     node(ids.script, 'script', 0, 1, isRenamed ? script.title : episode.title, {
       status: dataOf(ids.script).status ?? 'succeeded',
       generatedAt: dataOf(ids.script).generatedAt ?? updatedAt,
       episodeId: episode.id,
-      sourceRefs: [{ nodeId: ids.story, kind: 'text', title, preview: text.slice(0, 160) }],
+      ...(storyWindowId && { sourceRefs: [{ nodeId: storyWindowId, kind: 'text', title, preview: text.slice(0, 160) }] }),
       ...buildEpisodeScript(contents, dataOf(ids.script)),
     }),
     ...assets.map(({ windowId, data }, row) =>
@@ -124,7 +130,10 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   ]
 }
 
-export function buildEpisodeConnections({ episode, shots, assets }: EpisodeContents, document: CanvasDocument): CanvasConnection[] {
+export function buildEpisodeConnections(
+  { episode, shots, assets, storyWindowId }: EpisodeContents,
+  document: CanvasDocument,
+): CanvasConnection[] {
   const ids = episodeIds(episode.id)
   const stored = new Map(document.connections.map((connection) => [connection.id, connection]))
   const createdAt = new Date().toISOString()
@@ -133,16 +142,40 @@ export function buildEpisodeConnections({ episode, shots, assets }: EpisodeConte
     return stored.get(id) ?? { id, fromWindowId, toWindowId, createdAt }
   }
   return [
-    connect(ids.story, ids.script),
+    ...(storyWindowId ? [connect(storyWindowId, ids.script)] : []),
     ...shots.map(({ videoWindowId }) => connect(ids.script, videoWindowId)),
     ...shots.flatMap(({ videoWindowId, policy }) => assetsOfShot(assets, policy).map(({ windowId }) => connect(windowId, videoWindowId))),
     ...shots.map(({ videoWindowId }) => connect(videoWindowId, ids.composition)),
   ]
 }
 
+/**
+ * The node with an episode's story: its own, or the user's only one, unless that is another script's. An outline of the prompts stands in
+ * where there is no text at all.
+ */
+export function findStoryWindowId(
+  { windows, connections }: CanvasDocument,
+  { id, sourceRefs }: EpisodeRecord,
+  given: string | undefined,
+): string | undefined {
+  const ids = episodeIds(id)
+  const isTold = toText(given) || listStoryTexts(sourceRefs).length > 0 || windows.some((window) => window.id === ids.story)
+  const stories = windows.filter(({ type, data }) => type === 'text-editor' && data.source !== EPISODE_SOURCE && toText(data.text))
+  if (isTold || stories.length === 0) return ids.story
+  const isJoined = ({ id: storyId }: CanvasWindow, scriptId?: string) =>
+    connections.some(({ fromWindowId, toWindowId }) => fromWindowId === storyId && (scriptId ?? toWindowId) === toWindowId)
+  const isOnly = (story: CanvasWindow) => stories.length === 1 && !isJoined(story)
+  return (stories.find((story) => isJoined(story, ids.script)) ?? stories.find(isOnly))?.id
+}
+
 /** Where the story stands; a new episode begins below all that is there. */
-function findOrigin({ windows }: CanvasDocument, story: CanvasWindow | undefined): { x: number; y: number } {
+function findOrigin(
+  { windows }: CanvasDocument,
+  story: CanvasWindow | undefined,
+  script: CanvasWindow | undefined,
+): { x: number; y: number } {
   if (story) return story
+  if (script) return { x: script.x - WORKBENCH_TEXT_NODE_DEFAULT_SIZE.width - COLUMN_GAP, y: script.y }
   const bottom = windows.reduce((lowest, { y, height }) => Math.max(lowest, y + height), -Infinity)
   return { x: -420, y: windows.length === 0 ? 0 : bottom + COLUMN_GAP }
 }

@@ -45,6 +45,8 @@ export interface EpisodeContents {
   shots: PlannedShot[]
   bundle: WorldBundle | null
   assets: EpisodeAsset[]
+  /** Nothing where the user's own stories stand beside it. */
+  storyWindowId: string | undefined
 }
 
 const WORDING = {
@@ -59,9 +61,12 @@ export function episodeWording({ episode, shots }: EpisodeContents) {
   return WORDING[readWrittenLanguage(text)]
 }
 
+export const listStoryTexts = (sourceRefs: EpisodeRecord['sourceRefs']) =>
+  sourceRefs.flatMap((source) => readString(source, 'text', 'content', 'sourceText', 'preview') ?? [])
+
 export function resolveEpisodeStoryText(contents: EpisodeContents): string {
   const { episode, shots } = contents
-  const sources = episode.sourceRefs.flatMap((source) => readString(source, 'text', 'content', 'sourceText', 'preview') ?? [])
+  const sources = listStoryTexts(episode.sourceRefs)
   if (sources.length > 0) return sources.join('\n\n')
   const wording = episodeWording(contents)
   const beats = shots.map(

@@ -1,8 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import { getConnectedImageReferenceInputs, readNodeUploads, toManualReferenceInputs } from '#schema/canvas/generation-inputs/index'
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
+import { getDefaultAspectRatioId, getMediaAspectRatioOption } from '#schema/generation/media-aspect-ratios'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
-import { cutText, type JsonRecord, readString, toRecord } from '#schema/record-reading'
+import { IMAGE_RESOLUTION_IDS } from '#schema/generation/resolutions'
+import { setFields } from '#schema/production/set-fields'
+import { cutText, type JsonRecord, readEnum, readString, toRecord, toText } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
+import type { ImageToolRequest } from '../generation/request-schemas'
 import { findShot } from '../lookups'
 import { findWindow, type LoadedCanvas, type NodeTarget, placeNewWindow, requireCanvas } from './project-canvas'
 import { assertNotTheUsers, queueOnNode } from './task-node'
@@ -28,6 +33,22 @@ export function resolveMcpImageCanvasTarget(store: LocalStore, request: ImageDes
   }
   findImageNode(requireCanvas(store, projectId), windowId)
   return { projectId, windowId: windowId ?? `mcp_image_${randomUUID()}` }
+}
+
+/** What an order for a node leaves open is the node's own, as when its user orders. The sheet of an asset is made by the World alone. */
+export function completeFromNode(store: LocalStore, request: ImageToolRequest, target: NodeTarget | undefined): ImageToolRequest {
+  const { document } = target ? requireCanvas(store, target.projectId) : {}
+  const node = document && findWindow(document, target?.windowId)
+  if (!document || !node || request.targetAsset) return request
+  const { data } = node
+  const inputs = [...getConnectedImageReferenceInputs(node.id, document), ...toManualReferenceInputs(readNodeUploads(data), node.id)]
+  return setFields<ImageToolRequest>({
+    ...request,
+    prompt: request.prompt || toText(data.prompt),
+    resolution: request.resolution ?? readEnum(data, IMAGE_RESOLUTION_IDS, 'imageResolution'),
+    aspectRatio: request.aspectRatio ?? getMediaAspectRatioOption(data.aspectRatioId)?.id ?? getDefaultAspectRatioId(node.type),
+    referenceImages: request.referenceImages ?? (inputs.length > 0 ? inputs : undefined),
+  })
 }
 
 /** Creates the node, or takes it over. Its picture stays until the new one is there. */

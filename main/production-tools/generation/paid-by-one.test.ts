@@ -22,7 +22,7 @@ type Order = (way: Way) => Promise<true | string>
 
 async function openFilm() {
   const { store, call, calls, createFilm } = await openTestTools()
-  const film = await createFilm()
+  const film = await createFilm('Dawn', false)
   const { projectId, worldId, characterId, shotIds, episodeId, canvas } = film
   store.settings.setActiveProjectId(projectId)
   await call('sync_episode_to_canvas', { projectId, episodeId })
@@ -171,7 +171,7 @@ test.each(WAYS.flatMap((first) => WAYS.map((second) => [first, second])).filter(
 
 test('of two orders at once for one asset, or for the same free picture, one is paid for, and another only when it is wanted', async () => {
   const { call, calls, createFilm } = await openTestTools()
-  const { projectId, worldId, characterId: entityId } = await createFilm()
+  const { projectId, worldId, characterId: entityId } = await createFilm('Dawn', false)
   const orders = [
     { projectId, worldId, targetAsset: { kind: 'character_sheet', entityId } },
     { projectId, prompt: 'A lamp' },
@@ -190,7 +190,7 @@ test('of two orders at once for one asset, or for the same free picture, one is 
 
 test("an agent's picture that is paid for and still to be fetched is not bought for the script", async () => {
   const { store, createFilm } = await openTestTools()
-  const { worldId, characterId: entityId } = await createFilm()
+  const { worldId, characterId: entityId } = await createFilm('Dawn', false)
   const generationSource = { worldId, worldAssetTarget: { kind: 'character_sheet', entityId } }
   const receipt = store.tasks.createGenerationTask('task', 'image', { generationMode: 'local_byok', generationSource })
   store.tasks.setGenerationTaskProviderTaskId('task', `media-image-${randomUUID()}`)

@@ -2,7 +2,7 @@ import { SEEDREAM_IMAGE_MODEL_LITE, SEEDREAM_IMAGE_MODEL_PRO } from '#schema/gen
 import { type ImageGenerationRequest, LOCAL_IMAGE_PROVIDERS } from '#schema/generation/media-requests'
 import { DEFAULT_KIE_IMAGE_RESOLUTION, IMAGE_RESOLUTION_IDS } from '#schema/generation/resolutions'
 import { isOneOf } from '#schema/record-reading'
-import { resolveMcpImageCanvasTarget } from '../canvas/image-target'
+import { completeFromNode, resolveMcpImageCanvasTarget } from '../canvas/image-target'
 import type { NodeTarget } from '../canvas/project-canvas'
 import { findProject, requireWorld } from '../lookups'
 import type { ProductionServices } from '../production-services'
@@ -29,13 +29,14 @@ type ModelChoice = Pick<ImageGenerationRequest, 'resolution' | 'cloudModelId' | 
 const SEEDREAM_IMAGE_MODELS = [SEEDREAM_IMAGE_MODEL_LITE, SEEDREAM_IMAGE_MODEL_PRO]
 
 /** Fixes all about a request and checks what can be checked. It writes nothing and spends nothing. */
-export async function prepareImageGeneration(services: ProductionServices, request: ImageToolRequest): Promise<PreparedImageGeneration> {
+export async function prepareImageGeneration(services: ProductionServices, given: ImageToolRequest): Promise<PreparedImageGeneration> {
   const { localStore: store, capabilityService } = services
+  const canvasTarget = resolveMcpImageCanvasTarget(store, given)
+  const request = completeFromNode(store, given, canvasTarget)
   const generationMode = freezeGenerationMode(capabilityService, request.generationMode)
   const modelId = requestedMcpModelId(request, generationMode)
   const choice = await (generationMode === 'cloud' ? chooseCloudModel : chooseOwnModel)(services, request, modelId)
   const target = resolveMcpWorldImageTarget(store, request)
-  const canvasTarget = resolveMcpImageCanvasTarget(store, request)
   assertRequestResolves(store, request)
   const completed = resolveMcpImageGenerationInput(store, request, target)
   if (choice.localProvider === 'kie' && completed.referenceImages?.length && modelId?.includes('text-to-image')) {

@@ -66,7 +66,7 @@ test('facts that a change of an asset leaves out stay, and null takes one away',
 
 test('what an agent writes over an asset without a picture can be gone back to, and forth again', async () => {
   const { store, call, createFilm } = await openTestTools()
-  const { worldId, characterId: entityId } = await createFilm()
+  const { worldId, characterId: entityId } = await createFilm('Dawn', false)
   const own = store.worlds.updateCharacter(entityId, {
     dna: { profile: 'The keeper', visualDescription: 'A red coat, as the user has it' },
   })
@@ -87,7 +87,7 @@ test('what an agent writes over an asset without a picture can be gone back to, 
 
 test('what an agent writes over the texts of an asset stays in its history once, however often the agent goes on', async () => {
   const { store, call, createFilm } = await openTestTools()
-  const { worldId, characterId: entityId } = await createFilm()
+  const { worldId, characterId: entityId } = await createFilm('Dawn', false)
   const [first, second] = [addTestBlob(store, 'first'), addTestBlob(store, 'second')]
   await call('save_world_asset_image', { worldId, entityKind: 'character', entityId, blobHash: first })
   store.worlds.updateCharacter(entityId, { dna: { visualDescription: 'A red coat, as the user has it' } })

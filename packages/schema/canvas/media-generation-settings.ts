@@ -118,6 +118,10 @@ const KEPT_KEYS = [
   ...(['promptBeforeOptimization', 'promptBeforeOptimizationSource'] as const),
 ] as const
 
+/** What its prompt is made with. Null stands for what the node doesn't have. */
+export const capturePromptSettings = (data: JsonRecord): JsonRecord =>
+  Object.fromEntries(KEPT_KEYS.filter((key) => key !== 'prompt').map((key) => [key, data[key] ?? null]))
+
 const MAX_KEPT_SETTINGS = 20
 
 /**

@@ -16,6 +16,7 @@ test.each([
   { prompt: 'Ann tells him that she is leaving.', dialogue: 'Ann: I am leaving.', untold: ['Ann: I am leaving.'] },
   { prompt: '墙上贴着写有“禁止入内”的纸。阿福凑近看。', dialogue: '阿福：写的什么？', untold: ['阿福：写的什么？'] },
   { prompt: '大屏幕上显示“登机中”，陈默抬头。', dialogue: '陈默：该走了。', untold: ['陈默：该走了。'] },
+  { prompt: '@Ann turns to @Ben. "Go," she says. He nods: "Now?"', dialogue: 'Ann: Go!\nBen: Right away?', untold: [] },
 ])('$prompt leaves untold: $untold', ({ prompt, dialogue, untold }) => {
   expect(findUntoldLines(prompt, dialogue)).toEqual(untold)
 })

@@ -6,6 +6,8 @@ import { holdsSpeech, speechExcerpts } from './timeline/timeline-speech'
 interface Speech {
   words: string
   around: string
+  /** Whom a "he" or "she" can mean. */
+  before: string
 }
 
 /** Of the line's pairs of letters, how many have to be in a speech that says the same. */
@@ -57,16 +59,21 @@ function readSpeaker(line: string): string {
 
 function readSpeeches(prompt: string, speakers: readonly string[]): Speech[] {
   const quoted = findQuotedPassages(prompt)
+  const tellWho = (around: string, before: string) => {
+    const names = toLetters(around)
+    const isNamed = speakers.some((speaker) => speaker !== '' && names.includes(speaker))
+    return { around: names, before: isNamed ? '' : toLetters(before) }
+  }
   const speeches = quoted.flatMap(({ start, end, text }, at): Speech[] => {
     const before = prompt.slice(quoted[at - 1]?.end ?? 0, start)
     const after = /^[^\n.。!！?？"“「]*/u.exec(prompt.slice(end, quoted[at + 1]?.start))?.[0] ?? ''
     const isWriting = WRITING_BEFORE.test(before) || WRITING_AFTER.test(after)
-    return isWriting ? [] : [{ words: toLetters(text), around: toLetters(before + after) }]
+    return isWriting ? [] : [{ words: toLetters(text), ...tellWho(before + after, prompt.slice(0, start)) }]
   })
   const labelled = prompt.split('\n').flatMap((line): Speech[] => {
     const speaker = readSpeaker(line)
     const isSpeech = speaker !== '' && speakers.includes(speaker) && findQuotedPassages(line).length === 0
-    return isSpeech ? [{ words: toLetters(speechExcerpts(line).join('')), around: speaker }] : []
+    return isSpeech ? [{ words: toLetters(speechExcerpts(line).join('')), around: speaker, before: '' }] : []
   })
   return [...speeches, ...labelled].filter(({ words }) => words !== '')
 }
@@ -78,9 +85,9 @@ function saysTheSame({ words }: Speech, line: string): boolean {
 }
 
 /** A line without a speaker is anybody's, and a translated one's speaker has another name there, too. */
-function isBySpeaker({ words, around }: Speech, line: string): boolean {
+function isBySpeaker({ words, around, before }: Speech, line: string): boolean {
   const speaker = readSpeaker(line)
-  if (speaker === '' || around.includes(speaker)) return true
+  if (speaker === '' || around.includes(speaker) || before.includes(speaker)) return true
   const isNarrator = NARRATOR_LABELS.some((label) => toLetters(label) === speaker)
   if (isNarrator) return NARRATOR_LABELS.some((label) => around.includes(toLetters(label)))
   return isLatin(words) !== isLatin(speechExcerpts(line).join(''))

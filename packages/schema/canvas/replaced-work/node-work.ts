@@ -3,6 +3,7 @@ import { isGeneratedScript, mapShotTexts } from '../../production/generated-scri
 import { setFields } from '../../production/set-fields'
 import { isRecord, type JsonRecord, readString, toList } from '../../record-reading'
 import { createId } from '../create-id'
+import { capturePromptSettings } from '../media-generation-settings'
 import { unlessScriptIsDamaged } from '../script-shots'
 import { hashStableValue } from '../stable-hash'
 
@@ -73,7 +74,7 @@ export function recordReplacedWork(
   const isSame = by === 'agent' ? signWork(type, before) === signature : isEqual(pickWork(type, before), pickWork(type, after))
   // Work that stays is still the user's when the outsider comes back.
   if (isSame) return known ? { ...NO_REPLACED_WORK, agentWork: known } : {}
-  const replaced = isUsersWork(type, before, known, by) ? { id, data: pickKeptWork(type, before) } : known?.replaced
+  const replaced = isUsersWork(type, before, known, by) ? { id, data: pickWholeWork(type, before, by) } : known?.replaced
   return { ...NO_REPLACED_WORK, agentWork: setFields({ signature, replaced, by: by === 'agent' ? undefined : by }) }
 }
 
@@ -92,7 +93,7 @@ export function findAgentWork(type: string, data: JsonRecord): string | undefine
 /** The data with the work that the node showed until an agent changed it. Nothing when it showed none, or the same. */
 export function returnToSeenWork(type: string, data: JsonRecord, seen: JsonRecord): JsonRecord | undefined {
   if (!hasWork(type, seen) || signWork(type, seen) === signWork(type, data)) return undefined
-  return setFields({ ...withoutWork(type, data), ...pickKeptWork(type, seen), agentWork: readOutsideWork(type, seen) })
+  return returnFields(type, data, { ...pickWholeWork(type, seen, 'agent'), agentWork: readOutsideWork(type, seen) })
 }
 
 /**
@@ -110,9 +111,21 @@ export function restoreReplacedWork(
   const isSeen = isLost && isUsersWork(type, seen, readOutsideWork(type, seen), work?.by)
   if (!work?.replaced || !(isSeen || isLeftByOutsider(type, data, work))) return undefined
   const { id } = work.replaced
-  const own = isSeen ? pickKeptWork(type, seen) : work.replaced.data
-  return { id, data: setFields({ ...withoutWork(type, data), ...own }), by: work.by ?? 'agent' }
+  const own = isSeen ? pickWholeWork(type, seen, work.by ?? 'agent') : work.replaced.data
+  return { id, data: returnFields(type, data, own), by: work.by ?? 'agent' }
 }
+
+/** An agent also changes what a prompt is made with: settings, pictures, and what the user has written for the provider in its place. */
+const pickWholeWork = (type: string, data: JsonRecord, by: Outsider): JsonRecord => ({
+  ...(by === 'agent' && MADE_OF_PROMPTS.includes(type) && capturePromptSettings(data)),
+  ...pickKeptWork(type, data),
+})
+
+const MADE_OF_PROMPTS = ['image-generation', 'video-generation']
+
+/** Null takes a field away. */
+const returnFields = (type: string, data: JsonRecord, own: JsonRecord): JsonRecord =>
+  setFields({ ...withoutWork(type, data), ...Object.fromEntries(Object.entries(own).map(([field, value]) => [field, value ?? undefined])) })
 
 /** The data without what an outsider has replaced, where the user has gone on with the outsider's work: nothing leads back behind that. */
 export function forgetReplacedWork(type: string, data: JsonRecord): JsonRecord {
