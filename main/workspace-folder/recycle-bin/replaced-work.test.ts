@@ -60,7 +60,7 @@ const listWords = (script: unknown) => (script as GeneratedScript).shots.map(({ 
 
 test.each<[type: string, mine: CanvasWindow['data'], next: CanvasWindow['data']]>([
   ['text-editor', { text: 'Mine' }, { text: 'Imported', sourceDocument: { fileName: 'chapter.txt' } }],
-  ['video-generation', { prompt: 'Mine', promptSource: 'user' }, { prompt: 'Of the shot', promptSource: 'script' }],
+  ['video-generation', { prompt: 'Mine', promptSource: 'user' }, { prompt: 'Also mine', promptSource: 'user' }],
   ['script', { script: storyboard('mine'), assetSourceSignature: 'old' }, { script: storyboard('new'), assetSourceSignature: 'new' }],
 ])('what replaced the work of a %s changes places with it, as often as the user likes', async (type, mine, next) => {
   const { replace, list, restore, dataOf, save, read } = await openCanvas(createSampleWindow({ id: 'node', type, data: mine }))
@@ -74,6 +74,15 @@ test.each<[type: string, mine: CanvasWindow['data'], next: CanvasWindow['data']]
 
   // An undo does the same without the recycle bin, which then has nothing more to offer than the canvas.
   save({ ...read(), windows: read().windows.map((node) => ({ ...node, data: mine })) })
+  expect(await list()).toEqual([])
+})
+
+test('a prompt of the storyboard, which comes back with that, leaves nothing in the recycle bin', async () => {
+  const mine = { prompt: 'Mine', promptSource: 'user' }
+  const { replace, list, restore, dataOf } = await openCanvas(createSampleWindow({ id: 'node', type: 'video-generation', data: mine }))
+  await replace('node', { prompt: 'Of the shot', promptSource: 'script' })
+  await restore()
+  expect(dataOf('node')).toEqual(mine)
   expect(await list()).toEqual([])
 })
 

@@ -18,7 +18,8 @@ export interface OwnReplacedWork {
 /** Nothing where there is no work yet. With the id of a shot, only the clip that is deleted with it. */
 export function takeOwnWork(node: CanvasWindow, deletedShotId?: string): OwnReplacedWork | undefined {
   const { type, data } = node
-  if (!hasWork(type, data)) return undefined
+  // A prompt that follows its shot comes back with that.
+  if (!hasWork(type, data) || data.promptSource === 'script') return undefined
   const work = setFields(pickKeptWork(type, data))
   if (deletedShotId === undefined) return { node: { ...node, data: work } }
   const { script } = data
