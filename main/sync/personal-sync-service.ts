@@ -9,7 +9,7 @@ import { pushPendingPersonalWorkspace, type ReportActivity, sendLeftOutFiles } f
 import { readLeftOut } from '../store'
 import { entityKey, fetchRemoteEntities } from './sync-cloud'
 import { SyncError } from './sync-error'
-import { findSyncUser, type KnownMedia, type SyncDeps, SyncRun } from './sync-run'
+import { findSyncUser, type KnownMedia, METADATA_TIMEOUT_MS, type SyncDeps, SyncRun } from './sync-run'
 import { readWorldName } from './world-changes'
 import { executeWorldSync } from './world-execution'
 import { previewWorld } from './world-preview'
@@ -137,6 +137,7 @@ export class PersonalSyncService {
         carried: new Set(),
         rests: new Map(),
         hasMoreToCome: false,
+        pageTimeoutMs: METADATA_TIMEOUT_MS,
       }
       this.#media.set(ownerId, known)
       return known

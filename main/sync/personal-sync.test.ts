@@ -3,6 +3,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
+import { AuthRequestError } from '../account'
 import { LocalStore } from '../store'
 import { addTestBlob, recordChanges } from '../store/test-store'
 import { PersonalSyncService } from './personal-sync-service'
@@ -694,6 +695,15 @@ test('a serial whose replaced states make pages too long for the cloud arrives o
   cloud.synced.longestReadMs = 1.5
   await fresh.sync()
   expect([read(fresh), fresh.store.projects.listProjects().length, fresh.service.hasMoreToCome()]).toEqual(['five', 1, false])
+})
+
+test('a cloud that takes long for a single project gets more time with the next pull', async () => {
+  const { studio } = await shareProject()
+  const timeout = new AuthRequestError('Cloud request timed out.', { transient: true, code: 'CLOUD_REQUEST_TIMEOUT' })
+  const requests = vi.spyOn(studio.account, 'requestCloudApi').mockRejectedValueOnce(timeout)
+  await expect(studio.sync()).rejects.toThrow(timeout)
+  await studio.sync()
+  expect(requests.mock.calls.map(([, , , options]) => options?.timeoutMs)).toEqual([15_000, 30_000])
 })
 
 test('a 404 on a later page keeps the cursor', async () => {

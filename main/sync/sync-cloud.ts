@@ -8,7 +8,7 @@ import {
   type SyncOperation,
 } from '#schema/records/sync-operation'
 import { AuthRequestError, LongJson } from '../account'
-import { isNotFound, type SyncRun } from './sync-run'
+import { isNotFound, type SyncRun, TRANSFER_TIMEOUT_MS } from './sync-run'
 
 export interface RemoteEntity extends PulledSyncEntity {
   updatedAt: string
@@ -145,8 +145,12 @@ export function readEntityKey(key: string): { entityType: SyncEntityType; entity
 async function fetchPage(run: SyncRun, cursor: number, limit: number): Promise<JsonRecord | null> {
   const query = new URLSearchParams({ workspace_id: run.workspace.id, since_revision: String(cursor), limit: String(limit) })
   try {
-    return await run.request('GET', `/v1/sync/pull?${query.toString()}`)
+    return await run.request('GET', `/v1/sync/pull?${query.toString()}`, undefined, run.media.pageTimeoutMs)
   } catch (error) {
+    // Less than one project can't be asked for. Without more time, each pull would end here.
+    if (limit === 1 && error instanceof AuthRequestError && error.code === 'CLOUD_REQUEST_TIMEOUT') {
+      run.media.pageTimeoutMs = Math.min(run.media.pageTimeoutMs * 2, TRANSFER_TIMEOUT_MS)
+    }
     if (isNotFound(error)) return null
     throw error
   }

@@ -24,11 +24,13 @@ export interface KnownMedia {
   rests: Map<string, { from: number; ms: number }>
   /** Also after a pull that has failed. */
   hasMoreToCome: boolean
+  /** How long a pull waits for a page. */
+  pageTimeoutMs: number
 }
 
 /** Counted from the last bytes that moved. */
-const METADATA_TIMEOUT_MS = 15_000
-const TRANSFER_TIMEOUT_MS = 120_000
+export const METADATA_TIMEOUT_MS = 15_000
+export const TRANSFER_TIMEOUT_MS = 120_000
 /** In one synchronisation. On a slow line, or while the cloud's storage is down, nothing that was written waits longer for pictures. */
 const MS_FOR_FILES = 10_000
 
