@@ -12,8 +12,12 @@ import { startStudio } from './studio'
 
 const LOOK = 'A grey braid and a yellow oilskin'
 
+const lighthouse = createLighthouseScript()
+const showInEach = (...requiredAssetNames: string[]) => lighthouse.shots.map((shot) => ({ ...shot, requiredAssetNames }))
+
 const script = {
-  ...createLighthouseScript(),
+  ...lighthouse,
+  shots: showInEach('Mara', 'Lamp room', 'Lamp key'),
   characters: [createSampleAsset({ id: 'mara', name: 'Mara', summary: 'The keeper of the light', visualDescription: LOOK })],
   scenes: [createSampleAsset({ id: 'room', kind: 'scene', name: 'Lamp room', summary: 'A round room of glass and brass' })],
   props: [createSampleAsset({ id: 'key', kind: 'prop', name: 'Lamp key', summary: 'A worn brass key' })],
@@ -104,7 +108,10 @@ test('a person who changes has one face: the changed look is drawn once the firs
   const document = createSampleDocument(
     canvas.windows.map((window) => ({
       ...window,
-      data: { ...window.data, script: { ...script, characters: looks, scenes: [], props: [] } },
+      data: {
+        ...window.data,
+        script: { ...script, characters: looks, scenes: [], props: [], shots: showInEach('Mara', 'Mara·cropped curls') },
+      },
     })),
   )
   await page.evaluate(async (changed) => {

@@ -155,6 +155,9 @@ test('what cannot reach its provider fails before anything is paid', async () =>
   const unseen = [{ blobHash: await t.addPicture('Ana'), ...character('Ana') }, voice('Bea', await t.addVoice('Bea', 3))]
   await expect(ark.generateVideo({ ...REQUEST, referenceMedia: unseen })).rejects.toThrow('missing its matching character visual: Bea')
   expect(t.ledger.charges).toEqual([])
+  const [ana, bea] = unseen
+  await ark.generateVideo({ ...REQUEST, referenceMedia: [ana!, { ...bea!, isOnlyHeard: true }] })
+  expect(JSON.stringify(requestsOf(t.ark, 'submit')[0]!.json)).toContain('reference_audio')
 })
 
 test('a character that cannot be registered goes as an image, and the fast models fall back from 1080p', async () => {

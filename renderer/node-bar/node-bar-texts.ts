@@ -33,7 +33,11 @@ export const nodeBarTexts = {
           zh: '请输入创意，或连接一个故事文本。',
           ja: 'アイデアを入力するか、物語のテキストをつないでください。',
         },
-        allAssetsGenerated: { en: 'All assets have their image.', zh: '所有资产都已有图片。', ja: 'すべてのアセットに画像があります。' },
+        allAssetsGenerated: {
+          en: 'Everything that the film shows has its image.',
+          zh: '影片中出现的资产都已有图片。',
+          ja: '映像に登場するアセットには、すべて画像があります。',
+        },
         shotGroupingActive: { en: 'The shots are being grouped.', zh: '正在编组镜头。', ja: 'ショットをグループ化しています。' },
         shotGroupingFailed: {
           en: 'Grouping the shots failed. Try it again in the storyboard.',

@@ -3,9 +3,9 @@ import type { ScriptData } from '#schema/canvas/node-data'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { parseWorldStyle } from '#schema/production/styles/world-style'
 import {
-  countGeneratedAssets,
   countReadyPrompts,
   getAllScriptAssets,
+  listUnreadyScriptAssets,
   type ScriptWorkflowActionState,
 } from '#interface-rules/script-state/index'
 import { WorldStyleBindingCard, worldStyleProfileDisplayName, worldStyleProfilePreviewUrl } from '../asset-controls'
@@ -59,8 +59,9 @@ function WorkspaceTabs({ windowId, workspace, script, workflow }: ScriptDialogHe
   const prompts = shotGroupingBlocked
     ? ({ ready: 0, total: 0, status: shotGroupingActive ? 'grouping' : 'groupingFailed' } as const)
     : ({ ready: countReadyPrompts(script), total: script.shots.length, status: 'prompts' } as const)
+  const assetCount = getAllScriptAssets(script).length
   const tabs = [
-    { name: 'assets', Icon: Trees, ready: countGeneratedAssets(script), total: getAllScriptAssets(script).length, status: 'assets' },
+    { name: 'assets', Icon: Trees, ready: assetCount - listUnreadyScriptAssets(script).length, total: assetCount, status: 'assets' },
     { name: 'prompts', Icon: TextCursorInput, ...prompts },
   ] as const
   return (

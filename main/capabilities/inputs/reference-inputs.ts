@@ -59,6 +59,7 @@ function videoReference(entry: JsonRecord): VideoReference {
     fileName: optionalText(entry.fileName, 'Reference file name'),
     sizeBytes: entry.sizeBytes === null ? null : optionalFinite(entry.sizeBytes, 'Reference size bytes'),
     speakerName: optionalText(entry.speakerName, 'Reference speaker name'),
+    isOnlyHeard: entry.isOnlyHeard === true || undefined,
     voiceProfileName: optionalText(entry.voiceProfileName, 'Voice profile name'),
     voiceGender: optionalChoice(['male', 'female'], entry.voiceGender, 'Voice gender'),
     continuityBoundary: optionalChoice(CONTINUITY_BOUNDARIES, entry.continuityBoundary, 'Continuity boundary'),

@@ -28,8 +28,9 @@ export function characterOf({ worldEntityType, worldEntityId }: VideoReference):
 export function filterVolcengineOptionalAudioReferences(references: readonly KindedReference[]): KindedReference[] {
   const visuals = references.filter(({ mediaKind }) => mediaKind !== 'audio')
   const shown = new Set(visuals.map(characterOf))
-  const isDropped = (reference: KindedReference) =>
-    reference.mediaKind === 'audio' && (visuals.length === 0 || (Boolean(characterOf(reference)) && !shown.has(characterOf(reference))))
+  const lacksPicture = (reference: KindedReference) =>
+    !reference.isOnlyHeard && Boolean(characterOf(reference)) && !shown.has(characterOf(reference))
+  const isDropped = (reference: KindedReference) => reference.mediaKind === 'audio' && (visuals.length === 0 || lacksPicture(reference))
   const dropped = references.filter(isDropped)
   const voices = dropped.filter(isCanonicalVoice)
   if (voices.length > 0) {

@@ -1,7 +1,7 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
-import { getAllScriptAssets, isAssetGenerated } from '../script-state/script-assets'
+import { getAllScriptAssets, isAssetGenerated, listUnreadyScriptAssets } from '../script-state/script-assets'
 
 export interface FoundScriptAsset {
   scriptNode: CanvasWindow
@@ -24,7 +24,8 @@ export function replaceScriptAsset(script: GeneratedScript, asset: GeneratedScri
 export function getScriptAssetPreparationStatus(script: GeneratedScript): NonNullable<ScriptData['assetPreparationStatus']> {
   const assets = getAllScriptAssets(script)
   if (assets.length === 0) return 'idle'
-  if (assets.every(isAssetGenerated)) return 'succeeded'
-  if (assets.some(({ generationStatus }) => generationStatus === 'queued' || generationStatus === 'generating')) return 'processing'
+  const isRunning = ({ generationStatus }: GeneratedScriptAsset) => generationStatus === 'queued' || generationStatus === 'generating'
+  if (assets.some((asset) => isRunning(asset) && !isAssetGenerated(asset))) return 'processing'
+  if (listUnreadyScriptAssets(script).length === 0) return 'succeeded'
   return assets.some((asset) => asset.generationStatus === 'failed' || asset.generationError) ? 'failed' : 'idle'
 }

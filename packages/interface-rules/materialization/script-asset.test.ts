@@ -20,7 +20,7 @@ const script = (id = 'script', asset = {}) =>
   node({
     id,
     type: 'script',
-    data: { script: { characters: [{ id: 'a', kind: 'character', name: 'Ann', ...asset }], scenes: [], props: [] } },
+    data: { script: { characters: [{ id: 'a', kind: 'character', name: 'Ann', ...asset }], scenes: [], props: [], shots: [] } },
   })
 const running = node({ id: 'image', type: 'image-generation', data: { generationRunId: 'run', scriptAssetBinding: binding } })
 const shown = (id: string, entityId = 'ann') =>

@@ -13,7 +13,7 @@ import { applyPreparedScriptAssetsToCanvas } from './apply-prepared-assets'
 import { listAssetPlaces, removeScriptAssets, restoreScriptAssets } from './asset-edits'
 import { syncScriptAssetStateFromImageWindows } from './asset-state-sync'
 import { patchScriptNode, syncScriptAssetsOnCanvas } from './canvas-sync'
-import { countGeneratedAssets } from '../script-state/script-assets'
+import { listUnreadyScriptAssets } from '../script-state/script-assets'
 import { linkPreparedAsset, prepareScriptAssetIdentitiesInWorld } from './prepare-identities'
 import { reconcileGeneratedScriptWithWorld } from './world-reconciliation'
 
@@ -100,7 +100,7 @@ test('an asset whose entity was deleted has to be made again, in the same node, 
   )
   const without = syncScriptAssetsOnCanvas({ ...placed, windows }, { ...surroundings, world: deleted })
   const [lost] = dataOf(without).script!.characters
-  expect([countGeneratedAssets(dataOf(placed).script!), countGeneratedAssets(dataOf(without).script!)]).toEqual([1, 0])
+  expect([placed, without].map((document) => listUnreadyScriptAssets(dataOf(document).script!).length)).toEqual([0, 1])
   expect(syncScriptAssetsOnCanvas(without, { ...surroundings, world: deleted })).toBe(without)
   expect(syncScriptAssetsOnCanvas(without, { ...surroundings, world: undefined })).toBe(without)
   expect(dataOf(syncScriptAssetsOnCanvas(without, surroundings)).script?.characters).toMatchObject([{ promotedEntityId: 'ann' }])

@@ -2,7 +2,14 @@ import { isScriptAssetWorkflowActive, isScriptNodeGenerationActive } from '../ca
 import type { ScriptData } from '#schema/canvas/node-data'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/referenced-assets'
-import { getAllScriptAssets, isAssetGenerated, isScriptAssetIdentityReady, isScriptAssetInventoryReady } from './script-assets'
+import { listCharactersOnlyHeardIn } from '#schema/scripts/shots/shown-assets'
+import {
+  getAllScriptAssets,
+  isAssetGenerated,
+  isScriptAssetIdentityReady,
+  isScriptAssetInventoryReady,
+  listUnreadyScriptAssets,
+} from './script-assets'
 import { isScriptShotPromptReady } from './shot-prompts'
 import { getStoryboardPromptReadiness } from './storyboard-structure'
 import { type StoryboardQualityReport, validateGeneratedScriptStoryboard } from './storyboard-validation'
@@ -18,7 +25,7 @@ export function getScriptWorkflowActionState(data: ScriptData = {}, assetPrepara
   const { assetInventoryReady, scriptGenerationActive } = activity
   const shots = script?.shots ?? []
   const assets = script ? getAllScriptAssets(script) : []
-  const allAssetsGenerated = assetInventoryReady && assets.every(isAssetGenerated)
+  const allAssetsGenerated = assetInventoryReady && script !== undefined && listUnreadyScriptAssets(script).length === 0
   const hasUncomposedShot = !shots.every(isScriptShotPromptReady)
   const readyVideoShotIds = shots.filter((shot) => describeShot(data, activity, shot).canCreateVideoNode).map(({ id }) => id)
   // Checked only for those who ask: the buttons don't, and they follow every edit.
@@ -76,7 +83,10 @@ function describeShot(
   shot: GeneratedScriptShot | undefined,
 ) {
   const referencedAssets = script && shot ? resolveScriptShotReferencedAssets(script, shot) : []
-  const missingAssets = referencedAssets.filter((asset) => !isAssetGenerated(asset))
+  const heardIds = script && shot ? listCharactersOnlyHeardIn(script, shot) : []
+  const missingAssets = referencedAssets.filter((asset) =>
+    heardIds.includes(asset.id) ? !isScriptAssetIdentityReady(asset) : !isAssetGenerated(asset),
+  )
   const promptReady = shot !== undefined && isScriptShotPromptReady(shot)
   const shotPromptCompositionActive = activity.promptCompositionActive && (!composing?.length || composing.includes(shot?.id ?? ''))
   const isHeldUp = activity.scriptGenerationActive || activity.shotGroupingBlocked || shotPromptCompositionActive

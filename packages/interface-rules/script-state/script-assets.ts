@@ -3,6 +3,7 @@ import { DEFAULT_KIE_IMAGE_RESOLUTION } from '#schema/generation/resolutions'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import { getScriptAssetCandidates as getAllScriptAssets } from '#schema/scripts/mentions/mention-candidates'
+import { listShownAssets } from '#schema/scripts/shots/shown-assets'
 import { type CurrentStyle, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
 
 export { getAllScriptAssets }
@@ -29,10 +30,14 @@ export function isAssetGenerated(asset: GeneratedScriptAsset): boolean {
   return isScriptAssetIdentityReady(asset) && (toText(asset.imageBlobHash) || toText(asset.imageUrl)) !== ''
 }
 
-export const getUngeneratedScriptAssets = (script: GeneratedScript) =>
-  getAllScriptAssets(script).filter((asset) => !isAssetGenerated(asset))
+/** Those whose picture the film needs and doesn't have. Whom no shot shows is drawn only when the user asks for it. */
+export const getUngeneratedScriptAssets = (script: GeneratedScript) => listShownAssets(script).filter((asset) => !isAssetGenerated(asset))
 
-export const countGeneratedAssets = (script: GeneratedScript): number => getAllScriptAssets(script).filter(isAssetGenerated).length
+/** Those that lack anything that the film needs. Who is only heard has a voice in the World. */
+export function listUnreadyScriptAssets(script: GeneratedScript): GeneratedScriptAsset[] {
+  const ungenerated = getUngeneratedScriptAssets(script)
+  return getAllScriptAssets(script).filter((asset) => !isScriptAssetIdentityReady(asset) || ungenerated.includes(asset))
+}
 
 export const getLinkedEntityId = (asset: GeneratedScriptAsset | null | undefined): string | undefined =>
   asset?.promotedEntityId ?? asset?.worldMatch?.entityId

@@ -1,7 +1,7 @@
 import { isScriptAssetWorkflowActive } from '../canvas/is-canvas-node-workflow-active'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { SCRIPT_STEPS, type ScriptStep } from '#schema/scripts/production-steps'
-import { getAllScriptAssets, isAssetGenerated, isScriptAssetInventoryReady } from './script-assets'
+import { isScriptAssetInventoryReady, listUnreadyScriptAssets } from './script-assets'
 import { isScriptShotPromptReady } from './shot-prompts'
 
 /** Which steps are done. */
@@ -13,7 +13,7 @@ export function getScriptWorkflowStepStatus(data: ScriptData | undefined, hasAll
   const hasShots = script.shots.length > 0
   return {
     script: hasShots,
-    assets: isScriptAssetInventoryReady(data) && getAllScriptAssets(script).every(isAssetGenerated),
+    assets: isScriptAssetInventoryReady(data) && listUnreadyScriptAssets(script).length === 0,
     prompts: hasShots && script.shots.every(isScriptShotPromptReady),
     video: hasAllShotVideos,
   }

@@ -5,6 +5,7 @@ import {
   findUnavailableConnectedWorldAsset,
   findVideoSourceShot,
   listMissingWorldReferences,
+  listOnlyHeardCharacters,
   type MissingReference,
   type WorldReferenceStore,
 } from '#schema/canvas/generation-inputs/index'
@@ -88,7 +89,8 @@ async function readScriptVideoAutoRoutingUnit(
   const counts = countReferences(referenceMedia)
   const awaitsFrame = data.continuityPredecessorShotId && !data.continuityIncomingReference
   const { prompt, videoDurationSeconds, cloudDurationSeconds } = data
-  const listMissing = (speakerIds: string[]) => (world ? listMissingWorldReferences(data, world, speakerIds) : [])
+  const onlyHeardIds = listOnlyHeardCharacters(data, document)
+  const listMissing = (speakerIds: string[]) => (world ? listMissingWorldReferences(data, world, speakerIds, onlyHeardIds) : [])
   const missingReferences = { withVoices: listMissing(speakingCharacters.map(({ entityId }) => entityId)), withoutVoices: listMissing([]) }
   return {
     ...{ prompt, videoDurationSeconds, cloudDurationSeconds },

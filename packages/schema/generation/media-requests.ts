@@ -75,6 +75,8 @@ export interface VideoReference extends ImageReference {
   sizeBytes?: number | null
   /** The character whose voice an audio reference carries. */
   speakerName?: string
+  /** Nobody sees the speaker, who needs no picture. */
+  isOnlyHeard?: boolean
   voiceProfileName?: string
   voiceGender?: VoiceGender
   continuityBoundary?: (typeof CONTINUITY_BOUNDARIES)[number]

@@ -11,7 +11,12 @@ import { findScriptAssetGenerationWindow } from '#interface-rules/script-assets/
 import { listDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
 import { createEntityRequest, findAssetEntityId, linkPreparedAsset } from '#interface-rules/script-assets/prepare-identities'
 import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
-import { getScriptAssetGenerationFailurePatch, getUngeneratedScriptAssets, patchScriptAssets } from '#interface-rules/script-state/index'
+import {
+  getScriptAssetGenerationFailurePatch,
+  getUngeneratedScriptAssets,
+  listUnreadyScriptAssets,
+  patchScriptAssets,
+} from '#interface-rules/script-state/index'
 import { buildAssetGroups, findAssetCardById } from '#interface-rules/world-assets/index'
 import { storeWorldAsset } from '../../asset-editor/materialization'
 import { localizeUserError } from '../../foundation/errors'
@@ -32,7 +37,7 @@ export interface AssetImageBatch {
   options: ScriptAssetImageOptions
 }
 
-/** Gives the assets their entities and nodes, and queues an image for each that has none. */
+/** Gives the assets their entities and nodes, and queues an image for each that the film shows and that has none. */
 export async function runAssetImageBatch(editor: CanvasEditor, batch: AssetImageBatch, isCancelled: () => boolean): Promise<void> {
   const { bundle, entityIds, failures } = await provideEntities(editor, batch, isCancelled)
   const current = readScriptData(editor, batch.scriptWindowId)?.script
@@ -55,7 +60,7 @@ async function provideEntities(editor: CanvasEditor, { scriptWindowId, worldId, 
   const entityIds = new Map<string, string>()
   const failures = new Map<string, string>()
   const script = readScriptData(editor, scriptWindowId)?.script
-  for (const asset of script ? getUngeneratedScriptAssets(script) : []) {
+  for (const asset of script ? listUnreadyScriptAssets(script) : []) {
     if (!assetIds.includes(asset.id) || isCancelled()) continue
     try {
       let entityId = findAssetEntityId(asset, bundle)

@@ -6,7 +6,7 @@ import type { CloudImageModel } from '#schema/generation/cloud-account'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { listDueAssetImages, priceDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
-import { getUngeneratedScriptAssets } from '#interface-rules/script-state/index'
+import { getScriptWorkflowActionState, getUngeneratedScriptAssets } from '#interface-rules/script-state/index'
 import { appToast } from '../../foundation/toasts'
 import {
   attachStoredCharacterAsset,
@@ -23,7 +23,10 @@ import { renameScriptAsset } from './single-asset-actions'
 
 const mara = createSampleAsset({ id: 'mara', name: 'Mara', summary: 'The keeper', visualDescription: 'A grey braid and a yellow oilskin' })
 const key = createSampleAsset({ id: 'key', kind: 'prop', name: 'Lamp key', summary: 'A brass key' })
-const script = createSampleScript([createSampleShot({ index: 1 })], { characters: [mara], props: [key] })
+const shown = ['mara', 'key', 'double', 'tom'].map((id) => ({ id, scriptAssetId: id, label: id, source: 'script_asset' }) as const)
+const prompt = { finalPrompt: 'All are here.', finalPromptSource: 'user', finalPromptStatus: 'ready' } as const
+const shots = [createSampleShot({ index: 1, ...prompt, finalPromptMentionRefs: [...shown] })]
+const script = createSampleScript(shots, { characters: [mara], props: [key] })
 
 async function openScript(data: ScriptData = { script }) {
   const { id: worldId } = await createStoredWorld({ name: crypto.randomUUID() })
@@ -54,6 +57,30 @@ test('no picture is ordered for an asset that the world has under its name', asy
   expect(runs()).toMatchObject([undefined, { status: 'queued' }])
   expect(nodes()[0]?.data.entityId).toBe(id)
   expect((await requireWorld(worldId)).characters).toHaveLength(1)
+})
+
+test('who is only heard and what no shot shows get no picture, but join the World, and hold nothing up', async () => {
+  const shot = createSampleShot({
+    ...{ index: 1, visualDescription: 'An empty pier.', requiredAssetNames: ['Mara', 'Tom'] },
+    ...{ dialogueOrNarration: 'Mara (off-screen): Tom!', speechMode: 'offscreen_dialogue' },
+  })
+  const tom = createSampleAsset({ id: 'tom', name: 'Tom' })
+  const { editor, worldId, nodes, runs, generateAll } = await openScript({
+    script: createSampleScript([shot], { characters: [mara, tom], props: [key] }),
+  })
+  const isDone = () => getScriptWorkflowActionState(readScriptData(editor, 'script')).allAssetsGenerated
+  await generateAll()
+  expect(runs()).toMatchObject([undefined, { status: 'queued' }, undefined])
+  const { characters, props } = await requireWorld(worldId)
+  expect([...characters, ...props].map(({ name }) => name).sort()).toEqual(['Lamp key', 'Mara', 'Tom'])
+  expect(isDone()).toBe(false)
+
+  const { id } = characters.find(({ name }) => name === 'Tom')!
+  await attachStoredCharacterAsset(id, { blobHash: `sha256:${'1'.repeat(64)}`, role: 'character_sheet' })
+  editor.updateImageGenerationTaskData(nodes()[1]!.id, { status: 'complete', imageBlobHash: `sha256:${'1'.repeat(64)}` })
+  editor.set({ activeWorld: await requireWorld(worldId) })
+  assetPasses(editor).syncAssets()
+  expect([isDone(), readScriptData(editor, 'script')?.assetPreparationStatus]).toEqual([true, 'succeeded'])
 })
 
 test('a failed picture is ordered again, but not one that is paid for and only failed to be saved', async () => {

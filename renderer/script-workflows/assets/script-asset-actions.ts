@@ -5,7 +5,7 @@ import { resolveScriptGenerationSelection } from '#interface-rules/script-prompt
 import {
   DEFAULT_SCRIPT_ASSET_BATCH_IMAGE_RESOLUTION,
   getScriptWorkflowActionState,
-  getUngeneratedScriptAssets,
+  listUnreadyScriptAssets,
 } from '#interface-rules/script-state/index'
 import { localizeUserError } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
@@ -52,7 +52,7 @@ export const scriptAssetActions = perEditor((editor) => {
     const worldId = boundWorldId()
     const script = readScriptData(editor, scriptWindowId)?.script
     if (!worldId || !script) return
-    const batch = { scriptWindowId, worldId, options, assetIds: getUngeneratedScriptAssets(script).map(({ id }) => id) }
+    const batch = { scriptWindowId, worldId, options, assetIds: listUnreadyScriptAssets(script).map(({ id }) => id) }
     await assetPreparations(editor).run(scriptWindowId, (isCancelled) => runAssetImageBatch(editor, batch, isCancelled))
   }
 

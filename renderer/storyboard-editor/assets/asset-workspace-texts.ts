@@ -14,6 +14,7 @@ export const assetWorkspaceTexts = {
           ja: 'キャラクター画像を生成またはアップロード',
         },
         generateScene: { en: 'Generate or upload a scene image', zh: '生成或上传场景图', ja: 'シーン画像を生成またはアップロード' },
+        notShown: { en: 'No shot shows this', zh: '没有镜头出现', ja: 'どのショットにも映りません' },
         generateProp: { en: 'Generate or upload a prop image', zh: '生成或上传道具图', ja: '小道具の画像を生成またはアップロード' },
       },
     },

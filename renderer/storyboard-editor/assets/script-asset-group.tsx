@@ -56,7 +56,7 @@ export function ScriptAssetGroup({ windowId, kind, cards, selection, disabled, o
     }
   }
 
-  function toItem({ asset, worldCard, isGenerating, ...look }: ScriptAssetCard): AssetCollectionItem {
+  function toItem({ asset, worldCard, isGenerating, isShown, ...look }: ScriptAssetCard): AssetCollectionItem {
     const { id } = asset
     const description = worldCard?.description || asset.summary || asset.visualDescription
     return {
@@ -68,6 +68,7 @@ export function ScriptAssetGroup({ windowId, kind, cards, selection, disabled, o
           <ViewfinderCorners />
           <div className="grid justify-items-center gap-1.5 px-4 text-center text-xs text-fg-muted">
             <Icon />
+            {!isShown && <p className="text-fg-secondary">{t('canvas.scriptDialog.assets.notShown')}</p>}
             <p>{t(`canvas.scriptDialog.assets.${EMPTY_PROMPTS[kind]}`)}</p>
           </div>
         </>

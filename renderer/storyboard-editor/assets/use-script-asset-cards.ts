@@ -7,6 +7,7 @@ import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
 import { findAssetEntityId } from '#interface-rules/script-assets/prepare-identities'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
+import { listShownAssets } from '#schema/scripts/shots/shown-assets'
 import {
   getAllScriptAssets,
   getLinkedEntityId,
@@ -32,6 +33,8 @@ export interface ScriptAssetCard {
   generation: ImageGenerationData
   isGenerating: boolean
   outdated: OutdatedPicture | undefined
+  /** Or it is only spoken of or heard, and the film needs no picture of it. */
+  isShown: boolean
 }
 
 /** Characters, scenes and props, in this order. */
@@ -49,6 +52,7 @@ export function useScriptAssetCards(script: GeneratedScript): ScriptAssetCard[] 
   }, [bundle])
   return useMemo(() => {
     const { staleAssetIds } = getScriptAssetStyleRefreshState(script, world.style, world.sources)
+    const shown = listShownAssets(script)
     return getAllScriptAssets(script).map((asset) => {
       const worldCard = findAssetCardById(world.groups[asset.kind], getLinkedEntityId(asset))
       // An agent may draw an asset that the script isn't linked to yet.
@@ -65,6 +69,7 @@ export function useScriptAssetCards(script: GeneratedScript): ScriptAssetCard[] 
         imageUrl,
         generation,
         isGenerating: isGenerationRunning(generation),
+        isShown: shown.includes(asset),
         outdated: staleAssetIds.includes(asset.id)
           ? 'staleStyle'
           : findOutdatedPicture({ entityId, generationSource: undefined }, undefined, bundle),

@@ -19,4 +19,7 @@ test('tells what the world of a shot has nothing to send of', () => {
     { kind: 'style', name: '' },
   ])
   expect(listMissingWorldReferences({ referencePolicy: { characterRefs: refs('ann') } }, world)).toEqual([])
+  expect(listMissingWorldReferences({ referencePolicy: { characterRefs: refs('bo') } }, world, ['bo'], ['bo'])).toEqual([
+    { kind: 'voice', name: 'Bo' },
+  ])
 })

@@ -11,7 +11,12 @@ export interface MissingReference {
 }
 
 /** What a node is to be made with, and of which its world has nothing to send. */
-export function listMissingWorldReferences(data: JsonRecord, world: WorldBundle, speakingCharacterIds: string[] = []): MissingReference[] {
+export function listMissingWorldReferences(
+  data: JsonRecord,
+  world: WorldBundle,
+  speakingCharacterIds: string[] = [],
+  onlyHeardIds: readonly string[] = [],
+): MissingReference[] {
   const policy = normalizeReferencePolicy(data.referencePolicy)
   const { references, styleProfileId } = assembleWorldShotReferences(
     world,
@@ -27,7 +32,11 @@ export function listMissingWorldReferences(data: JsonRecord, world: WorldBundle,
   const idsOf = (refs: readonly { id: string }[]) => refs.map(({ id }) => id)
   const lacksStyle = policy.styleProfileId && !policy.styleOverride && policy.styleProfileId !== styleProfileId
   return [
-    ...findMissing([...speakingCharacterIds, ...idsOf(policy.characterRefs)], 'character_sheet', 'picture'),
+    ...findMissing(
+      [...speakingCharacterIds, ...idsOf(policy.characterRefs)].filter((id) => !onlyHeardIds.includes(id)),
+      'character_sheet',
+      'picture',
+    ),
     ...findMissing(
       speakingCharacterIds.filter((id) => entities.has(id)),
       'voice_profile',

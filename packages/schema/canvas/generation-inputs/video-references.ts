@@ -120,13 +120,18 @@ function selectReferences(
   const { sent: references, leftOut } = fitReferences(content, limits, node, speakerIds)
   return {
     assembledReferences: withoutStyleImages(assembled),
-    referenceMedia: references,
+    referenceMedia: references.map((reference) => markOnlyHeard(reference, speakingCharacters)),
     leftOut,
     speakingCharacters,
     unresolvedSpeakerLabels,
     rewriteStyleImagePrompt: (prompt) => rewritePromptWithoutStyleImages(prompt, imageIndexes),
     unmarkUnsentNames: (prompt) => unmarkUnsentNames(unbindMentions(prompt, leftOut.map(readMention)), references, world),
   }
+}
+
+function markOnlyHeard(reference: VideoReference, speakers: readonly VideoSpeaker[]): VideoReference {
+  const isOnlyHeard = reference.mediaKind === 'audio' && speakers.some((one) => one.isOnlyHeard && one.entityId === reference.worldEntityId)
+  return isOnlyHeard ? { ...reference, isOnlyHeard } : reference
 }
 
 const readMention = ({ mentionText }: VideoReference) => toText(mentionText)

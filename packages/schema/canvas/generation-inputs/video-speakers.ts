@@ -14,6 +14,7 @@ import { extractDialogueFromVideoPrompt } from '../../prompts/video/video-prompt
 import { isOneOf, type JsonRecord, readString, toRecord, toText, toTexts } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
 import { resolveScriptDialogueSpeakers, resolveVideoSpeakers } from '../../scripts/mentions/dialogue-speakers'
+import { listCharactersOnlyHeardIn } from '../../scripts/shots/shown-assets'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { findVideoSourceShot } from './source-shot'
 
@@ -23,6 +24,8 @@ type World = Pick<WorldBundle, 'characters'> | null | undefined
 export interface VideoSpeaker {
   entityId: string
   name: string
+  /** Needs a voice, and no picture. */
+  isOnlyHeard?: boolean
 }
 
 export interface VideoSpeakerResolution {
@@ -51,7 +54,22 @@ export function resolveVideoSpeakingCharacters(data: JsonRecord, document: Canva
   const { characters } = source.script
   const resolved = resolve(characters)
   const others = listOtherSpeakers(data, resolved.unresolvedSpeakerLabels, world)
-  return { ...(others.length > 0 ? resolve([...characters, ...others]) : resolved), speechMode }
+  const { speakingCharacters, unresolvedSpeakerLabels } = others.length > 0 ? resolve([...characters, ...others]) : resolved
+  const onlyHeardIds = listOnlyHeardCharacters(data, document)
+  return {
+    speakingCharacters: speakingCharacters.map((speaker) =>
+      onlyHeardIds.includes(speaker.entityId) ? { ...speaker, isOnlyHeard: true } : speaker,
+    ),
+    ...{ unresolvedSpeakerLabels, speechMode },
+  }
+}
+
+/** Those whom the video's shot doesn't show. */
+export function listOnlyHeardCharacters(data: JsonRecord, document: Canvas): string[] {
+  const { script, shot } = findVideoSourceShot(data, document) ?? {}
+  const heardIds = script && shot ? listCharactersOnlyHeardIn(script, shot) : []
+  const heard = script?.characters.filter(({ id }) => heardIds.includes(id)) ?? []
+  return heard.flatMap(({ promotedEntityId, worldMatch }) => promotedEntityId ?? worldMatch?.entityId ?? [])
 }
 
 /** Who speaks in the video and isn't in its script: the user has added them, or brought them back from the recycle bin. */

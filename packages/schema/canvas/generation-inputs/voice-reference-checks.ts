@@ -17,7 +17,8 @@ export function assertRequiredVideoVoiceReferences(
 ): void {
   if (!input.speechEnabled) return
   const { speakingCharacters, assembledReferences } = input
-  refuse(input.missingVisualMessage, findMissingSpeakingCharacterVisualReferences(speakingCharacters, assembledReferences))
+  const seen = speakingCharacters.filter(({ isOnlyHeard }) => !isOnlyHeard)
+  refuse(input.missingVisualMessage, findMissingSpeakingCharacterVisualReferences(seen, assembledReferences))
   refuse(input.missingVoiceMessage, findMissingVoiceProfileReferences(speakingCharacters, assembledReferences))
   assertVoiceOrder(input, entityIdsOf('voice_profile', assembledReferences))
 }

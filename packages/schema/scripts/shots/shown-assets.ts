@@ -1,0 +1,83 @@
+import type {
+  GeneratedScript,
+  GeneratedScriptAsset,
+  GeneratedScriptShot,
+  GeneratedScriptTimelineSegment,
+} from '../../production/generated-script'
+import { findShownNames } from '../../prompts/mentions/asset-name-search'
+import { toText } from '../../record-reading'
+import { castOfShot, identifyPersons } from '../assets/character-forms'
+import { resolveScriptDialogueSpeakers } from '../mentions/dialogue-speakers'
+import { getScriptAssetCandidates, listMentionableNames } from '../mentions/mention-candidates'
+import { readScriptMentions, resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
+
+// A clip is sent a picture of all that it shows. Of those who are only heard it needs no more than their voices.
+
+type Cut = GeneratedScriptShot | GeneratedScriptTimelineSegment
+
+interface ShotSpeakers {
+  /** Who tells the story or calls from elsewhere, and is seen in no cut. */
+  heardIds: readonly string[]
+  seenIds: readonly string[]
+}
+
+const PRONOUN = /[我他她私僕俺彼]|\b(?:I|me|my|he|him|his|she|her)\b/iu
+
+/** The assets that the script's shots show. All others are only spoken of or heard. */
+export function listShownAssets(script: GeneratedScript): GeneratedScriptAsset[] {
+  const shownIds = new Set(script.shots.flatMap((shot) => listAssetsShownIn(script, shot).map(({ id }) => id)))
+  return getScriptAssetCandidates(script).filter(({ id }) => shownIds.has(id))
+}
+
+export function listAssetsShownIn(script: GeneratedScript, shot: GeneratedScriptShot): GeneratedScriptAsset[] {
+  const { heardIds, seenIds } = readSpeakers(script, shot)
+  const referenced = resolveScriptShotReferencedAssets(script, shot)
+  const others = script.characters.filter((character) => seenIds.includes(character.id) && !referenced.includes(character))
+  return [...referenced.filter(({ id }) => !heardIds.includes(id)), ...others]
+}
+
+/** The ids of those characters in the script. Where a text leaves open who is seen, nobody counts as only heard. */
+export const listCharactersOnlyHeardIn = (script: GeneratedScript, shot: GeneratedScriptShot) => readSpeakers(script, shot).heardIds
+
+const speakersByNames = new WeakMap<object, WeakMap<GeneratedScriptShot, ShotSpeakers>>()
+
+/** Every control of every shot asks, and most edits change neither the shot nor what its characters are called. */
+function readSpeakers(script: GeneratedScript, shot: GeneratedScriptShot): ShotSpeakers {
+  const { candidates } = readScriptMentions(script)
+  const byShot = speakersByNames.get(candidates) ?? new WeakMap<GeneratedScriptShot, ShotSpeakers>()
+  const speakers = byShot.get(shot) ?? findSpeakers(script.characters, shot, resolveScriptShotReferencedAssets(script, shot))
+  speakersByNames.set(candidates, byShot.set(shot, speakers))
+  return speakers
+}
+
+function findSpeakers(
+  characters: readonly GeneratedScriptAsset[],
+  shot: GeneratedScriptShot,
+  referenced: readonly GeneratedScriptAsset[],
+): ShotSpeakers {
+  const cuts: readonly Cut[] = shot.timelineSegments?.length ? shot.timelineSegments : [shot]
+  // As if all were in the World, where they come with their pictures.
+  const cast = castOfShot({ characters: characters.map((character) => ({ ...character, promotedEntityId: character.id })) }, shot)
+  const speakers = cuts.flatMap((cut) => {
+    const speech = [('speakerName' in cut && cut.speakerName) || '', toText(cut.dialogueOrNarration)].filter(Boolean).join('：')
+    const { speakingCharacters } = resolveScriptDialogueSpeakers(cast, speech, cut.speechMode)
+    return speakingCharacters.map(({ scriptAssetId }) => ({ id: scriptAssetId, isOffScreen: isSpokenOffScreen(cut) }))
+  })
+  const seenIds = speakers.flatMap(({ id, isOffScreen }) => (isOffScreen ? [] : id))
+  if (!speakers.some(({ isOffScreen }) => isOffScreen)) return { heardIds: [], seenIds }
+  const pictures = [shot, ...cuts].flatMap(listPictureTexts).join('\n')
+  const shown = cast.characters.filter((character) => findShownNames(pictures, listMentionableNames(character)).length > 0)
+  if (shown.length === 0 && PRONOUN.test(pictures)) return { heardIds: [], seenIds }
+  // Where a shot shows the child that the narrator was, the bare name is the child's.
+  const personOf = identifyPersons(characters)
+  const isInOtherLook = (assetId: string) => referenced.some(({ id }) => id !== assetId && personOf.get(id) === personOf.get(assetId))
+  const isSeen = (assetId: string) => seenIds.includes(assetId) || (shown.some(({ id }) => id === assetId) && !isInOtherLook(assetId))
+  return { heardIds: [...new Set(speakers.flatMap(({ id }) => (isSeen(id) ? [] : id)))], seenIds }
+}
+
+const isSpokenOffScreen = ({ speechMode }: Cut) => speechMode === 'narration' || speechMode === 'offscreen_dialogue'
+
+function listPictureTexts({ visualDescription, directorPlan = {} }: Cut): string[] {
+  const { composition, blocking, openingFrame, actionProgression, closingFrame } = directorPlan
+  return [visualDescription, composition, blocking, openingFrame, actionProgression, closingFrame].map(toText)
+}
