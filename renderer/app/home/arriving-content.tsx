@@ -17,7 +17,7 @@ export function ArrivingContent() {
   if (!hasMoreToCome) return null
   return (
     <AppearLate>
-      <p role="status" className="flex items-center gap-3 rounded-lg bg-card2 p-4">
+      <p role="status" className="home-notice flex items-center gap-3 rounded-lg bg-card2 p-4">
         <Spinner size={16} className="shrink-0 text-fg-secondary" />
         {t('appShell.hero.arriving')}
       </p>

@@ -17,7 +17,7 @@ export function FolderInvitation() {
   return (
     <section
       aria-label={t('projects.workspaceFolder.chooseLocalFolder')}
-      className="flex items-center justify-between gap-4 rounded-lg bg-card2 p-4"
+      className="home-notice flex items-center justify-between gap-4 rounded-lg bg-card2 p-4"
     >
       <p>{t('projects.workspaceFolder.neededForAccount')}</p>
       <Button loading={busy} iconLeft={<Folder />} onClick={choose}>
