@@ -36,3 +36,11 @@ export function requireEntityPlace(host: RecycleBinHost, kind: EntityKind, entit
   if (!scope) throw new Error(`${ENTITY_LABELS[kind]} Workspace is not available in the active folder.`)
   return { rootPath, scope, name: entity.name }
 }
+
+/** The folder of what was made a moment ago is still to be written. */
+export async function provideEntityDirectory(host: RecycleBinHost, scope: WorkspaceScope, kind: EntityKind, id: string): Promise<string> {
+  const find = () => host.findEntityDirectory(scope, kind, id)
+  const directory = (await find()) ?? (await host.reconcileFromStore(kind, id).then(find))
+  if (!directory) throw new Error(`${ENTITY_LABELS[kind]} folder was not found. Rescan the Workspace first.`)
+  return directory
+}

@@ -11,6 +11,7 @@ import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scr
 import { deleteShot } from '#schema/scripts/shots/shot-arrangement'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { worldManifestName } from '../formats'
+import { openTestFolder } from '../test-folder'
 import { openTestBin } from './test-bin'
 
 /** A canvas whose user replaces what one of its nodes holds. */
@@ -152,4 +153,16 @@ test('a style that the user has written comes back into its World, beside one th
     ],
   ])
   expect(await bin.listRecycleBinItems()).toEqual([])
+})
+
+test('what is replaced in a project and a World that were made a moment ago, and have no folder yet, is kept', async () => {
+  const { store, service } = await openTestFolder()
+  const { id: projectId } = store.projects.createProject('Dawn')
+  const { id: worldId } = store.worlds.createWorld({ name: 'Harbour' })
+  const node = createSampleWindow({ id: 'Notes', type: 'text-editor', data: { text: 'Mine' } })
+  service.saveCanvasDocument(projectId, createSampleDocument([node]))
+  await service.recycleBin.keepReplacedWork({ projectId, name: 'Notes', work: takeOwnWork(node)! })
+  await service.recycleBin.keepRemovedStyle(worldId, { id: 'ink', name: 'Ink', stylePrompt: 'Fine lines', styleRefBlobs: [] })
+  service.saveCanvasDocument(projectId, createSampleDocument([{ ...node, data: { text: 'Imported' } }]))
+  expect((await service.recycleBin.listRecycleBinItems()).map(({ displayName }) => displayName).sort()).toEqual(['Ink', 'Notes'])
 })

@@ -5,15 +5,14 @@ import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isOwnWorkBack, type OwnReplacedWork, returnOwnWork, takeOwnWork } from '#schema/canvas/replaced-work/index'
 import { createNodeItem } from './node-deletion'
 import { requireNodeHome } from './node-restore'
-import { findLiveEntity, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
+import { findLiveEntity, provideEntityDirectory, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
 import { type CanvasNodeTrashSnapshot, isCanvasNodeTrashSnapshot, type TrashEntry } from './trash-item-format'
 import { cleanupRestoredTrashItem } from './trash-moves'
 
 /** Makes an item of what a step of the user's has taken out of a node that stays. */
 export async function keepReplacedWork(host: RecycleBinHost, { projectId, name, work }: ReplacedWorkKeeping): Promise<TrashEntry> {
   const place = requireEntityPlace(host, 'project', projectId)
-  const directory = await host.findEntityDirectory(place.scope, 'project', projectId)
-  if (!directory) throw new Error('Project folder was not found. Rescan the Workspace before replacing work.')
+  const directory = await provideEntityDirectory(host, place.scope, 'project', projectId)
   const { node, shotIds } = work
   // The node itself may be deleted, and restored, independently of this.
   const window = { ...node, id: createId('window') }

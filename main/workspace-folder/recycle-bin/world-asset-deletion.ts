@@ -8,7 +8,7 @@ import type { LocalStore } from '../../store'
 import { atomicWriteJson, readWorldManifest, worldManifestName } from '../formats'
 import { pathExists, safeSegment } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
-import { findLiveEntity, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
+import { findLiveEntity, provideEntityDirectory, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
 import { relocateRegisteredFiles } from './registered-files'
 import { isWorldDraftTrashSnapshot, type TrashEntry, type WorldAssetTrashSnapshot, type WorldStyleTrashSnapshot } from './trash-item-format'
 import { resolveRecycleBinItems } from './trash-listing'
@@ -125,8 +125,7 @@ async function restoreDraftImage(host: RecycleBinHost, draftId: string): Promise
 /** A style is no more than a text in its world. */
 export async function keepRemovedStyle(host: RecycleBinHost, worldId: string, style: WorldStyleProfile): Promise<void> {
   const { rootPath, scope, name: parentName } = requireEntityPlace(host, 'world', worldId)
-  const directory = await host.findEntityDirectory(scope, 'world', worldId)
-  if (!directory) throw new Error('World folder was not found. Rescan the Workspace before removing styles.')
+  const directory = await provideEntityDirectory(host, scope, 'world', worldId)
   const payloadName = placeholderName(style.id)
   const snapshot: WorldStyleTrashSnapshot = { type: 'world-style', style }
   const item = { rootPath, scope, kind: 'asset', entityId: style.id, displayName: style.name, parentId: worldId, parentName } as const
