@@ -117,6 +117,12 @@ test.each([
     marked: ['Exterior, @harbour in front of the tavern', 'Interior, @tavern', '药铺门前的@集市', '@药铺'],
   },
   {
+    name: 'and not what is seen from there',
+    places: [['药铺'], ['集市'], ['酒場'], ['港']],
+    lines: ['药铺内，夜，窗外可见集市', '外景，集市，药铺门前', '酒場の中、窓の外に港', '港、酒場の裏'],
+    marked: ['@药铺内，夜，窗外可见集市', '外景，@集市，药铺门前', '@酒場の中、窓の外に港', '@港、酒場の裏'],
+  },
+  {
     name: 'as it looks by then',
     places: [
       ['mill', 'the old mill'],

@@ -140,9 +140,10 @@ function mentionPlace(block: string, places: readonly Mentioned[], script: Gener
   const named = findNonOverlappingAssetNames(scene, [...places.map(({ label }) => label), ...known])
     .filter(({ label }) => labelOf.has(keyOfName(label)))
     .sort((one, other) => one.start - other.start)
-  const [first, last] = [named[0], named.at(-1)]
-  if (!first || !last || named.some(({ explicit }) => explicit)) return block
-  // English says first what the place is, and then where. Chinese and Japanese say it last.
+  const [first] = named
+  if (!first || named.some(({ explicit }) => explicit)) return block
+  // English says first what the place is, and then where. Chinese and Japanese say it last, but before whatever else is in view.
+  const last = named.findLast(({ start }) => !/[，、；。]/u.test(scene.slice(first.end, start))) ?? first
   const place = /[\p{Script=Han}\p{Script=Hiragana}]/u.test(scene.slice(first.end, last.start)) ? last : first
   const marked = `${scene.slice(0, place.start)}@${labelOf.get(keyOfName(place.label))}${scene.slice(place.end)}`
   return block.replace(scene, () => marked)
