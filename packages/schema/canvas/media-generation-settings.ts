@@ -133,8 +133,12 @@ export function exchangeGenerationSettings(data: JsonRecord, shownBlobHash: stri
   if (shownBlobHash === version.blobHash) return restoreMediaGenerationSettings(version)
   const unused = shownBlobHash === '' ? undefined : readUnusedSettings(data, version)
   const entries = Object.entries({ ...others, ...(unused && { [shownBlobHash]: unused }) }).slice(-MAX_KEPT_SETTINGS)
+  const made = restoreMediaGenerationSettings(version)
+  const isWordedAsShot = toText(made.prompt) !== '' && toText(made.prompt) === toText(data.sourceScriptPrompt)
   return {
-    ...restoreMediaGenerationSettings(version),
+    ...made,
+    // Its shot's next change reaches it again.
+    ...(isWordedAsShot && { promptSource: 'script' }),
     ...(isRecord(kept) && { ...clearing(KEPT_KEYS), ...kept }),
     unusedGenerationSettings: entries.length > 0 ? Object.fromEntries(entries) : undefined,
   }

@@ -16,6 +16,7 @@ import type { WorldBundle } from '../../records/world'
 import { resolveScriptDialogueSpeakers, resolveVideoSpeakers } from '../../scripts/mentions/dialogue-speakers'
 import { listCharactersOnlyHeardIn } from '../../scripts/shots/shown-assets'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
+import { readOwnPrompt } from '../script-linked-prompt'
 import { findVideoSourceShot } from './source-shot'
 
 type Canvas = Pick<CanvasDocument, 'windows'>
@@ -87,7 +88,7 @@ function listOtherSpeakers(data: JsonRecord, labels: readonly string[], world: W
  * out. Only a clip without a shot goes by what it has stored.
  */
 function readSpeech(data: JsonRecord, shot?: GeneratedScriptShot): { dialogue: string | undefined; speechMode: ScriptSpeechMode } {
-  const isUsers = data.promptSource === 'user'
+  const isUsers = shot ? readOwnPrompt(data) !== '' : data.promptSource === 'user'
   if (shot && !isUsers) return { dialogue: shot.dialogueOrNarration, speechMode: resolveScriptSpeechMode(shot) }
   const { dialogueOrNarration, speechMode }: JsonRecord = isUsers ? {} : toRecord(data.promptContext)
   const dialogue = typeof dialogueOrNarration === 'string' ? dialogueOrNarration : extractDialogueFromVideoPrompt(data.prompt)
