@@ -2,6 +2,8 @@
 export type Fault =
   /** Answers with this status in place of the work; the body is the service's own form of error unless one is given. */
   | { kind: 'fail'; status: number; message?: string; body?: unknown; headers?: Record<string, string> }
+  /** Does the work and charges it, and yet answers with this status and nothing else, as what stands before a service can do. */
+  | { kind: 'disown'; status: number }
   /** Holds the request until `until` settles, and then serves it. Without `until` it is held until the service closes. */
   | { kind: 'stall'; until?: Promise<unknown> }
   /** Drops the connection: before the work, after it (it is charged, but no answer arrives), or after half of the answer. */

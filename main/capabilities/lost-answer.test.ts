@@ -9,7 +9,10 @@ test.each<{ name: string; fault: Fault; isUnclear: boolean }>([
   { name: 'whose answer is lost after it was charged', fault: { kind: 'cut', when: 'after' }, isUnclear: true },
   { name: 'whose answer breaks off', fault: { kind: 'cut', when: 'midway' }, isUnclear: true },
   { name: 'that a gateway has passed on in vain', fault: { kind: 'fail', status: 504 }, isUnclear: true },
-  { name: 'that is refused', fault: { kind: 'fail', status: 503, message: 'Connection pool is full.' }, isUnclear: false },
+  { name: 'whose answer is empty', fault: { kind: 'disown', status: 200 }, isUnclear: true },
+  { name: 'that is answered as one too many without a word', fault: { kind: 'disown', status: 429 }, isUnclear: true },
+  { name: 'that is answered with a fault', fault: { kind: 'disown', status: 500 }, isUnclear: true },
+  { name: 'that is refused', fault: { kind: 'fail', status: 503, message: 'The model is overloaded.' }, isUnclear: false },
 ])('a prompt $name may have been paid for: $isUnclear', async ({ fault, isUnclear }) => {
   const { client, standIn } = await testTextModel()
   standIn.faults.at('optimize', fault)

@@ -11,7 +11,7 @@ export async function tellingOfLostAnswer<Result>(ask: () => Promise<Result>): P
 }
 
 function isAnswerLost(error: unknown): boolean {
-  const { httpStatus: status } = toRecord(error)
-  if (typeof status === 'number') return mayHaveBeenReceived({ status })
+  const { mayBePaid } = toRecord(error)
+  if (typeof mayBePaid === 'boolean') return mayBePaid
   return isRetryableNetworkFailure(describeFailure(error)) && mayHaveBeenReceived(error)
 }

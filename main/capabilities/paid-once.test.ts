@@ -30,8 +30,11 @@ const HOUR = 2000
 
 /** What goes wrong, and where: the services' steps have the same names. */
 const MOMENTS: { name: string; step: 'submit' | 'poll' | 'download'; fault: Fault; times?: number }[] = [
-  { name: 'refused', step: 'submit', fault: { kind: 'fail', status: 503 } },
-  { name: 'unclear', step: 'submit', fault: { kind: 'cut', when: 'after' } },
+  { name: 'refused', step: 'submit', fault: { kind: 'fail', status: 503, message: 'The model is overloaded.' } },
+  { name: 'unclear: no answer', step: 'submit', fault: { kind: 'cut', when: 'after' } },
+  { name: 'unclear: an empty answer', step: 'submit', fault: { kind: 'disown', status: 200 } },
+  { name: 'unclear: too many requests', step: 'submit', fault: { kind: 'disown', status: 429 } },
+  { name: 'unclear: a fault', step: 'submit', fault: { kind: 'disown', status: 503 } },
   { name: 'taken, and the service is gone for an hour', step: 'poll', fault: { kind: 'cut', when: 'before' }, times: HOUR },
   { name: 'running, and the key is refused', step: 'poll', fault: { kind: 'fail', status: 401 }, times: HOUR },
   { name: 'finished, and the storage is down', step: 'download', fault: { kind: 'fail', status: 503 }, times: 30 },
@@ -163,7 +166,7 @@ test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or
     const outcome = await follow(generate, kind, 'local_byok', () => service(t).faults.clear())
     outcomes.push([name, outcome, t.ledger.charges.length - paidBefore])
   }
-  const asksUser = ({ name }: (typeof MOMENTS)[number]) => name === 'unclear'
+  const asksUser = ({ name }: (typeof MOMENTS)[number]) => name.startsWith('unclear')
   expect(outcomes).toEqual(OWN_KEY_MOMENTS.map((moment) => [moment.name, asksUser(moment) ? 'unclear' : 'complete', 1]))
 })
 

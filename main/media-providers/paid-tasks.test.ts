@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import type { Fault } from '../../stand-ins/faults'
 import { KieImageProvider, KieVideoProvider, OtherMediaProvider, RunwayVideoProvider, VolcengineVideoProvider } from '.'
 import { runFfmpeg } from '../media'
 import { testKeyStore } from '../provider-keys/test-key-store'
@@ -93,18 +94,21 @@ describe.each(PROVIDERS)('a video from $name', ({ service, generate, resume }) =
     expect(t.ledger.charges).toHaveLength(1)
   })
 
-  test('is ordered once when the answer is lost, and once when the service or its gateway is down', async () => {
+  test('is ordered once when it may have been taken, which the user reads', async () => {
     const t = await startTestProviders()
-    service(t).faults.at('submit', { kind: 'cut', when: 'after' })
-    expect((await failureOf(generate(t))).code).toBe('PROVIDER_SUBMISSION_UNKNOWN')
-    expect(t.ledger.charges).toHaveLength(1)
+    const faults: Fault[] = [{ kind: 'cut', when: 'after' }, ...[200, 429, 500, 503].map((status) => ({ kind: 'disown', status }) as const)]
+    for (const [index, fault] of faults.entries()) {
+      service(t).faults.at('submit', fault)
+      expect(await failureOf(generate(t)), JSON.stringify(fault)).toMatchObject({ code: 'PROVIDER_SUBMISSION_UNKNOWN', retryable: false })
+      expect([requestsOf(service(t), 'submit').length, t.ledger.charges.length]).toEqual([index + 1, index + 1])
+    }
+  })
 
-    service(t).faults.at('submit', { kind: 'fail', status: 503 })
+  test('may be ordered again after the service has said that it is overloaded', async () => {
+    const t = await startTestProviders()
+    service(t).faults.at('submit', { kind: 'fail', status: 503, message: 'The model is overloaded.' })
     expect((await failureOf(generate(t))).code).toBe('PROVIDER_UNAVAILABLE')
-    // A gateway has no answer of the service behind it.
-    service(t).faults.at('submit', { kind: 'fail', status: 504 })
-    expect((await failureOf(generate(t))).code).toBe('PROVIDER_SUBMISSION_UNKNOWN')
-    expect(requestsOf(service(t), 'submit')).toHaveLength(3)
+    expect(requestsOf(service(t), 'submit')).toHaveLength(1)
   })
 
   test('leaves nothing of a broken download, and is fetched later by the task id that was reported', async () => {
@@ -177,6 +181,8 @@ test.each([
   { step: 'submit', body: { code: 401, msg: 'No' }, code: 'PROVIDER_AUTH_FAILED' },
   { step: 'submit', body: { code: 402, msg: 'Credits insufficient' }, code: 'PROVIDER_QUOTA_EXHAUSTED' },
   { step: 'submit', body: { code: 422, msg: 'No' }, code: 'GENERATION_INPUT_REJECTED' },
+  { step: 'submit', body: { code: 500, msg: 'duration is required' }, code: 'GENERATION_INPUT_REJECTED' },
+  { step: 'submit', body: { code: 500, msg: 'Internal server error' }, code: 'PROVIDER_SUBMISSION_UNKNOWN' },
   { step: 'submit', body: { code: 200, data: {} }, code: 'PROVIDER_SUBMISSION_UNKNOWN' },
   { step: 'poll', body: { code: 429, msg: 'Slow down', data: null }, code: 'KIE_TASK_POLLING_NETWORK_ERROR' },
   { step: 'poll', body: { data: { state: 'paused' } }, code: 'PROVIDER_STATUS_UNKNOWN' },

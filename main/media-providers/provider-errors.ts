@@ -1,3 +1,4 @@
+import { provesNothingTaken, type ServiceAnswer } from '#schema/generation/service-refusals'
 import { toRecord, toText } from '#schema/record-reading'
 
 export interface ProviderFailureFacts extends ErrorOptions {
@@ -89,17 +90,15 @@ export function isPassingFailure(failure: unknown): boolean {
   return typeof status === 'number' ? isRetryableHttpStatus(status) : isRetryableNetworkFailure(describeFailure(failure))
 }
 
-/** Whether a request that failed without a refusal of the provider's own may have started a paid task all the same. */
+/** Whether a request without an answer may have started a paid task all the same. */
 export function mayHaveBeenReceived(failure: unknown): boolean {
-  const { status } = toRecord(failure)
-  // With these a gateway says that it, too, has no answer.
-  if (typeof status === 'number') return status === BAD_GATEWAY || status === 504 || status === 524
   return !NOT_CONNECTED.test(describeFailure(failure))
 }
 
-/** The failure of the request that costs money, told as what it is. */
-export function submissionFailure(Kind: ProviderErrorKind, failure: unknown): unknown {
-  return mayHaveBeenReceived(failure) ? submissionUnknown(Kind, failure) : failure
+/** The failure of the request that costs money, told as what it is. `answer` is what the provider said, or somebody before it. */
+export function submissionFailure(Kind: ProviderErrorKind, failure: unknown, answer?: ServiceAnswer): unknown {
+  const wasRefused = answer ? provesNothingTaken(answer) : !mayHaveBeenReceived(failure)
+  return wasRefused ? failure : submissionUnknown(Kind, failure)
 }
 
 export function submissionUnknown(Kind: ProviderErrorKind, cause: unknown): MediaProviderError {

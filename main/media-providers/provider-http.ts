@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { provesNothingTaken } from '#schema/generation/service-refusals'
 import { pauseBeforeRepeating } from '../platform/rate-limits'
-import { withoutKey } from '../provider-keys/provider-messages'
+import { truncateMessage, withoutKey } from '../provider-keys/provider-messages'
+import { type ProviderErrorKind, submissionFailure, submissionUnknown } from './provider-errors'
 
 export const MB = 1024 * 1024
 export const USER_AGENT = 'TovanStudio/0.1'
@@ -23,6 +25,20 @@ export interface ProviderAnswer {
   status: number
   headers: Headers
   text: string
+}
+
+/**
+ * The request that costs money. Gives what the provider has answered, which is a JSON object or a refusal that proves that nothing
+ * was taken. Everything else leaves that open, and fails as unclear.
+ */
+export async function placeOrder(Kind: ProviderErrorKind, ...request: Parameters<typeof fetchWithTimeout>): Promise<ProviderAnswer> {
+  const answer = await fetchWithTimeout(...request).catch((error: unknown) => {
+    throw submissionFailure(Kind, error)
+  })
+  const { ok, status } = answer
+  const text = answer.text.trim()
+  if (ok ? text.startsWith('{') && text.endsWith('}') : provesNothingTaken(answer)) return answer
+  throw submissionUnknown(Kind, `HTTP ${status}. ${truncateMessage(text)}`)
 }
 
 /** One request and its whole answer. Network failures pass as they are. An order that came too soon is placed again. */

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { provesNothingTaken, type ServiceAnswer } from '#schema/generation/service-refusals'
 
 /** The first pause where the service names none. Each further one is twice as long, up to half a minute in all. */
 const FIRST_PAUSE_MS = 1000
@@ -10,18 +11,23 @@ const LONGEST_PAUSE_MS = 90_000
 const USED_UP =
   /insufficient[_ ]?(?:quota|credit|balance|funds)|credit_balance|billing_hard|billing (?:hard )?limit|spend(?:ing)?[_ ]limit|usage_limit|SetLimitExceeded|QuotaExceeded|PerDay|limit: 0\b|daily (?:limit|quota)|额度|余额/iu
 
-interface Refusal {
-  status: number
+interface Refusal extends ServiceAnswer {
   headers: Headers
-  text: string
 }
 
 /**
  * How long to wait before the same request is sent again, after `repeats` such pauses. Undefined when it is no use.
- * A request that was refused as one too many has started nothing and cost nothing.
+ * A request that the service itself has refused as one too many has started nothing and cost nothing.
  */
 export function pauseBeforeRepeating({ status, headers, text }: Refusal, repeats: number): number | undefined {
-  if (status !== 429 || repeats >= MAX_REPEATS || USED_UP.test(text) || headers.get('x-should-retry') === 'false') return undefined
+  if (
+    status !== 429 ||
+    !provesNothingTaken({ status, text }) ||
+    repeats >= MAX_REPEATS ||
+    USED_UP.test(text) ||
+    headers.get('x-should-retry') === 'false'
+  )
+    return undefined
   const pause = toldPause(headers, text) ?? FIRST_PAUSE_MS * 2 ** repeats
   return pause <= LONGEST_PAUSE_MS ? pause : undefined
 }

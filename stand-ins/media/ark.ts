@@ -24,7 +24,12 @@ const STATUSES = { running: 'running', done: 'succeeded', failed: 'failed' }
 const LITE = 'doubao-seedream-5-0-260128'
 const IMAGE_MODELS = [LITE, 'doubao-seedream-5-0-pro-260628']
 const VIDEO_MODELS = ['doubao-seedance-2-0-260128', 'doubao-seedance-2-0-fast-260128', 'doubao-seedance-2-5-260628']
-const ERROR_CODES: Record<number, string> = { 400: 'InvalidParameter', 401: 'AuthenticationError', 404: 'ResourceNotFound' }
+const ERROR_CODES: Record<number, string> = {
+  400: 'InvalidParameter',
+  401: 'AuthenticationError',
+  404: 'ResourceNotFound',
+  429: 'RateLimitExceeded.EndpointRPMExceeded',
+}
 
 /** Seedream and Seedance on Volcengine Ark. Steps: "image", "submit", "poll", "download", "models". */
 export async function startArkStandIn(ledger?: Ledger) {

@@ -6,6 +6,7 @@ import { MediaDesk } from './media-desk'
 import { check, checkFields, checkOneOf, checkPicture, checkPrompt, MB, readForm, withKey } from './request-checks'
 
 const KEY = 'stand-in-openai-key'
+const ERROR_CODES: Record<number, string> = { 401: 'invalid_api_key', 429: 'rate_limit_exceeded' }
 
 /** OpenAI's images API. Steps: "image", "models". */
 export async function startOpenAIImagesStandIn(ledger?: Ledger) {
@@ -31,7 +32,7 @@ export async function startOpenAIImagesStandIn(ledger?: Ledger) {
       },
     },
   ]
-  const errorBody = (status: number, message: string) => ({ error: { message, code: status === 401 ? 'invalid_api_key' : null } })
+  const errorBody = (status: number, message: string) => ({ error: { message, code: ERROR_CODES[status] ?? null } })
   const loopback = await startLoopbackService({ name: 'openai', routes: [...withKey(KEY, routes), ...desk.routes], errorBody, ledger })
   const env = { OPENAI_API_KEY: KEY, OPENAI_API_BASE_URL: `${loopback.origin}/v1` }
   /** As some compatible services answer, the images have addresses then. */

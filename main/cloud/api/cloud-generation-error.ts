@@ -6,6 +6,8 @@ export interface CloudErrorFacts {
   category?: string
   retryable?: boolean
   detail?: string
+  /** Whether the service has refused an order in its own words, so that nothing was charged. */
+  provesNothingTaken?: boolean
 }
 
 export class CloudGenerationError extends Error {
@@ -16,6 +18,7 @@ export class CloudGenerationError extends Error {
   readonly category: string | undefined
   readonly retryable: boolean | undefined
   readonly detail: string | undefined
+  readonly provesNothingTaken: boolean
 
   constructor(message: string, facts: CloudErrorFacts = {}) {
     const code = toText(facts.code) || undefined
@@ -25,6 +28,7 @@ export class CloudGenerationError extends Error {
     this.category = toText(facts.category) || undefined
     this.retryable = facts.retryable
     this.detail = toText(facts.detail) || undefined
+    this.provesNothingTaken = facts.provesNothingTaken ?? false
   }
 }
 

@@ -1,4 +1,5 @@
 import { promptPolicyDetail } from '#schema/generation/error-details'
+import { provesNothingTaken } from '#schema/generation/service-refusals'
 import { isRecord, readBoolean, readString, toRecord, toText } from '#schema/record-reading'
 import { CloudGenerationError } from './cloud-generation-error'
 
@@ -18,6 +19,7 @@ export function toCloudHttpError(request: RefusedRequest, response: Response, bo
     code,
     category: findInError(body, (record) => readString(record, 'category')),
     retryable: findInError(body, (record) => readBoolean(record, 'retryable')),
+    provesNothingTaken: provesNothingTaken({ status: response.status, text: toText(body) || JSON.stringify(body ?? '') }),
     detail: code === 'GENERATION_PROMPT_POLICY_BLOCKED' ? promptPolicyDetail(body) : undefined,
   })
 }

@@ -41,10 +41,12 @@ export function throwCloudReferencePreparationFailure(error: unknown): never {
   throw notSubmitted('Reference preparation did not finish; the task was not submitted.', error.message)
 }
 
-/** Only a refusal proves that nothing was charged. A gateway's 502 doesn't. */
+/**
+ * Only a refusal of the service's own proves that nothing was charged. After anything else the task is asked for, also after a fault
+ * at the service, which can quote the refusal of a provider behind it.
+ */
 export function throwCloudSubmissionFailure(error: unknown): never {
-  const status = (error instanceof CloudGenerationError && error.httpStatus) || 0
-  const isRefusal = status >= 400 && status < 500 && status !== 408 && status !== 425
-  if (isRefusal || isUnanswered(error) || hasCode(error, 'CLOUD_TASK_NOT_SUBMITTED')) throw error
+  const wasRefused = error instanceof CloudGenerationError && error.provesNothingTaken && Number(error.httpStatus) < 500
+  if (wasRefused || isUnanswered(error) || hasCode(error, 'CLOUD_TASK_NOT_SUBMITTED')) throw error
   throw unconfirmed('The generation submission could not be confirmed. Recover the original task.', failureMessage(error))
 }

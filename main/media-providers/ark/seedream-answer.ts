@@ -1,7 +1,7 @@
 import { serviceRefusalCode } from '#schema/generation/service-refusals'
 import { isRecord, readString, toList, toRecord } from '#schema/record-reading'
 import { readJsonResponse, withRequestId } from '../image-answer'
-import { FinalProviderError, isRetryableHttpStatus, submissionFailure } from '../provider-errors'
+import { FinalProviderError, isRetryableHttpStatus, submissionUnknown } from '../provider-errors'
 import { type ProviderAnswer, readRequestId, toWebAddress } from '../provider-http'
 import { MAX_IMAGE_BYTES, MIN_RESULT_BYTES } from '../result-download'
 
@@ -21,17 +21,16 @@ export function readSeedreamImageResult(answer: ProviderAnswer): { url: string }
     const { error } = toRecord(body)
     const told = [readString(error, 'code'), readString(error, 'message') ?? readString(body, 'message')].filter(Boolean).join(': ')
     const message = told || `Seedream image HTTP ${status}`
-    const refusal = new SeedreamImageProviderError(withRequestId(message, readRequestId(answer)), {
+    throw new SeedreamImageProviderError(withRequestId(message, readRequestId(answer)), {
       status,
       retryable: isRetryableHttpStatus(status),
       code: serviceRefusalCode(message),
     })
-    throw submissionFailure(SeedreamImageProviderError, refusal)
   }
   if (!isRecord(body)) throw new SeedreamImageProviderError('Seedream image response must be a JSON object.')
   throwToldError(body.error)
   const [first] = toList(body.data)
-  if (first === undefined) throw new SeedreamImageProviderError('Seedream image response did not include data[0].')
+  if (first === undefined) throw submissionUnknown(SeedreamImageProviderError, 'Seedream image response did not include data[0].')
   if (!isRecord(first)) throw new SeedreamImageProviderError('Seedream image response data[0] must be an object.')
   throwToldError(first.error)
   const [url, base64] = [readString(first, 'url'), readString(first, 'b64_json')]

@@ -10,8 +10,7 @@ import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeFetchableImage } from '../generated-assets'
 import { detectImageMimeType, imageExtension, requestIdForFileName } from '../image-answer'
 import { keepingImage, requireRoomForImage } from '../kept-images'
-import { submissionFailure } from '../provider-errors'
-import { fetchWithTimeout, joinUrl, jsonHeaders, MB, readRequestId } from '../provider-http'
+import { joinUrl, jsonHeaders, MB, placeOrder, readRequestId } from '../provider-http'
 import { chooseUploader } from '../references/choose-uploader'
 import { prepareReferenceImage } from '../references/local-reference-image'
 import { resolveReferenceUrls } from '../references/reference-upload'
@@ -65,12 +64,8 @@ export class SeedreamImageProvider {
     })
     const timedOut = () => new SeedreamImageProviderError('Seedream image request timed out after 180 seconds.')
     const post = { method: 'POST', headers: jsonHeaders(config.apiKey), body }
-    const answer = await fetchWithTimeout(network.fetch, joinUrl(config.baseUrl, '/images/generations'), post, {
-      timeoutMs: TIMEOUT_MS,
-      timedOut,
-    }).catch((error: unknown) => {
-      throw submissionFailure(SeedreamImageProviderError, error)
-    })
+    const url = joinUrl(config.baseUrl, '/images/generations')
+    const answer = await placeOrder(SeedreamImageProviderError, network.fetch, url, post, { timeoutMs: TIMEOUT_MS, timedOut })
     const requestId = readRequestId(answer)
     const result = readSeedreamImageResult(answer)
 

@@ -5,7 +5,7 @@ import type { ProgressEmitter } from '../../media-submission'
 import { parseJsonOrNothing, truncateMessage } from '../../provider-keys/provider-messages'
 import { type AdapterServices, askForTask, pause } from '../adapter-services'
 import { ResultStorageError, SUBMISSION_UNKNOWN } from '../provider-errors'
-import { fetchWithTimeout, joinUrl, jsonHeaders, readRequestId } from '../provider-http'
+import { fetchWithTimeout, joinUrl, jsonHeaders, placeOrder, readRequestId } from '../provider-http'
 import { downloadVideoResult, type VideoResultDownload } from '../result-download'
 import {
   createHttpError,
@@ -76,7 +76,9 @@ export class VolcengineVideoApiClient {
       const details = { stage, method: request.method, path, attempt }
       const started = Date.now()
       console.info(JSON.stringify({ event: 'volcengine_video_http_request', ...details, bodyBytes: Buffer.byteLength(body ?? '') }))
-      const answer = await fetchWithTimeout(this.#services.network.fetch, joinUrl(this.#config.baseUrl, path), request, limits)
+      const exchange = [this.#services.network.fetch, joinUrl(this.#config.baseUrl, path), request, limits] as const
+      const isOrder = stage === 'create_task'
+      const answer = await (isOrder ? placeOrder(VolcengineVideoProviderError, ...exchange) : fetchWithTimeout(...exchange))
       const { ok, status, text } = answer
       const result = toRecord(parseJsonOrNothing(text))
       const requestId = readRequestId(answer)

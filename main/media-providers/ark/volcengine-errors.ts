@@ -2,7 +2,6 @@ import {
   describeFailure,
   FinalProviderError,
   isRetryableHttpStatus,
-  mayHaveBeenReceived,
   MediaProviderError,
   type ProviderFailureFacts,
   SUBMISSION_UNKNOWN,
@@ -37,9 +36,12 @@ export function createTimeoutError(stage: VolcengineStage, timeoutMs: number): V
 
 export function createHttpError(stage: VolcengineStage, status: number, requestId: string | undefined, text: string) {
   const message = `Volcengine ${LABELS[stage]} failed with HTTP ${status}. ${text}${requestId ? ` Request ID: ${requestId}.` : ''}`
-  const retryable = stage !== 'create_task' && isRetryableHttpStatus(status)
-  const code = stage === 'create_task' && mayHaveBeenReceived({ status }) ? SUBMISSION_UNKNOWN : undefined
-  return new VolcengineVideoProviderError(message, { stage, status, requestId, retryable, code })
+  return new VolcengineVideoProviderError(message, {
+    stage,
+    status,
+    requestId,
+    retryable: stage !== 'create_task' && isRetryableHttpStatus(status),
+  })
 }
 
 export function normalizeVolcengineRequestError(cause: unknown, stage: VolcengineStage): VolcengineVideoProviderError {
@@ -47,7 +49,6 @@ export function normalizeVolcengineRequestError(cause: unknown, stage: Volcengin
   const isCreation = stage === 'create_task'
   const reason = truncateMessage(describeFailure(cause)) || 'Unknown network error.'
   const message = `Volcengine ${LABELS[stage]} request failed${isCreation ? NOT_REPEATED : ''}: ${reason}`
-  const told = cause instanceof MediaProviderError ? cause.code : undefined
-  const code = isCreation && mayHaveBeenReceived(cause) ? SUBMISSION_UNKNOWN : told
+  const code = cause instanceof MediaProviderError ? cause.code : undefined
   return new VolcengineVideoProviderError(message, { stage, retryable: !isCreation, code, cause })
 }

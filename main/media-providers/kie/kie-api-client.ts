@@ -13,7 +13,7 @@ import {
   submissionFailure,
   submissionUnknown,
 } from '../provider-errors'
-import { fetchWithTimeout, joinUrl, jsonHeaders } from '../provider-http'
+import { fetchWithTimeout, joinUrl, jsonHeaders, placeOrder } from '../provider-http'
 import { classifyKieHttpErrorCode, classifyKieProviderTaskFailureCode, isPassingKieFailure, KIE_ERRORS, type KieMedium } from './kie-errors'
 import { logKie } from './kie-stages'
 
@@ -54,13 +54,12 @@ export class KieApiClient {
   async createTask(model: string, input: JsonRecord): Promise<string> {
     let answer: JsonRecord
     for (let repeats = 0; ; repeats += 1) {
-      answer = await this.#requestJson('/api/v1/jobs/createTask', KIE_REQUEST_TIMEOUT_MS, { model, input }).catch((error: unknown) => {
-        throw submissionFailure(this.#Failure, error)
-      })
+      answer = await this.#requestJson('/api/v1/jobs/createTask', KIE_REQUEST_TIMEOUT_MS, { model, input })
       const refusal = this.#refusalInBody(answer, 'KIE createTask returned an error.')
       if (!refusal) break
       // Orders are counted over ten seconds, and what exceeds them is neither queued nor charged.
-      if (refusal.status !== 429 || refusal.code === 'PROVIDER_QUOTA_EXHAUSTED' || repeats === MAX_ORDER_REPEATS) throw refusal
+      if (refusal.status !== 429 || refusal.code === 'PROVIDER_QUOTA_EXHAUSTED' || repeats === MAX_ORDER_REPEATS)
+        throw submissionFailure(this.#Failure, refusal, { status: refusal.status ?? 0, text: JSON.stringify(answer) })
       await pause(this.#services, ORDER_PAUSE_MS)
     }
     const taskId = readString(answer.data, 'taskId')
@@ -132,17 +131,19 @@ export class KieApiClient {
 
   #refusalInBody(answer: JsonRecord, fallback: string): MediaProviderError | undefined {
     const code = Number(answer.code ?? 200)
-    return code === 200 ? undefined : this.#refusal(readString(answer, 'msg') ?? fallback, code)
+    if (code === 200) return undefined
+    const message = readString(answer, 'msg') ?? fallback
+    // Kie calls a wrong field a fault of its own at times.
+    const isInputWrong = code === 500 && classifyKieProviderTaskFailureCode(message, '') === 'GENERATION_INPUT_REJECTED'
+    return this.#refusal(message, isInputWrong ? 422 : code)
   }
 
   async #requestJson(path: string, timeoutMs: number, body?: JsonRecord): Promise<JsonRecord> {
     const { apiKey, baseUrl } = this.#config
     const request = { method: body ? 'POST' : 'GET', headers: jsonHeaders(apiKey), body: body && JSON.stringify(body) }
     const timedOut = () => new this.#Failure('KIE request timed out.', { retryable: true, code: 'PROVIDER_TIMEOUT' })
-    const { ok, status, text } = await fetchWithTimeout(this.#services.network.fetch, joinUrl(baseUrl, path), request, {
-      timeoutMs,
-      timedOut,
-    })
+    const exchange = [this.#services.network.fetch, joinUrl(baseUrl, path), request, { timeoutMs, timedOut }] as const
+    const { ok, status, text } = await (body ? placeOrder(this.#Failure, ...exchange) : fetchWithTimeout(...exchange))
     if (!ok) throw this.#refusal(text.trim() || `KIE HTTP ${status}`, status)
     const answer = text.trim() === '' ? {} : parseJsonOrNothing(text)
     if (answer === undefined) throw this.#refusal('KIE response was not valid JSON.', BAD_GATEWAY)

@@ -2,8 +2,8 @@ import { resolveMediaApiBaseUrl } from '#schema/generation/media-api-address'
 import { serviceRefusalCode } from '#schema/generation/service-refusals'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { parseJsonOrNothing, readApiErrorMessage, truncateMessage } from '../../provider-keys/provider-messages'
-import { BAD_GATEWAY, MediaProviderError, mayHaveBeenReceived, type ProviderFailureFacts, submissionUnknown } from '../provider-errors'
-import { type Fetch, fetchWithTimeout, jsonHeaders, MB, toWebAddress } from '../provider-http'
+import { BAD_GATEWAY, MediaProviderError, type ProviderFailureFacts } from '../provider-errors'
+import { type Fetch, fetchWithTimeout, jsonHeaders, MB, placeOrder, toWebAddress } from '../provider-http'
 
 export interface MediaApiConfig {
   baseUrl: string
@@ -23,7 +23,7 @@ const REFUSAL_CODES: Readonly<Record<number, string>> = {
   429: 'PROVIDER_RATE_LIMITED',
 }
 
-/** A GET without a body, else a POST. The key follows no redirect. Nothing is tried again. */
+/** A GET without a body, else an order, which costs money. The key follows no redirect. */
 export async function mediaJson(
   fetch: Fetch,
   config: MediaApiConfig,
@@ -38,8 +38,9 @@ export async function mediaJson(
       ? { headers: { Authorization: `Bearer ${config.apiKey}` }, body }
       : { headers: jsonHeaders(config.apiKey), body: JSON.stringify(body) }
   const limits = { timeoutMs, isDeadline: true, timedOut: () => new Error('Timed out.'), maxBytes, tooLarge }
-  const answer = await fetchWithTimeout(fetch, url, { method: body ? 'POST' : 'GET', redirect: 'error', ...content }, limits).catch(
-    (error: unknown) => Promise.reject(toMediaApiError(error)),
+  const exchange = [fetch, url, { method: body ? 'POST' : 'GET', redirect: 'error', ...content }, limits] as const
+  const answer = await (body ? placeOrder(MediaProviderError, ...exchange) : fetchWithTimeout(...exchange)).catch((error: unknown) =>
+    Promise.reject(error instanceof MediaProviderError ? error : toMediaApiError(error)),
   )
   if (!answer.ok) throw mediaHttpError(answer.status, { status: answer.status }, answer.text)
   if (answer.text === '') throw new Error('[PROVIDER_UNAVAILABLE] Empty media API response.')
@@ -50,15 +51,6 @@ export async function mediaJson(
       status: BAD_GATEWAY,
     })
   return toRecord(value)
-}
-
-/** As `mediaJson`, for the request that costs money: the user must learn when it may have been taken without an answer. */
-export function submitMediaRequest(
-  ...request: [Fetch, MediaApiConfig, path: string, body: JsonRecord | FormData, timeoutMs: number]
-): Promise<JsonRecord> {
-  return mediaJson(...request).catch((error: Error) => {
-    throw mayHaveBeenReceived(error) ? submissionUnknown(MediaProviderError, error.cause ?? error) : error
-  })
 }
 
 /** Ids in a path come from the service or from a stored document, and mustn't lead the key out of the base address. */

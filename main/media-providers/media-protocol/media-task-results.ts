@@ -113,7 +113,7 @@ async function poll(
 }
 
 /** The reason is the service's, or that of the model's maker behind it. */
-function endedTask(status: string, error: unknown): Error {
+export function endedTask(status: string, error: unknown): Error {
   const reason = toText(error) || [readString(error, 'code'), readString(error, 'message')].filter(Boolean).join(': ')
   if (!reason) return new Error(`[PROVIDER_UNAVAILABLE] Media task ${status}.`)
   const code = classifyGenerationError(reason, undefined, 'PROVIDER_FAILED')

@@ -2,7 +2,7 @@ import type { ImageGenerationRequest, MediaGenerationRequest, VideoGenerationReq
 import type { MediaCapability, MediaProviderId } from '#schema/generation/own-key-providers'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generation/results'
-import { readString, toRecord } from '#schema/record-reading'
+import { readString, toList, toRecord } from '#schema/record-reading'
 import { createProgressEmitter, type ProgressEmitter, type ProgressUpdate, recordPaidTask } from '../../media-submission'
 import type { MediaTaskReceipt } from '../../provider-keys'
 import type { AdapterServices } from '../adapter-services'
@@ -12,9 +12,16 @@ import { KieVideoProvider } from '../kie/kie-video-provider'
 import { requireRoomForImage } from '../kept-images'
 import { fetchWithOrderedSettings } from '../ordered-settings'
 import { describeFailure, MediaProviderError } from '../provider-errors'
-import { submitMediaRequest } from './media-api'
+import { mediaJson } from './media-api'
 import { prepareImageSubmission } from './media-image-submission'
-import { finishImageTask, finishVideoTask, type ImageReceipt, unconfirmedSubmission, type VideoReceipt } from './media-task-results'
+import {
+  endedTask,
+  finishImageTask,
+  finishVideoTask,
+  type ImageReceipt,
+  unconfirmedSubmission,
+  type VideoReceipt,
+} from './media-task-results'
 import { prepareVideoSubmission } from './media-video-submission'
 
 /** How the tasks of one capability are finished. */
@@ -77,11 +84,12 @@ export class OtherMediaProvider {
     const receipt: ImageReceipt = await keys.mediaTasks.create('image', protocol, config, request)
     const emit = createReceiptEmitter(receipt, request, listener)
     emit({ stage: 'submitting' })
-    const answer = await submitMediaRequest(network.fetch, config, path, body, timeoutMs)
+    const answer = await mediaJson(network.fetch, config, path, body, timeoutMs)
     if (startsTask) {
       receipt.remoteId = requireTaskId(answer, 'task_id')
       receipt.resultPath = `${path}/${encodeURIComponent(receipt.remoteId)}`
-    } else receipt.imagePayload = answer
+    } else if (toList(answer.data).length > 0) receipt.imagePayload = answer
+    else throw answer.error ? endedTask('failed', answer.error) : unconfirmedSubmission()
     await recordPaidTask(() => keys.mediaTasks.write(receipt))
     emit({ stage: 'submitted' })
     return receipt
@@ -95,7 +103,7 @@ export class OtherMediaProvider {
     const receipt: VideoReceipt = await keys.mediaTasks.create('video', protocol, config, input)
     const emit = createReceiptEmitter(receipt, request, listener)
     emit({ stage: 'submitting' })
-    receipt.remoteId = requireTaskId(await submitMediaRequest(network.fetch, config, '/videos', body, VIDEO_SUBMISSION_TIMEOUT_MS), 'id')
+    receipt.remoteId = requireTaskId(await mediaJson(network.fetch, config, '/videos', body, VIDEO_SUBMISSION_TIMEOUT_MS), 'id')
     await recordPaidTask(() => keys.mediaTasks.write(receipt))
     emit({ stage: 'submitted' })
     return receipt

@@ -11,8 +11,7 @@ import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeFetchableImage } from '../generated-assets'
 import { detectImageMimeType, imageExtension, readJsonResponse, requestIdForFileName, withRequestId } from '../image-answer'
 import { keepingImage, requireRoomForImage } from '../kept-images'
-import { submissionFailure } from '../provider-errors'
-import { fetchWithTimeout, joinUrl, jsonHeaders, readRequestId } from '../provider-http'
+import { joinUrl, jsonHeaders, placeOrder, readRequestId } from '../provider-http'
 import {
   composeImagePrompt,
   imageGenerationMode,
@@ -113,20 +112,14 @@ export class OpenAIImageProvider {
         : { path: '/images/generations', headers: jsonHeaders(apiKey), body: JSON.stringify(body) }
     const timedOut = () => new OpenAIImageProviderError('OpenAI image request timed out after 180 seconds.')
     const limits = { timeoutMs: TIMEOUT_MS, timedOut }
-    const answer = await fetchWithTimeout(
-      this.#services.network.fetch,
-      joinUrl(baseUrl, path),
-      { method: 'POST', ...request },
-      limits,
-    ).catch((error: unknown) => {
-      throw submissionFailure(OpenAIImageProviderError, error)
-    })
+    const post = { method: 'POST', ...request }
+    const answer = await placeOrder(OpenAIImageProviderError, this.#services.network.fetch, joinUrl(baseUrl, path), post, limits)
     const requestId = readRequestId(answer)
     const result = readJsonResponse(answer, () => new OpenAIImageProviderError('OpenAI image response was not valid JSON.'))
     if (answer.ok) return { ...readOpenAIImageResult(result), requestId }
     const { status } = answer
     const reason = readOpenAIErrorMessage(result)
     const message = `OpenAI image HTTP ${status}${reason ? `: ${truncateMessage(reason)}` : '.'}`
-    throw submissionFailure(OpenAIImageProviderError, new OpenAIImageProviderError(withRequestId(message, requestId), { status }))
+    throw new OpenAIImageProviderError(withRequestId(message, requestId), { status })
   }
 }

@@ -1,6 +1,6 @@
 import { parseAspectRatio } from '#schema/generation/media-aspect-ratios'
 import { readString, toList, toRecord, toText } from '#schema/record-reading'
-import { MediaProviderError } from '../provider-errors'
+import { MediaProviderError, submissionUnknown } from '../provider-errors'
 import { toWebAddress } from '../provider-http'
 import { MAX_IMAGE_BYTES, MIN_RESULT_BYTES } from '../result-download'
 
@@ -60,7 +60,7 @@ export function toImageForm(
 /** OpenAI sends the image itself; compatible services may send its address. */
 export function readOpenAIImageResult(body: unknown): { image: Buffer | string; revisedPrompt: string | undefined } {
   const images = toRecord(body).data
-  if (!Array.isArray(images)) throw new OpenAIImageProviderError('OpenAI image response did not include data.')
+  if (!Array.isArray(images)) throw submissionUnknown(OpenAIImageProviderError, 'OpenAI image response did not include data.')
   const [first] = toList(images)
   const revisedPrompt = readString(first, 'revised_prompt')
   const [base64, url] = [readString(first, 'b64_json'), toWebAddress(readString(first, 'url'))]

@@ -4,7 +4,7 @@ import type RunwayML from '@runwayml/sdk'
 import type { TextToVideoCreateParams } from '@runwayml/sdk/resources/text-to-video'
 import type { VideoProviderConfig } from '#schema/generation/provider-configs'
 import { RUNWAY_API_VERSION } from '#schema/generation/provider-defaults'
-import { toRecord, toText } from '#schema/record-reading'
+import { readString, toRecord, toText } from '#schema/record-reading'
 import type { ProgressUpdate } from '../../media-submission'
 import { pauseBeforeRepeating } from '../../platform/rate-limits'
 import type { LocalStore } from '../../store'
@@ -61,17 +61,18 @@ function normalizeReferenceUrl(url: string): string {
 
 /** Sent once: the client's own retries carry nothing by which Runway could tell them from a new order. */
 export async function createTask(services: AdapterServices, client: RunwayML, task: TextToVideoCreateParams): Promise<string> {
-  const order = (repeats: number): Promise<{ id: string }> =>
+  const order = (repeats: number): Promise<unknown> =>
     client.textToVideo.create(task, { maxRetries: 0 }).catch(async (error: unknown) => {
-      const { status, headers } = toRecord(error)
-      const answer = { status: Number(status), headers: headers instanceof Headers ? headers : new Headers(), text: String(error) }
+      const { status, headers, error: body } = toRecord(error)
+      if (typeof status !== 'number' || !(headers instanceof Headers)) throw submissionFailure(RunwayVideoProviderError, error)
+      const answer = { status, headers, text: JSON.stringify(body) ?? '' }
       const wait = pauseBeforeRepeating(answer, repeats)
-      if (wait === undefined) throw submissionFailure(RunwayVideoProviderError, error)
+      if (wait === undefined) throw submissionFailure(RunwayVideoProviderError, error, answer)
       await pause(services, wait)
       return order(repeats + 1)
     })
-  const created = await order(0)
-  const id = toText(created.id)
+  // The client gives nothing for an empty answer.
+  const id = readString(await order(0), 'id')
   if (!id) throw submissionUnknown(RunwayVideoProviderError, 'Runway create response did not include a task id.')
   return id
 }

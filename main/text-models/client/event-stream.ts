@@ -1,3 +1,4 @@
+import { provesNothingTaken } from '#schema/generation/service-refusals'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { TextModelError } from './text-model-error'
 import { forEachInSlices } from './time-slices'
@@ -47,7 +48,7 @@ class StreamedCompletion {
   }
 
   end(): JsonRecord {
-    if (this.#plainLines) return toRecord(JSON.parse(this.#plainLines.join('\n')))
+    if (this.#plainLines) return readPlainAnswer(this.#plainLines.join('\n'))
     this.#endEvent()
     const message = { content: this.#contents.join(''), ...(this.#refusal && { refusal: this.#refusal }) }
     return { choices: [{ message, finish_reason: this.#finishReason }], usage: this.#usage }
@@ -67,6 +68,15 @@ class StreamedCompletion {
     this.#refusal += toText(toRecord(choice.delta).refusal)
     this.#finishReason = choice.finish_reason ?? this.#finishReason
     if (isRecord(chunk.usage) && Object.keys(chunk.usage).length > 0) this.#usage = chunk.usage
+  }
+}
+
+/** Nothing, or a page of somebody between, in place of an answer leaves open whether the model has written one. */
+export function readPlainAnswer(answer: string): JsonRecord {
+  try {
+    return toRecord(JSON.parse(answer))
+  } catch {
+    throw new TextModelError("The text model's answer was not valid JSON.", { code: 'PROVIDER_RESPONSE_INVALID', mayBePaid: true })
   }
 }
 
@@ -91,5 +101,7 @@ function parseChunk(data: string): JsonRecord {
 export function reportedFailure(failure: unknown, data = ''): TextModelError {
   const { message, code } = toRecord(failure)
   const text = [message, failure, data].find((candidate) => typeof candidate === 'string') ?? ''
-  return new TextModelError(text.trim() || 'Text provider stream failed.', { httpStatus: typeof code === 'number' ? code : undefined })
+  const status = typeof code === 'number' ? code : undefined
+  const mayBePaid = status !== undefined && !provesNothingTaken({ status, text: JSON.stringify({ error: failure }) })
+  return new TextModelError(text.trim() || 'Text provider stream failed.', { httpStatus: status, mayBePaid })
 }

@@ -1,4 +1,4 @@
-import { serviceRefusalCode } from '#schema/generation/service-refusals'
+import { provesNothingTaken, serviceRefusalCode } from '#schema/generation/service-refusals'
 import { cleanPromptText } from '#schema/prompts/prompt-text'
 import { cutText } from '#schema/record-reading'
 import { withoutKey } from '../../provider-keys/provider-messages'
@@ -11,17 +11,21 @@ export class TextModelError extends Error {
   /** Where the message alone would be read as another failure. */
   readonly code: string | undefined
   readonly httpStatus: number | undefined
+  /** The provider may have done the work all the same, and charged it. */
+  readonly mayBePaid: boolean | undefined
 
-  constructor(message: string, { code, httpStatus }: Partial<Pick<TextModelError, 'code' | 'httpStatus'>> = {}) {
+  constructor(message: string, { code, httpStatus, mayBePaid }: Partial<Pick<TextModelError, 'code' | 'httpStatus' | 'mayBePaid'>> = {}) {
     super(message)
     this.name = 'TextModelError'
     this.code = code ?? (httpStatus === 401 ? 'PROVIDER_AUTH_FAILED' : httpStatus === 402 ? 'PROVIDER_QUOTA_EXHAUSTED' : undefined)
     this.httpStatus = httpStatus
+    this.mayBePaid = mayBePaid
   }
 }
 
 export function httpFailure(httpStatus: number, answer: string, fallback: string): TextModelError {
-  return new TextModelError(formatGeminiHttpError(answer, fallback), { httpStatus, code: serviceRefusalCode(answer) })
+  const mayBePaid = !provesNothingTaken({ status: httpStatus, text: answer })
+  return new TextModelError(formatGeminiHttpError(answer, fallback), { httpStatus, code: serviceRefusalCode(answer), mayBePaid })
 }
 
 /** The model won't write this, whoever asks again. */

@@ -1,9 +1,9 @@
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import type { TextModelResult, TextModelUsage } from '#schema/generation/results'
-import { type JsonRecord, toRecord } from '#schema/record-reading'
+import type { JsonRecord } from '#schema/record-reading'
 import { sendPatiently } from '../../platform/rate-limits'
 import { withoutKey } from '../../provider-keys/provider-messages'
-import { joinEventStream } from './event-stream'
+import { joinEventStream, readPlainAnswer } from './event-stream'
 import { type FittedCall, fitToTerms, type ModelTerms, termsAfterRefusal } from './model-terms'
 import { failureWithoutKey, httpFailure, TextModelError } from './text-model-error'
 import { chatCompletions, type ModelAnswer, type ModelCall, nativeGemini, type Transport } from './transports'
@@ -78,7 +78,7 @@ export class TextModel {
         const { tokensLeft: _ofThisRequest, ...lasting } = terms
         this.#terms.set(this.#termsKey, lasting)
         if (call.streamed && response.body) return joinEventStream(response.body.pipeThrough(new TextDecoderStream()), call.onText)
-        return toRecord(JSON.parse(await response.text()))
+        return readPlainAnswer(await response.text())
       }
       const text = await response.text()
       const { status } = response

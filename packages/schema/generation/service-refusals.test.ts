@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { normalizeGenerationError } from './generation-error'
+import { provesNothingTaken } from './service-refusals'
 
 /** As the services document them, or as users have met them. */
 test.each<[name: string, status: number, answer: string, code: string]>([
@@ -82,4 +83,26 @@ test.each<[name: string, status: number, answer: string, code: string]>([
   ['a refused key', 401, 'Incorrect API key provided: sk-1.', 'PROVIDER_AUTH_FAILED'],
 ])('%s (HTTP %i)', (_name, status, message, code) => {
   expect(normalizeGenerationError({ message, ...(status > 0 && { status }) }).code).toBe(code)
+})
+
+const page = (title: string) => `<html><head><title>${title}</title></head><body>The model is overloaded.</body></html>`
+
+test.each<[name: string, status: number, answer: string, provesIt: boolean]>([
+  ["Kie's own limit", 429, '{"code":429,"msg":"Too many requests","data":null}', true],
+  ["Ark's limit", 429, '{"error":{"code":"RateLimitExceeded.EndpointRPMExceeded","message":"Slow down."}}', true],
+  ["OpenAI's limit", 429, '{"error":{"message":"Rate limit reached.","type":"requests","code":"rate_limit_exceeded"}}', true],
+  ["Gemini's limit in the compatible mode", 429, '[{"error":{"code":429,"status":"RESOURCE_EXHAUSTED"}}]', true],
+  ["Runway's limit", 429, '{"error":"You have reached your daily limit."}', true],
+  ["a gateway's limit, as a page", 429, page('429 Too Many Requests'), false],
+  ["a gateway's limit, as a message", 429, '{"message":"Too Many Requests"}', false],
+  ['a limit without a word', 429, '', false],
+  ["Gemini's overload", 503, '{"error":{"code":503,"message":"The model is overloaded.","status":"UNAVAILABLE"}}', true],
+  ["OpenRouter's overload", 503, '{"error":{"code":503,"metadata":{"error_type":"provider_overloaded"}}}', true],
+  ["a gateway's overload", 503, page('503 Service Unavailable'), false],
+  ['a fault at Ark', 500, '{"error":{"code":"InternalServiceError","message":"Please retry."}}', false],
+  ["Kie's maintenance", 455, '{"code":455,"msg":"Maintenance"}', true],
+  ['an empty balance', 402, '', true],
+  ['a request that came too slowly', 408, '', false],
+])('whether %s (%i) proves that nothing was taken', (_name, status, text, provesIt) => {
+  expect(provesNothingTaken({ status, text })).toBe(provesIt)
 })

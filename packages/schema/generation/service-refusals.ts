@@ -1,3 +1,4 @@
+import { isRecord, toList, toRecord } from '../record-reading'
 import { contentSafetyCode } from './content-safety-code'
 
 /** The services' own codes and words. They count before the HTTP status, which says "forbidden" of an empty balance. */
@@ -18,6 +19,42 @@ const REFUSALS: readonly (readonly [code: string, words: RegExp])[] = [
   // The check itself has failed, not the content.
   ['PROVIDER_UNAVAILABLE', /ContentSecurityDetectionError|ClosedEndpoint/],
 ]
+
+/** With these words a service turns an order away that it has no room for. */
+const TURNED_AWAY = /RESOURCE_EXHAUSTED|provider_overloaded|slow_down|QuotaExceeded|\boverloaded\b/i
+/** Somebody has waited in vain for what may be done all the same. */
+const WAITED_IN_VAIN = [408, 425, 499]
+/** The service can't do that at all. Kie says the same with them. */
+const NEVER_DONE = [501, 505]
+/** A page comes from whatever stands before the service. */
+const PAGE = /^\s*</
+
+export interface ServiceAnswer {
+  /** Of HTTP, or the service's own number where it tells its refusals under a status of success. */
+  status: number
+  text: string
+}
+
+/**
+ * Whether an order that a service has answered so was not taken, and costs nothing. A refusal in the service's own words proves
+ * that. What a gateway says of too many requests, or of a fault behind it, doesn't: the service may have got the order before.
+ */
+export function provesNothingTaken({ status, text }: ServiceAnswer): boolean {
+  if (!PAGE.test(text) && (serviceRefusalCode(text) || TURNED_AWAY.test(text))) return true
+  if (status === 429) return tellsErrorOfItsOwn(text)
+  return (status >= 400 && status < 500 && !WAITED_IN_VAIN.includes(status)) || NEVER_DONE.includes(status)
+}
+
+/** Gateways answer with a page, with nothing, or with a bare message. */
+function tellsErrorOfItsOwn(text: string): boolean {
+  try {
+    const answer: unknown = JSON.parse(text)
+    const { code, error, detail } = toRecord(isRecord(answer) ? answer : toList(answer)[0])
+    return Boolean(code || error || detail)
+  } catch {
+    return false
+  }
+}
 
 /** What a service's refusal is about, as far as its words tell. Give the whole answer: the words can stand at its end. */
 export function serviceRefusalCode(answer: string): string | undefined {

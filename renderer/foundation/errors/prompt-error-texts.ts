@@ -84,9 +84,9 @@ export const promptErrorTexts = {
     ja: 'リクエストは送信されていません。サービスの復旧後にもう一度お試しください。',
   },
   providerSubmissionUnknown: {
-    en: 'It is unclear whether the provider took the task. Check there before you generate again.',
-    zh: '无法确认供应商是否已接受任务，重新生成前请先核对。',
-    ja: 'プロバイダーが受け付けたか確認できません。再生成の前に確認してください。',
+    en: 'The provider may have taken this order and charged for it. Check there before you generate again.',
+    zh: '供应商可能已接受任务并扣费，重新生成前请先核对。',
+    ja: 'プロバイダーが受け付けて課金した可能性があります。再生成の前に確認してください。',
   },
   providerTimeout: {
     en: 'The provider took too long to answer. Try again later.',
