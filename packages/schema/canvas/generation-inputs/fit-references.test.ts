@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { GeneratedScriptShot } from '../../production/generated-script'
 import { composeVideoGenerationPromptDetailed, FINAL_VIDEO_PROMPT_SHAPE } from '../../prompts/video/video-prompt'
 import { createSampleAsset } from '../../scripts/assets/sample-assets'
 import { syncScriptShotAssetReferences } from '../../scripts/mentions/script-asset-mentions'
@@ -18,7 +19,10 @@ const PEOPLE = ['Ann', 'Bea']
 const NAMES = [...PEOPLE, 'quay', ...THINGS]
 
 /** Ann speaks on the quay. The lamp is told of twice, and the basket nowhere. */
-function openClip(data: VideoGenerationData = {}, { description = 'A wicker basket with two handles.', repainted = '' } = {}) {
+function openClip(
+  data: VideoGenerationData = {},
+  { description = 'A wicker basket with two handles.', repainted = '', shot: changes = {} as Partial<GeneratedScriptShot> } = {},
+) {
   const hashOf = (name: string) => sampleHash(name === repainted ? 'e' : '0123456789abcdef'.charAt(NAMES.indexOf(name)))
   const asset = (kind: 'character' | 'scene' | 'prop') => (name: string) =>
     createSampleAsset({ id: name, kind, name, promotedEntityId: name, promotedWorldId: 'world' })
@@ -32,6 +36,7 @@ function openClip(data: VideoGenerationData = {}, { description = 'A wicker bask
       .join(', ')}. Ann: "Land!"\nBound references: @basket.`,
     finalPromptSource: 'optimized',
     finalPromptStatus: 'ready',
+    ...changes,
   })
   const script = syncScriptShotAssetReferences(
     createSampleScript([shot], {
@@ -103,6 +108,26 @@ test.each<{ room: number; data?: VideoGenerationData; sent: string[] }>([
   const node = { nodeId: clip.id, data: clip.data, document: { ...document, connections } }
   const { referenceMedia } = readVideoGenerationReferences(node, { world, speechEnabled: true, limits })
   expect(new Set(referenceMedia.map(({ referenceName }) => referenceName))).toEqual(new Set(sent))
+})
+
+test('who is only heard needs no picture, and nothing else is left out for it', () => {
+  const speech = {
+    dialogueOrNarration: 'Bea (off-screen): "Land!"',
+    speechMode: 'offscreen_dialogue',
+    visualDescription: 'Ann listens.',
+  } as const
+  const { clip, ...canvas } = openClip({}, { shot: speech })
+  const order = planVideoOrder(clip, canvas)!
+  expect(new Set(picturesOf(order))).toEqual(new Set(NAMES.filter((name) => name !== 'Bea')))
+  expect(order.unsent).toBeUndefined()
+})
+
+test('words for the provider that count more images than there is room for are refused with all of them', () => {
+  const count = (providerPromptOverride: string) => {
+    const { clip, ...canvas } = openClip({ providerPromptOverride })
+    return picturesOf(planVideoOrder(clip, canvas)).length
+  }
+  expect(['@Image9 swings.', '@Image10 swings.'].map(count)).toEqual([9, 10])
 })
 
 test('a finished clip goes out of date with what it was sent, be it a picture or words', () => {

@@ -1,6 +1,6 @@
 import type { VideoReference } from '../../generation/media-requests'
 import { findReferenceLimitIssue, type ReferenceLimits } from '../../generation/reference-limits'
-import { countsImages } from '../../production/styles/style-image-prompts'
+import { findLastImageNumber } from '../../production/styles/style-image-prompts'
 import { findNonOverlappingAssetNames } from '../../prompts/mentions/asset-name-search'
 import { withoutBindingLine } from '../../prompts/video/video-reference-bindings'
 import { toText } from '../../record-reading'
@@ -8,6 +8,7 @@ import { listShotEntities, mapScriptAssets } from '../script-shot-reference-poli
 import type { GeneratingNode } from './image-references'
 import { getPinnedReferenceIds } from './reference-order'
 import { findVideoSourceShot } from './source-shot'
+import type { VideoSpeaker } from './video-speakers'
 
 export interface FittedReferences {
   /** In their order. */
@@ -18,17 +19,22 @@ export interface FittedReferences {
 
 /**
  * A model takes only so many pictures and voices. First comes whatever the user has added, of which nothing is left out: then too many
- * are refused. Of what the shot names, people who speak go before others, people before their place, and that before things.
+ * are refused. Of what the shot names, people who speak go before others, people before their place, and that before things. Nobody
+ * misses the picture of somebody who is only heard.
  */
 export function fitReferences(
-  references: readonly VideoReference[],
+  given: readonly VideoReference[],
   limits: ReferenceLimits | undefined,
   node: GeneratingNode,
-  speakerIds: readonly string[],
+  speakers: readonly VideoSpeaker[],
 ): FittedReferences {
   const prompt = toText(node.data.prompt)
-  if (!limits || !findReferenceLimitIssue(references, limits) || countsImages(prompt)) return { sent: [...references], leftOut: [] }
+  const all = { sent: [...given], leftOut: [] }
+  if (!limits || !findReferenceLimitIssue(given, limits) || findLastImageNumber(prompt) > 0) return all
+  const speakerIds = speakers.map(({ entityId }) => entityId)
   const isOfStory = openStoryReferences(node, speakerIds)
+  const unseenIds = speakers.flatMap(({ entityId, isOnlyHeard }) => (isOnlyHeard ? entityId : []))
+  const references = given.filter((one) => one.mediaKind === 'audio' || !unseenIds.includes(one.worldEntityId ?? '') || !isOfStory(one))
   const sent = new Set(references.filter((reference) => !isOfStory(reference)))
   const ranked = rankReferences(references.filter(isOfStory), prompt, speakerIds)
   const refused = ranked.filter((reference) => {
@@ -39,6 +45,9 @@ export function fitReferences(
     sent.add(reference)
     return false
   })
+  // What the user has written for the provider counts the images of an earlier order, which may have had more.
+  const imageCount = [...sent].filter(({ mediaKind = 'image' }) => mediaKind === 'image').length
+  if (findLastImageNumber(toText(node.data.providerPromptOverride)) > imageCount) return all
   const isShown = (reference: VideoReference) => reference.mediaKind !== 'audio' && [...sent].some((other) => shows(other, reference))
   return {
     sent: references.filter((reference) => sent.has(reference)),

@@ -116,8 +116,7 @@ function selectReferences(
 ): VideoGenerationReferences {
   const inputs = getVideoGenerationReferenceInputs(node, assembled, { includeAudio, includeStyle: true })
   const { references: content, imageIndexes } = filterGenerationContentReferences(inputs)
-  const speakerIds = speakingCharacters.map(({ entityId }) => entityId)
-  const { sent: references, leftOut } = fitReferences(content, limits, node, speakerIds)
+  const { sent: references, leftOut } = fitReferences(content, limits, node, speakingCharacters)
   return {
     assembledReferences: withoutStyleImages(assembled),
     referenceMedia: references.map((reference) => markOnlyHeard(reference, speakingCharacters)),

@@ -26,8 +26,9 @@ export function rewritePromptWithoutStyleImages(prompt: string, imageIndexes: Im
   })
 }
 
-/** Whether the prompt counts its images: then none may go, or the others would change places. */
-export const countsImages = (prompt: string) => new RegExp(MARKER, 'iu').test(prompt)
+/** The highest number of an image in a prompt, or 0. While one counts its images, none may go, or the others would change places. */
+export const findLastImageNumber = (prompt: string) =>
+  Math.max(0, ...Array.from(prompt.matchAll(new RegExp(MARKER, 'giu')), ([, position]) => Number(position)))
 
 /** Gives every image marker its new position; one without any stays as it is. */
 export function renumberImages(prompt: string, newPositionOf: (position: number) => number | undefined): string {
