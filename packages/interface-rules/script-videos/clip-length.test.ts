@@ -5,6 +5,7 @@ import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '#schema/production/generated-script'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { createDurationPatch, createEditorialDurationPatch } from '#schema/scripts/shots/shot-patches'
+import { mergeGeneratedScriptShots } from '#schema/scripts/shots/shot-merging'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { attachSingleShotTimeline } from '#schema/scripts/shots/timeline-segment'
 import { editStoryboard } from '../script-prompts/index'
@@ -72,4 +73,15 @@ test('rows keep their share of a clip that is made shorter or longer, its prompt
     [4, [1.6, 2.4], ['[0-1.6s]', '[1.6-4s]']],
     [5, [2, 3], ['[0-2s]', '[2-5s]']],
   ])
+})
+
+test('the lengths that are tried leave no trace in the rows', () => {
+  const rows = [5, 3, 4].map((seconds, index) =>
+    createSampleShot({ index: index + 1, durationSeconds: seconds, editorialDurationSeconds: seconds }),
+  )
+  const before = openShot(mergeGeneratedScriptShots(rows)!.shot)
+  const readRows = ({ windows }: CanvasDocument) =>
+    asNode(windows[0], 'script')!.data.script!.shots[0]!.timelineSegments!.map(({ startSeconds, endSeconds }) => [startSeconds, endSeconds])
+  const tried = [11, 7, 5, 15, 4, 13, 12].reduce((document, seconds) => setClipLength(document, 'clip', seconds)!, before)
+  expect(readRows(tried)).toEqual(readRows(before))
 })

@@ -88,10 +88,13 @@ export function scaleTimelineSegments(unit: GeneratedScriptShot, durationSeconds
   )
 }
 
-/** To the tenths that cuts are made at, if that is what it was before the rounding: a length that is set back gives the former cuts. */
+/**
+ * To the tenths that cuts are made at, if that is what it was before the rounding: a length that is set back gives the former cuts,
+ * whatever others were tried in between.
+ */
 function roundCut(seconds: number): number {
   const tenths = Math.round(seconds * 10) / 10
-  return Math.abs(seconds - tenths) < 0.02 ? tenths : Math.round(seconds * 1000) / 1000
+  return Math.abs(seconds - tenths) < 0.002 ? tenths : Math.round(seconds * 10_000) / 10_000
 }
 
 /** Moves a segment before the one at the target position. Nothing when that changes nothing. */
