@@ -1,3 +1,4 @@
+import { ABBREVIATED_NAME_PART } from '../../clauses'
 import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, type VoiceGender } from '../../production/voices/voice-catalogue'
 import { voiceDescription, voiceDisplayName } from '../../production/voices/voice-presentation'
 import type { TextLanguage } from '../../text-language'
@@ -175,7 +176,7 @@ export function indexVideoReferences<R extends VideoPromptReference>(
 /** Opens the line that ties assets to a prompt which doesn't name them. */
 export const BINDING_LINE_LABELS = { zh: '资产绑定', en: 'Bound references' }
 /** A full stop inside a name follows a title. Behind any other begins what the user has added to the line. */
-const BOUND_NAME = '@(?:[^\\n@,.。]|\\b(?:Mrs?|Ms|Dr|St|Mme|Prof|Capt|Sgt|Lt|Jr|Sr|[A-Z])\\.)+'
+const BOUND_NAME = `@(?:[^\\n@,.。]|${ABBREVIATED_NAME_PART})+`
 const BINDING_LINE = new RegExp(
   `^(?:${Object.values(BINDING_LINE_LABELS).join('|')}): ${BOUND_NAME}(?:, ${BOUND_NAME})*\\.(?:\\n|$)`,
   'gmu',

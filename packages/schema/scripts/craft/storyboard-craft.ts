@@ -1,3 +1,4 @@
+import { splitClauses } from '../../clauses'
 import type { DirectorPlan } from '../../production/director-plan'
 import { cutText, isRecord, readPresent, toText } from '../../record-reading'
 import type { TextLanguage } from '../../text-language'
@@ -132,8 +133,7 @@ function defaultAcceptanceCriteria(shot: GeneratedScriptShot, infoPayload: strin
 /** The first thing that a description tells. */
 function summarizeInfoPayload(visualDescription: string, language: TextLanguage): string {
   const text = toText(visualDescription)
-  if (language === 'en') return cutText(text.split(/[.,;]/u)[0] ?? '', 120)
-  return cutText(text.split(/[，。；;]/u).find((clause) => clause.trim() !== '') ?? text, 80)
+  return cutText(splitClauses(text)[0] ?? text, language === 'en' ? 120 : 80)
 }
 
 function rebalanceShot(shot: GeneratedScriptShot, previousEditorialSeconds: number): GeneratedScriptShot {

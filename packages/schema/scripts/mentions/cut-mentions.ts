@@ -1,3 +1,4 @@
+import { splitClauses } from '../../clauses'
 import { resolveGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
 import type {
   GeneratedScript,
@@ -193,11 +194,6 @@ function findState(one: Mentioned, states: readonly string[], script: GeneratedS
   const [state, owner] = [states[position], owners.at(-1)]
   if (!state || !owner) return undefined
   return holdsAssetName(state, owner) ? state : `${owner}${promptLanguage(state) === 'zh' ? '：' : ': '}${state}`
-}
-
-function splitClauses(text: string | undefined): string[] {
-  const clauses = (text ?? '').split(/[,;.，；。]+/u).map((clause) => clause.trim())
-  return clauses.filter(Boolean)
 }
 
 /** Not in another language than the prompt's: what stays untold is then listed behind it. */

@@ -2,7 +2,13 @@ import { fnv1a32 } from '../../fingerprint'
 import { isEqual } from '../../is-equal'
 import { setFields } from '../../production/set-fields'
 import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../../prompts/writing/final-prompt'
-import type { FilmedReferences, GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
+import type {
+  FilmedReferences,
+  GeneratedScript,
+  GeneratedScriptAsset,
+  GeneratedScriptShot,
+  GeneratedScriptTimelineSegment,
+} from '../../production/generated-script'
 import { toText } from '../../record-reading'
 import { identifySubjects, keepShownForms } from '../assets/character-forms'
 import {
@@ -15,6 +21,7 @@ import {
   type MentionCandidate,
   resolveRequiredAssetIds,
 } from './mention-candidates'
+import { withoutWornThings } from './worn-things'
 
 export interface SyncedScript {
   /** The very same script when nothing changed. */
@@ -181,25 +188,29 @@ function findReferencedAssetIds(mentions: ScriptMentions, shot: GeneratedScriptS
     ['user', 'optimized'].includes(shot.finalPromptSource ?? '') && shot.finalPromptStatus !== 'stale' && refs.length > 0
   const { timelineSegments: rows = [] } = shot
   // One row may need its place, and another only tell of it.
-  const told = [shot, ...(rows.length > 1 && !authoritative ? rows : [])].map(({ visualDescription, requiredAssetNames }) => ({
-    text: toText(visualDescription),
-    requiredIds: resolveRequiredAssetIds(requiredAssetNames, candidates, narratorId),
+  const told = [shot, ...(rows.length > 1 && !authoritative ? rows : [])].map((row) => ({
+    row,
+    requiredIds: resolveRequiredAssetIds(row.requiredAssetNames, candidates, narratorId),
   }))
   const settledIds = [...(authoritative ? structuredIds : []), ...told.flatMap(({ requiredIds }) => requiredIds)]
-  const namedIds = told.flatMap(({ text, requiredIds }) => findNamedAssetIds(mentions, text, requiredIds, authoritative))
+  const namedIds = told.flatMap(({ row, requiredIds }) => findNamedAssetIds(mentions, row, requiredIds, authoritative))
   return keepShownForms([...new Set([...settledIds, ...namedIds])], settledIds, subjectOf)
 }
 
 function findNamedAssetIds(
-  { candidates, scenes }: ScriptMentions,
-  text: string,
+  { candidates, subjectOf, scenes }: ScriptMentions,
+  row: GeneratedScriptShot | GeneratedScriptTimelineSegment,
   requiredIds: readonly string[],
   onlyMarked: boolean,
 ): string[] {
+  const text = toText(row.visualDescription)
   // A writer who marks names means those that are marked.
   if (/[@＠]/u.test(text)) return extractMentionedAssetIds(text, candidates)
   if (onlyMarked) return []
-  return withoutOtherPlaces(extractPlainNamedAssetIds(text, candidates, requiredIds.length > 0), requiredIds, scenes)
+  const namedIds = withoutOtherPlaces(extractPlainNamedAssetIds(text, candidates, requiredIds.length > 0), requiredIds, scenes)
+  const shownIds = new Set(keepShownForms([...requiredIds, ...namedIds], requiredIds, subjectOf))
+  const shown = new Set(candidates.flatMap(({ id, asset }) => (shownIds.has(id) ? asset : [])))
+  return withoutWornThings(namedIds, [...shown], row.directorPlan)
 }
 
 export function replaceShots(script: GeneratedScript, shots: GeneratedScriptShot[]): SyncedScript {
