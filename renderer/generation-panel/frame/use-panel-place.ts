@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useState } from 'react'
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react'
 import { toScreen } from '#interface-rules/canvas/canvas-viewport'
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
@@ -53,14 +53,16 @@ export function usePanelPlace(panelRef: RefObject<HTMLElement | null>, node: Can
   const isFar = settled.zoom < FAR_ZOOM
   const room = detachedBarPlace.useValue()
   const isLow = lowPanel.useValue()
+  /** A low panel doesn't tell it. */
+  const wantedHeight = useRef(FAR_MAX_HEIGHT)
 
   // It stays where it is as long as that is near the selected node, and makes way for what comes to rest there.
   const { x, y } = node
   useLayoutEffect(() => {
     if (!isFar) return detachedBarPlace.set(editor, undefined)
     const last = lastRoom(editor)
-    // A low panel doesn't tell how high it would like to be.
-    const panel = { width, height: isLow ? FAR_MAX_HEIGHT : height }
+    if (!isLow) wantedHeight.current = Math.min(height, FAR_MAX_HEIGHT)
+    const panel = { width, height: wantedHeight.current }
     const found = findRoom(editor, { x, y, width: node.width, height: node.height }, settled, panel, last.place)
     last.place = found.place
     lowPanel.set(editor, found.height < panel.height)

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { TooltipProvider } from '../../foundation/overlays'
+import { I18nProvider } from '../../foundation/texts/i18n'
+import { EditorContext } from '../../workbench/editor/editor-context'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { PanelFrame } from './panel-frame'
+
+test('a panel that is higher than the room between the nodes, seen from far away, finds its place', async () => {
+  await page.viewport(1400, 900)
+  const viewport = { x: 0, y: 0, zoom: 0.4 }
+  const place = (id: string, x: number, y: number, width: number, height: number) =>
+    createSampleWindow({
+      id,
+      type: 'video-generation',
+      data: {},
+      ...{ x: x / viewport.zoom, y: y / viewport.zoom, width: width / viewport.zoom, height: height / viewport.zoom },
+    })
+  const { innerWidth, innerHeight } = window
+  // There is room for the height that it has from far away, and not for the one that it had before.
+  const clip = place('clip', 0, 130, 100, 60)
+  const windows = [clip, place('above', 0, 0, innerWidth, 110), place('below', 0, 460, innerWidth, innerHeight)]
+  const editor = createTestEditor({ windows, viewport }, { viewportSize: { width: innerWidth, height: innerHeight } })
+  const screen = await render(
+    <I18nProvider>
+      <TooltipProvider>
+        <EditorContext value={editor}>
+          <PanelFrame node={clip} busy={false} firstRow="References">
+            <div style={{ height: 600 }}>Prompt</div>
+          </PanelFrame>
+        </EditorContext>
+      </TooltipProvider>
+    </I18nProvider>,
+  )
+  await expect.element(screen.getByText('Prompt')).toBeVisible()
+  const panel = screen.getByRole('region').element().getBoundingClientRect()
+  expect([panel.top >= 110, panel.bottom <= 460, panel.height]).toEqual([true, true, 260])
+})
