@@ -1,3 +1,4 @@
+import { splitClauses } from '../clauses'
 import { cutText, readRecord, readString, toText } from '../record-reading'
 import type { WorldBundle } from '../records/world'
 
@@ -22,18 +23,36 @@ export function compactPerformanceSummary(...candidates: unknown[]): string | un
 
 /** What the picture was last corrected to comes first: the character's description may not say it. */
 export function characterPerformanceSummary(
-  bundle: Pick<WorldBundle, 'assetImageVersions'>,
+  bundle: Pick<WorldBundle, 'assetImageVersions' | 'characters'>,
   characterId: string,
   blobHash: string,
   ...candidates: unknown[]
 ): string | undefined {
-  const summary = compactPerformanceSummary(...candidates)
+  const told = candidates.map(toText).find(Boolean) ?? ''
+  const others = bundle.characters.flatMap(({ id, dna }) => (id === characterId ? [] : toText(dna.visualDescription)))
+  const summary = compactPerformanceSummary(tellDifferenceFirst(told, others))
   const instruction = bundle.assetImageVersions
     .filter((version) => version.entityKind === 'character' && version.entityId === characterId && version.blobHash === blobHash)
     .map((version) => readString(readRecord(version.generationSource, 'assetRefinement'), 'instruction'))
     .find(Boolean)
   if (!instruction) return summary
   return [`当前设定图固定修订：${collapse(instruction)}`, summary].filter(Boolean).join('；')
+}
+
+const HUMAN = /^(?:an? )?(?:human|人类|人間)$/iu
+/** So many clauses tell sex, age and face. */
+const OPENING = 3
+
+/** Somebody's other looks are described with the same face, and what makes this one, such as a beard, would be cut off. */
+function tellDifferenceFirst(description: string, others: readonly string[]): string {
+  const mark = ['，', '、'].find((used) => description.includes(used)) ?? ', '
+  const listClauses = (text: string) => splitClauses(mark === '、' ? text.replaceAll(mark, '，') : text)
+  const clauses = listClauses(description)
+  const alike = others.map(listClauses).filter((other) => clauses.slice(0, OPENING).every((clause, place) => clause === other[place]))
+  const own = clauses.filter((clause) => !alike.some((other) => other.includes(clause)))
+  if (alike.length === 0 || own.length === 0) return description
+  const [who = '', ...shared] = clauses.filter((clause) => !own.includes(clause) && !HUMAN.test(clause))
+  return [who, ...own, ...shared].map((clause) => clause.replace(/^and /u, '')).join(mark)
 }
 
 function collapse(text: string): string {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AssetAttachmentRecord, WorldAssetRevisionSnapshot, WorldBundle } from '../../records/world'
 import { appendWorldContinuityReferences } from '../continuity-references'
-import { compactPerformanceSummary } from '../performance-summary'
+import { characterPerformanceSummary, compactPerformanceSummary } from '../performance-summary'
 import { createDefaultShotGenerationContract } from './shot-generation-contract'
 import { assembleWorldShotReferences, type ShotReferenceInput } from './shot-reference-assembly'
 
@@ -203,3 +203,38 @@ const summaries = [
 for (const { name, texts, expected } of summaries) {
   test(`a performance summary ${name}`, () => expect(compactPerformanceSummary(...texts)).toBe(expected))
 }
+
+test.each([
+  {
+    looks: [
+      '人类，青年男性，长方脸，颧骨微高，眼窝略深，鼻梁高直，两颊和下巴长满浓密杂乱的黑色大胡子，皮肤浅褐色，身形高瘦，肩背宽。',
+      '人类，青年男性，长方脸，颧骨微高，眼窝略深，鼻梁高直，下颌刮得光洁，皮肤浅褐色，身形高瘦，肩背宽。',
+    ],
+    told: [
+      '青年男性，两颊和下巴长满浓密杂乱的黑色大胡子，长方脸，颧骨微高，眼窝略深，鼻梁高直，皮肤浅褐色',
+      '青年男性，下颌刮得光洁，长方脸，颧骨微高，眼窝略深，鼻梁高直，皮肤浅褐色，身形高瘦，肩背宽',
+    ],
+  },
+  {
+    looks: [
+      'Human, young woman, with an oval face, clear grey-green eyes, and copper-red hair pinned up high.',
+      'Human, young woman, with an oval face, clear grey-green eyes, and loose copper-red hair.',
+    ],
+    told: ['young woman, copper-red hair pinned up high', 'young woman, loose copper-red hair'],
+  },
+  {
+    looks: ['人間、少女、丸い顔、大きな黒い目、短く切った黒髪。', '人間、少女、丸い顔、大きな黒い目、腰までの長い黒髪。'],
+    told: ['少女、短く切った黒髪、丸い顔、大きな黒い目', '少女、腰までの長い黒髪、丸い顔、大きな黒い目'],
+  },
+  {
+    looks: [
+      'Human, elderly man, with a broad weathered face, pale blue eyes.',
+      'Human, young man, with a broad open face, pale blue eyes.',
+    ],
+    told: ['Human, elderly man', 'Human, young man, with a broad open face'],
+  },
+])('whoever has several looks is told by what makes this one: $told.0', ({ looks, told }) => {
+  const characters = looks.map((visualDescription, index) => character(`look-${index}`, { dna: { visualDescription } }))
+  const world = { characters, assetImageVersions: [] } as unknown as WorldBundle
+  expect(looks.map((look, index) => characterPerformanceSummary(world, `look-${index}`, 'sha256:1', look))).toEqual(told)
+})
