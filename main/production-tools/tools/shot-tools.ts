@@ -19,15 +19,9 @@ import { SHOT_PROMPT, shotFields } from './episode-tools'
 import { readContributedReferences, readShotReferences } from './shot-references'
 
 const ids = z.array(z.string()).optional()
-/** What a new clip would take from the shot besides its prompt. */
-const SENT_WITH_PROMPT = ['sceneId', 'dialogue', 'durationSeconds', 'referencePolicy']
-
-function warnOfOlderClip(store: LocalStore, shotId: string, patch: object = {}): string | undefined {
+function warnOfOlderClip(store: LocalStore, shotId: string): string | undefined {
   const clip = followChange(() => findClip(store, { shotId }))
-  // A line's words are sent with the prompt, by which the clip is compared.
-  const isTold = (field: string) => field in patch && !(field === 'dialogue' && 'prompt' in patch)
-  const isOlder = clip && (clip.isOutdated || SENT_WITH_PROMPT.some(isTold))
-  return isOlder ? "The shot's clip was made before this change. The film shows it until another is generated." : undefined
+  return clip?.isOutdated ? "The shot's clip was made before this change. The film shows it until another is generated." : undefined
 }
 
 const PROMPT_IS_OLDER =
@@ -66,7 +60,7 @@ export const shotTools = {
       const warnings = [
         newerText && `${STORYBOARD_CHANGED}\n${newerText}`,
         untoldText && `${PROMPT_IS_OLDER}\n${untoldText}`,
-        warnOfOlderClip(store, shotId, patch),
+        warnOfOlderClip(store, shotId),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
       return { ...shot, replaced: replacedFields(stored, shot, Object.keys(patch)), warning }
