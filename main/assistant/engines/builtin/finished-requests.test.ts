@@ -77,6 +77,8 @@ test('what the latest change has replaced is told until another one is made, als
   ask(...change(2, 'Second words'))
   const told = ask({ role: 'user', content: 'Undo that' })
   expect([told.includes('First words'), told.includes('Second words')]).toEqual([false, true])
+  ask({ role: 'user', content: 'Delete her' }, ...step(3, 'delete_world_assets', { worldId: 'world_a' }, { undoToken: 'token_a' }))
+  expect(ask({ role: 'user', content: 'Undo that' })).toContain('token_a')
 })
 
 test('a request that has ended without a word leaves no empty answer, which providers refuse', () => {

@@ -123,9 +123,10 @@ function describeCalls(steps: readonly ModelMessage[], results: readonly ToolRes
   const isLong = lengthOf(told.map(({ input }) => input)) > LONGEST.inputs
   return told.map(({ toolName: tool, toolCallId, input }) => {
     const result = resultOfCall(toolCallId)
-    const { replaced, error } = toRecord(result && resultOf(result))
+    const { replaced, undoToken, error } = toRecord(result && resultOf(result))
     const failure = result?.output.type.startsWith('error') ? resultOf(result) : error
-    return { tool, input: isLong ? cutTexts(input, LONGEST.name) : input, replaced, failure: cutTexts(failure, LONGEST.told) }
+    const said = isLong ? cutTexts(input, LONGEST.name) : input
+    return { tool, input: said, replaced, undoToken, failure: cutTexts(failure, LONGEST.told) }
   })
 }
 
