@@ -15,13 +15,14 @@ const cast = createSampleScript([], {
   ],
   props: [
     prop('green silk dress', 'that dress'),
+    prop('blue dress', 'the dress'),
     prop('boots', 'new boots'),
     prop('blue jersey'),
     prop('silver watch'),
     prop('圆眼镜', '眼镜'),
     prop('长剑'),
     prop('赤いマント'),
-    prop('麦わら帽子'),
+    prop('麦わら帽子', '帽'),
   ],
 })
 
@@ -31,6 +32,7 @@ describe('what somebody wears is in their picture, and needs no other', () => {
     { text: 'Ines looks at the green silk dress in the cupboard.', needs: ['Ines'], things: ['green silk dress'] },
     { text: 'Toby carries the green silk dress upstairs.', needs: ['Toby'], things: ['green silk dress'] },
     { text: 'Ines takes off the green silk dress.', needs: ['Ines·green silk dress', 'that dress'], things: ['green silk dress'] },
+    { text: 'Ines looks back at the blue dress.', needs: ['Ines·green silk dress'], things: ['blue dress'] },
     { text: 'Toby in his blue jersey swings his boots.', needs: ['Toby'], ledger: 'Toby wears his new boots', things: [] },
     { text: 'Toby shows her his new boots.', needs: ['Toby'], ledger: 'The boots are in his left hand', things: ['boots'] },
     { text: 'Ines finds the boots.', needs: ['Ines'], things: ['boots'] },
@@ -38,7 +40,7 @@ describe('what somebody wears is in their picture, and needs no other', () => {
     { text: '阿钉戴着圆眼镜，笑着回答。', needs: ['阿钉'], things: [] },
     { text: '阿钉拔出长剑。', needs: ['阿钉'], ledger: '长剑在阿钉右手', things: ['长剑'] },
     { text: '赤いマントのソラが麦わら帽子をかぶって立つ。', needs: ['ソラ'], things: [] },
-    { text: 'ソラが麦わら帽子を差し出す。', needs: ['ソラ'], ledger: '麦わら帽子はソラの右手', things: ['麦わら帽子'] },
+    { text: 'ソラが麦わら帽子を差し出す。', needs: ['ソラ'], ledger: '帽はソラの右手', things: ['麦わら帽子'] },
   ])('$text', ({ text, needs, ledger, things }) => {
     const shot = createSampleShot({
       index: 1,

@@ -3,7 +3,7 @@ import type { DirectorPlan } from '../../production/director-plan'
 import type { GeneratedScriptAsset } from '../../production/generated-script'
 import { holdsAssetName } from '../../prompts/mentions/asset-name-search'
 import { nameInScript, splitFormName } from '../assets/character-forms'
-import { listMentionableNames } from './mention-candidates'
+import { listAssetNames, listMentionableNames } from './mention-candidates'
 
 const PREPOSITION = 'with|over|under|in|on|at|of|from|to|below|above|around|round|across|into'
 /** Ends what a description calls a single thing: "a blue coat | with brass buttons", "a jersey | darned at the elbows", "赤いマント | を羽織る". */
@@ -32,10 +32,11 @@ export function withoutWornThings(
 /** By the name of their look, or by what their picture was ordered with. */
 function wears(wearer: GeneratedScriptAsset, thing: GeneratedScriptAsset): boolean {
   const look = listWords(splitFormName(nameInScript(wearer))?.form ?? '')
-  const isLook = (name: string) => endsAlike(look, listWords(name)) || endsAlike(listWords(name), look)
   const clothes = [wearer.clothing, wearer.visualDescription].flatMap(splitClauses).flatMap((clause) => clause.split(BETWEEN_THINGS))
   const name = listWords(nameInScript(thing))
-  return listMentionableNames(thing).some(isLook) || clothes.some((piece) => endsAlike(listWords(piece), name))
+  // "The dress" may be any, so other names have to tell all that the look's does.
+  const isNamesake = listMentionableNames(thing).some((other) => endsAlike(listWords(other), look))
+  return isNamesake || [look, ...clothes.map(listWords)].some((told) => endsAlike(told, name))
 }
 
 const listWords = (text: string) => (text.toLowerCase().match(WORDS) ?? []).filter((word) => !EMPTY_WORD.test(word))
@@ -55,6 +56,8 @@ function isHandled(thing: GeneratedScriptAsset, plan: Partial<DirectorPlan> | un
     .flatMap((clause) => clause.split(/、|\b(?:and|while)\b/iu))
   // Gloves, "手套", are in nobody's hand for their name.
   return told.some((clause) =>
-    listMentionableNames(thing).some((name) => holdsAssetName(clause, name) && HANDLED.test(clause.replace(name, ''))),
+    listAssetNames(thing)
+      .filter(Boolean)
+      .some((name) => holdsAssetName(clause, name) && HANDLED.test(clause.replace(name, ''))),
   )
 }
