@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createResumeRunPatch, canFetchPaidResult } from '#schema/canvas/generation-state/index'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { Fault } from '../../../stand-ins/faults'
 import { openTestCloud } from '../../cloud/test-cloud'
 import { openTestTools } from '../test-tools'
@@ -83,4 +84,33 @@ test('the price that was prepared for a reference video is the one that the serv
   const { id: taskId } = await call('generate_video', { ...request, modelId: 'video-model-seedance-2-5' })
   const { result } = await call('get_generation_task', { taskId })
   expect([result.generationSource.maxCredits, cloud.ledger.charges[0]!.amount]).toEqual([24, 24])
+})
+
+test('of a shot that names more than its model takes pictures of, the rest is told, and too many pictures of an agent are refused', async () => {
+  const { store, provider, sent, addPicture } = await openTestCloud()
+  const { call, createFilm } = await openTestTools({ store, cloud: provider })
+  const { projectId, worldId, shotIds, characterId, canvas } = await createFilm()
+  await call('attach_character_asset', { worldId, entityId: characterId, blobHash: await addPicture('Ann') })
+  const things = ['lamp', 'rope', 'map', 'kettle', 'flag', 'drum', 'basket', 'oar', 'net', 'bell']
+  const pictures: string[] = []
+  for (const name of things) {
+    const { id: entityId } = await call('create_prop', { worldId, name, visualDescription: `A small ${name}` })
+    const blobHash = await addPicture(name)
+    await call('attach_prop_asset', { worldId, entityId, blobHash })
+    pictures.push(blobHash)
+  }
+  const prompt = `@Ann counts ${things.map((name) => `@${name}`).join(', ')}.`
+  const order = { projectId, shotId: shotIds[0], prompt, generationMode: 'cloud', resolution: '480p' }
+  const referenceMedia = pictures.map((blobHash) => ({ blobHash, mediaKind: 'image' }))
+  await expect(call('submit_video_generation', { ...order, referenceMedia })).rejects.toThrow('GENERATION_IMAGE_REFERENCE_LIMIT_EXCEEDED')
+
+  const { id: taskId, canvasWindowId } = await call('submit_video_generation', order)
+  await call('get_generation_tasks', { taskIds: [taskId], waitSeconds: 20 })
+  expect(sent('submit-video')).toHaveLength(1)
+  const { reference_asset_ids: pictureIds, options } = sent('submit-video')[0]!.json
+  expect(pictureIds).toHaveLength(9)
+  expect(JSON.stringify(options)).toContain('net: A small net; bell: A small bell.')
+  const clip = canvas().windows.find(({ id }) => id === canvasWindowId)
+  expect(clip!.data.status).toBe('complete')
+  expect(isOutdatedVideo(clip, { document: canvas(), world: store.worlds.getWorld(worldId) })).toBe(false)
 })

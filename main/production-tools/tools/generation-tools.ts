@@ -62,7 +62,7 @@ export const generationTools = {
     run: (request, services, callerHasGone) =>
       answerMedia(services, { tool: 'generate_video', request }, callerHasGone, async () => {
         const prepared = await prepareVideoGeneration(services, request)
-        await planVideoRequests(services.localStore, [prepared])
+        await planVideoRequests(services, [prepared])
         assertMayOrderVideos(services.localStore, [prepared])
         return enqueue(services, videoGenerations(services, [prepared]))
       }),
@@ -86,7 +86,7 @@ export const generationTools = {
         const prepared = await prepareVideos(services, items)
         assertMcpVideoGenerationBatchExecutable(services.localStore, prepared)
         const cloud = await preflightVideoGenerationBatch(services, prepared)
-        const requests = await planVideoRequests(services.localStore, prepared)
+        const requests = await planVideoRequests(services, prepared)
         return { cloud, items: prepared.map((item, index) => describeVideo(services.localStore, item, index, requests[index]!)) }
       }),
   }),
@@ -191,7 +191,7 @@ function submitImages(services: ProductionServices, tool: string, input: { opera
 function submitVideos(services: ProductionServices, tool: string, input: { operationId?: string }, items: VideoToolRequest[]) {
   return submitIdempotently(services.localStore, tool, input, async (assertActor) => {
     const prepared = await prepareVideos(services, items)
-    await planVideoRequests(services.localStore, prepared)
+    await planVideoRequests(services, prepared)
     if (items.length > 1) await preflightVideoGenerationBatch(services, prepared)
     assertActor()
     // After the last wait, or two calls would both find a node free.

@@ -36,3 +36,11 @@ export function findReferenceLimitIssue(
   if (exceeded) return REFUSALS[exceeded]
   return references.length > (limits.total ?? Infinity) ? REFUSALS.total : undefined
 }
+
+export function assertWithinReferenceLimits(
+  references: Parameters<typeof findReferenceLimitIssue>[0],
+  limits: ReferenceLimits | undefined,
+): void {
+  const issue = limits && findReferenceLimitIssue(references, limits)
+  if (issue) throw new Error(`[${issue}] The video refers to more than its model takes.`)
+}

@@ -11,7 +11,7 @@ import {
 import type { VideoPlan } from '#schema/canvas/generation-run/index'
 import { chooseVideoFrames, readReferenceLimits } from '#schema/canvas/video-order/planned-order'
 import { cloudVideoSupportsDuration, prepareCloudVideoReferences } from '#schema/generation/cloud-video-options'
-import { findReferenceLimitIssue } from '#schema/generation/reference-limits'
+import { assertWithinReferenceLimits } from '#schema/generation/reference-limits'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
@@ -63,9 +63,7 @@ export function planVideoFrames(
     speakingCharacters: speakingCharacters.filter(isHeard),
     references: frames.references,
   })
-  const limits = readReferenceLimits(plan)
-  const issue = limits && findReferenceLimitIssue(frames.references, limits)
-  if (issue) throw new Error(`[${issue}] The video refers to more than its model takes.`)
+  assertWithinReferenceLimits(frames.references, readReferenceLimits(plan))
   return frames
 }
 
