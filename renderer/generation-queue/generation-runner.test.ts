@@ -240,10 +240,11 @@ test.for([
   { kind: 'video', state: { status: 'queued' }, status: 'queued' },
   { kind: 'image', state: { generationOwner: 'desktop_mcp' }, status: 'generating' },
 ] as const)('opening never buys: $kind $state', async ({ kind, state, ...expected }) => {
-  const { calls } = installTestBridge()
+  const { call, calls } = installTestBridge()
   const data = queuedRun({ status: 'generating', generationMode: 'local_byok', ...state })
   const { dataOf } = openTestQueue([mediaNode(kind, 'a', data)])
-  await nextTurn()
+  if ('asks' in expected) await call(0)
+  else await nextTurn()
   expect(calls.map(({ request }) => request)).toMatchObject('asks' in expected ? [{ ...expected.asks, runId: data.generationRunId }] : [])
   expect(dataOf('a')?.status).toBe('status' in expected ? expected.status : 'generating')
 })
