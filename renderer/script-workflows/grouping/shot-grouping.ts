@@ -1,3 +1,4 @@
+import { isOwnPromptLost } from '#schema/canvas/replaced-work/index'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { createRandomUuid } from '#schema/random-uuid'
@@ -18,6 +19,7 @@ import { localizeUserError } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
+import { keepReplacedWork } from '../../library/replaced-work/keep-replaced-work'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { perEditor } from '../../workbench/features/per-editor'
 import { replaceScript, saveReplacedScript } from '../generation/replace-script'
@@ -51,6 +53,7 @@ export const shotGrouping = perEditor((editor) => {
       const { script } = current
       const outcome = applyShotGroupingPlan(script, plan, limits)
       const change = { scriptWindowId: run.windowId, previousScript: script, nextScript: carryUnitPrompts(outcome.script, script) }
+      if (isOwnPromptLost(script, change.nextScript)) keepReplacedWork(editor.get(), findScriptNode(editor, run.windowId))
       saveReplacedScript(editor, run.windowId, replaceScript(editor, change, describeTaskSuccess('shotGrouping', current)), run.runId)
       savePaidWork(editor)
       announce(outcome, plan, editor.get().t)

@@ -1,4 +1,4 @@
-import { type GeneratedScriptShot, isGeneratedScript, SHOT_TEXT_FIELDS } from '../../production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript, SHOT_TEXT_FIELDS } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { type JsonRecord, toText } from '../../record-reading'
 import { insertShot } from '../../scripts/shots/shot-arrangement'
@@ -41,6 +41,17 @@ export function returnOwnWork(document: CanvasDocument, { node, shotIds }: OwnRe
 export function isOwnWorkBack(document: CanvasDocument, { node, shotIds }: OwnReplacedWork): boolean {
   const data = findNode(document, node)?.data
   return data !== undefined && (shotIds ? withDeletedClips(data, node.data, shotIds) === data : isSameWork(node.type, data, node.data))
+}
+
+/** Whether clips that were merged, split or grouped anew have lost a prompt that their user had written. */
+export function isOwnPromptLost(before: GeneratedScript, after: GeneratedScript): boolean {
+  const tellRows = ({ id, timelineSegments = [] }: GeneratedScriptShot) =>
+    [id, ...timelineSegments.map((row) => row.sourceShotId)].join(' ')
+  const stay = new Set(after.shots.flatMap((shot) => [tellRows(shot), shot.finalPrompt]))
+  return before.shots.some((shot) => {
+    const isOwn = shot.finalPromptSource === 'user' && toText(shot.finalPrompt).trim() !== ''
+    return isOwn && !stay.has(tellRows(shot)) && !stay.has(shot.finalPrompt)
+  })
 }
 
 /** A new one has nothing but a shot size. */

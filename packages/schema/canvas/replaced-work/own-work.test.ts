@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import type { GeneratedScript } from '../../production/generated-script'
+import { createRetainedScriptShotGroupingPlan, materializeScriptShotGrouping } from '../../scripts/grouping/shot-grouping'
+import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
+import { planShotMerge, splitShotUnit } from '../../scripts/shots/shot-arrangement'
+import { updateShot } from '../../scripts/shots/shot-updates'
+import { editScript } from '../../scripts/shots/storyboard-edits'
+import { isOwnPromptLost } from './own-work'
+
+const rows = createSampleScript(['a', 'b', 'c'].map((id, at) => createSampleShot({ id, index: at + 1, visualDescription: id })))
+const clips = materializeScriptShotGrouping(rows, createRetainedScriptShotGroupingPlan(rows))!
+const createId = () => 'new'
+const merge = (script: GeneratedScript) => planShotMerge(script, { targetId: 'a', sourceId: 'b' }, createId)!.script
+
+/** The first clip's prompt was written by the user, and those of the others by a model. */
+const withOwnPrompt = (script: GeneratedScript): GeneratedScript => ({
+  ...script,
+  shots: script.shots.map((shot, at) => ({ ...shot, finalPrompt: `Of ${shot.id}`, finalPromptSource: at === 0 ? 'user' : 'optimized' })),
+})
+
+test.each<[step: string, before: GeneratedScript, edit: (script: GeneratedScript) => GeneratedScript | undefined, isLost: boolean]>([
+  ['merged with the next', clips, merge, true],
+  ['split', editScript(clips, merge), (script) => splitShotUnit(script, 'a', createId), true],
+  ['edited', clips, (script) => updateShot(script, 'a', () => ({ visualDescription: 'Rain' })), false],
+  [
+    'left alone while others are merged',
+    clips,
+    (script) => planShotMerge(script, { targetId: 'b', sourceId: 'c' }, createId)?.script,
+    false,
+  ],
+])('a prompt that the user has written is lost or not when its clip is %s', (_step, before, edit, isLost) => {
+  const written = withOwnPrompt(before)
+  expect(isOwnPromptLost(written, editScript(written, edit))).toBe(isLost)
+})
