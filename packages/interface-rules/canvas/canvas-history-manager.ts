@@ -12,6 +12,7 @@ import {
   refreshRemovedEntities,
   spareWorkingNodes,
 } from './canvas-history-patch'
+import { rebaseAssetPatch } from './asset-history'
 import { rebaseFilmPatch } from './composition-history'
 import { rebaseStoryboardPatch } from './storyboard-history'
 import { rebaseStagePatch } from './stage-history'
@@ -172,7 +173,7 @@ function step(
 /** To what has happened since to what it changes. */
 function fitPatch({ patch, source }: HistoryEntry, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
   if (source === 'system') return exchangeProperties(rebaseStoryboardPatch(patch, document, direction, true), document, direction)
-  const rebases = [rebaseStoryboardPatch, rebaseFilmPatch, rebaseStagePatch, rebaseTextPatch]
+  const rebases = [rebaseAssetPatch, rebaseStoryboardPatch, rebaseFilmPatch, rebaseStagePatch, rebaseTextPatch]
   return rebases.reduce((fitted, rebase) => rebase(fitted, document, direction), patch)
 }
 

@@ -25,9 +25,9 @@ export function linkSavedScriptAsset(script: GeneratedScript, edited: GeneratedS
   const current = assets.find(({ id }) => id === edited.id)
   const linked = setFields<GeneratedScriptAsset>({
     ...(current ?? edited),
-    // The shots may still call it by its old name.
     proposedName: current?.proposedName ?? current?.name,
-    name: card.entity.name,
+    // The next look at the World brings a new name into the shots, too.
+    name: current?.name || card.entity.name,
     summary: card.description,
     visualDescription: getAssetVisualDescription(card),
     imagePrompt: getAssetImagePrompt(card),

@@ -10,7 +10,9 @@ import type { GeneratedScript } from '#schema/production/generated-script'
 import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import { getScriptAssetPreparationStatus } from '../materialization/script-asset-links'
 import { type GenerationsByIdentity, syncScriptAssetStateFromImageWindows } from './asset-state-sync'
+import { getAllScriptAssets } from '../script-state/script-assets'
 import { replaceDeletedEntities } from './entity-nodes'
+import { renameScriptAssetOnCanvas } from './renamed-asset'
 
 export type FormatAssetGroupTitle = (kind: WorldAssetKind, count: number) => string
 
@@ -36,6 +38,8 @@ function syncAssets(document: CanvasDocument, id: string, stored: GeneratedScrip
   const { world, generations } = surroundings
   const scriptNode = asNode(windowsById.get(id), 'script')
   const script = syncScriptAssetStateFromImageWindows(stored, windowsById, world, generations)
+  const renamed = followNewNames(document, id, stored, script)
+  if (renamed !== document) return syncAssets(renamed, id, mapGeneratedScripts(renamed.windows).get(id) ?? script, surroundings)
   const windows = world && scriptNode ? replaceDeletedEntities(document.windows, scriptNode, script, world) : document.windows
   const before = scriptNode?.data.assetPreparationStatus
   const derived = getScriptAssetPreparationStatus(script)
@@ -43,6 +47,14 @@ function syncAssets(document: CanvasDocument, id: string, stored: GeneratedScrip
   const status = derived === 'idle' && holds ? before : derived
   if (script === stored && status === before) return windows === document.windows ? document : { ...document, windows }
   return { ...document, windows: patchScriptNode(windows, id, { script, ...(status && { assetPreparationStatus: status }) }) }
+}
+
+/** Whoever is called otherwise in the World, on whatever device, is so in the shots, too. */
+function followNewNames(document: CanvasDocument, id: string, stored: GeneratedScript, synced: GeneratedScript): CanvasDocument {
+  const known = new Map(getAllScriptAssets(stored).map((asset) => [asset.id, asset]))
+  return getAllScriptAssets(synced)
+    .filter((asset) => asset.promotedEntityId && asset.promotedEntityId === known.get(asset.id)?.promotedEntityId)
+    .reduce((next, asset) => renameScriptAssetOnCanvas(next, id, asset.id, asset.name), document)
 }
 
 export function patchScriptNode(windows: readonly CanvasWindow[], id: string, patch: ScriptData): CanvasWindow[] {

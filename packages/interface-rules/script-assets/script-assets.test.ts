@@ -54,6 +54,14 @@ test.each([
   expect(syncScriptAssetStateFromImageWindows(script, new Map(), bundle, new Map()).characters[0]!.clothing).toBe(clothing)
 })
 
+test('whoever was renamed in the World, on any device, is called so in the shots', () => {
+  const characters = [linked('bo', { name: 'Robert' }), linked('ann', { proposedName: 'The pilot', name: 'Ann' })]
+  const script = createSampleScript([createSampleShot({ index: 1, visualDescription: 'Robert waits for the pilot.' })], { characters })
+  const synced = syncScriptAssetsOnCanvas(createSampleDocument([scriptNode({ script })]), surroundings)
+  expect(dataOf(synced).script!.shots[0]!.visualDescription).toBe('Bo waits for the pilot.')
+  expect(syncScriptAssetsOnCanvas(synced, surroundings)).toBe(synced)
+})
+
 const binding = { scriptWindowId: 'script', assetId: 'asset' }
 const runCases: { name: string; asset: GeneratedScriptAsset; run?: ImageGenerationData; expected: Partial<GeneratedScriptAsset> }[] = [
   {

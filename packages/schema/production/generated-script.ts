@@ -86,6 +86,8 @@ export interface GeneratedScriptAsset {
   name: string
   /** The name that the script gave it before it was bound to something in the world. */
   proposedName?: string
+  /** What the shots call it since it was renamed. */
+  nameInShots?: string
   aliases?: string[]
   persona?: string
   subjectForm?: CharacterSubjectForm

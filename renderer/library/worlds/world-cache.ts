@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query'
-import type { WorldBundle, WorldRecord, WorldSummary } from '#schema/records/world'
+import type { WorldAssetKind, WorldBundle, WorldRecord, WorldSummary } from '#schema/records/world'
 import { getStoredWorld } from './stored-worlds'
 import { worldQueryKeys } from './world-query-keys'
 
@@ -22,6 +22,16 @@ export function showWorldBundle(cache: QueryClient, bundle: WorldBundle): void {
 export function hideWorlds(cache: QueryClient, worldIds: readonly string[]): void {
   cache.setQueryData<WorldSummary[]>(worldQueryKeys.list, (worlds = []) => worlds.filter(({ id }) => !worldIds.includes(id)))
   for (const worldId of worldIds) cache.removeQueries({ queryKey: worldQueryKeys.detail(worldId), exact: true })
+}
+
+/** What follows the World's names reads them before the store has been asked again. */
+export function showEntityName(cache: QueryClient, worldId: string, kind: WorldAssetKind, entityId: string, name: string): void {
+  const rename = <Entity extends { id: string; name: string }>(entities: Entity[]) =>
+    entities.map((entity) => (entity.id === entityId ? { ...entity, name } : entity))
+  cache.setQueryData<WorldBundle | null>(
+    worldQueryKeys.detail(worldId),
+    (bundle) => bundle && { ...bundle, [`${kind}s`]: rename<{ id: string; name: string }>(bundle[`${kind}s`]) },
+  )
 }
 
 /** Reads the world at once, so that who waits for it sees the latest images. */

@@ -25,7 +25,7 @@ const mara = createSampleAsset({ id: 'mara', name: 'Mara', summary: 'The keeper'
 const key = createSampleAsset({ id: 'key', kind: 'prop', name: 'Lamp key', summary: 'A brass key' })
 const shown = ['mara', 'key', 'double', 'tom'].map((id) => ({ id, scriptAssetId: id, label: id, source: 'script_asset' }) as const)
 const prompt = { finalPrompt: 'All are here.', finalPromptSource: 'user', finalPromptStatus: 'ready' } as const
-const shots = [createSampleShot({ index: 1, ...prompt, finalPromptMentionRefs: [...shown] })]
+const shots = [createSampleShot({ index: 1, visualDescription: 'Mara waits.', ...prompt, finalPromptMentionRefs: [...shown] })]
 const script = createSampleScript(shots, { characters: [mara], props: [key] })
 
 async function openScript(data: ScriptData = { script }) {
@@ -199,6 +199,17 @@ test('a name that the world refuses changes nothing, and one that it takes chang
   await generateAll()
   await expect(renameScriptAsset(editor, 'script', 'mara', 'lamp key')).rejects.toThrow('DUPLICATE_NAME')
   await renameScriptAsset(editor, 'script', 'mara', ' Old  Mara ')
-  expect(readScriptData(editor, 'script')?.script?.characters).toMatchObject([{ name: 'Old Mara', proposedName: 'Mara' }])
-  expect((await requireWorld(worldId)).characters).toMatchObject([{ name: 'Old Mara' }])
+  const readNames = async () => [
+    readScriptData(editor, 'script')!.script!.shots[0]!.visualDescription,
+    (await requireWorld(worldId)).characters[0]!.name,
+  ]
+  expect(await readNames()).toEqual(['Old Mara waits.', 'Old Mara'])
+  for (const [step, name] of [
+    [editor.undo, 'Mara'],
+    [editor.redo, 'Old Mara'],
+  ] as const) {
+    step()
+    assetPasses(editor).syncAssets()
+    await expect.poll(readNames).toEqual([`${name} waits.`, name])
+  }
 })

@@ -1,18 +1,18 @@
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { trimEntityName } from '#schema/entity-names'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import { createScriptAssetProvenance } from '#interface-rules/materialization/script-asset'
 import { findScriptAsset, getScriptAssetPreparationStatus } from '#interface-rules/materialization/script-asset-links'
-import { renameSourceImageWindows } from '#interface-rules/script-assets/asset-edits'
-import { patchScriptNode } from '#interface-rules/script-assets/canvas-sync'
 import { createEntityRequest } from '#interface-rules/script-assets/prepare-identities'
+import { renameScriptAssetOnCanvas } from '#interface-rules/script-assets/renamed-asset'
 import { getLinkedEntityId, patchScriptAssetById } from '#interface-rules/script-state/index'
 import { completeWorldAsset, scriptAssetMaterialization } from '../../asset-editor/materialization'
 import { queryClient } from '../../library/query-cache'
 import { updateStoredDraftAsset } from '../../library/worlds/stored-draft-assets'
 import { updateStoredCharacter, updateStoredProp, updateStoredScene } from '../../library/worlds/stored-worlds'
-import { refreshCanonicalWorld } from '../../library/worlds/world-cache'
+import { invalidateWorld, showEntityName } from '../../library/worlds/world-cache'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 
 const UPDATE_ENTITY = { character: updateStoredCharacter, scene: updateStoredScene, prop: updateStoredProp }
@@ -20,31 +20,55 @@ const UPDATE_ENTITY = { character: updateStoredCharacter, scene: updateStoredSce
 const findAsset = (editor: CanvasEditor, scriptWindowId: string, assetId: string) =>
   editor.isOpen() ? findScriptAsset(editor.documentRef.current, scriptWindowId, assetId) : undefined
 
-/** Together with its entity in the project's world. Rejects when the world refuses the name, and then changes nothing. */
+/**
+ * Together with its entity in the project's world, as one undo step. Rejects when the world refuses the name, and then changes nothing.
+ */
 export async function renameScriptAsset(editor: CanvasEditor, scriptWindowId: string, assetId: string, newName: string): Promise<void> {
   const name = trimEntityName(newName)
   const before = findAsset(editor, scriptWindowId, assetId)?.asset
   if (!before || !name || name === before.name) return
   await renameEntity(editor, before, name)
-  const found = findAsset(editor, scriptWindowId, assetId)
-  if (!found) return
-  // The shots go on calling an entity by the name that they were written with.
-  const proposedName = getLinkedEntityId(before) ? (before.proposedName ?? before.name) : name
-  const script = patchScriptAssetById(found.script, assetId, { name, proposedName })
-  const document = editor.documentRef.current
-  editor.saveDocument({
-    ...document,
-    windows: patchScriptNode(renameSourceImageWindows(document.windows, found.asset, name), scriptWindowId, { script }),
-  })
+  if (!editor.isOpen()) return
+  renamedAssets.set(`${scriptWindowId}:${assetId}`, name)
+  const renamed = renameScriptAssetOnCanvas(editor.documentRef.current, scriptWindowId, assetId, name)
+  editor.saveDocument(renamed, recordedCanvasHistoryCommit('script.update', { screen: scriptWindowId }))
   updateDraft(before, { label: name }, 'Failed to sync draft asset label after script asset rename.')
+}
+
+/** What the assets are called that the user has renamed. Only undo and redo call them otherwise than this knows. */
+const renamedAssets = new Map<string, string>()
+
+/** The assets that are called otherwise than they were the last time. */
+export function takeRenamedAssets(editor: CanvasEditor): GeneratedScriptAsset[] {
+  return [...renamedAssets].flatMap(([key, known]) => {
+    const [scriptWindowId = '', assetId = ''] = key.split(/:(.*)/su)
+    const asset = findAsset(editor, scriptWindowId, assetId)?.asset
+    if (!asset || asset.name === known) return []
+    renamedAssets.set(key, asset.name)
+    return [asset]
+  })
+}
+
+/** The World isn't in the canvas, and follows when a renaming there is undone or redone. */
+export function followUndoneRenamings(editor: CanvasEditor): void {
+  const worldId = editor.get().project.activeWorldId
+  for (const asset of takeRenamedAssets(editor)) {
+    const entityId = getLinkedEntityId(asset)
+    if (worldId && entityId) showEntityName(queryClient, worldId, asset.kind, entityId, asset.name)
+    renameEntity(editor, asset, asset.name).catch((error: unknown) => console.warn('The World kept a name.', error))
+  }
 }
 
 async function renameEntity(editor: CanvasEditor, asset: GeneratedScriptAsset, name: string) {
   const worldId = editor.get().project.activeWorldId
   const entityId = getLinkedEntityId(asset)
   if (!worldId || !entityId || (asset.promotedWorldId ?? worldId) !== worldId) return
-  await UPDATE_ENTITY[asset.kind](entityId, { name })
-  await refreshCanonicalWorld(queryClient, worldId)
+  try {
+    await UPDATE_ENTITY[asset.kind](entityId, { name })
+    showEntityName(queryClient, worldId, asset.kind, entityId, name)
+  } finally {
+    invalidateWorld(queryClient, worldId)
+  }
 }
 
 /** Makes a picture of the user's the asset's image; its texts stay. Rejects when the world doesn't take it. */

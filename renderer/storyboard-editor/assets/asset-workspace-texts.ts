@@ -15,6 +15,11 @@ export const assetWorkspaceTexts = {
         },
         generateScene: { en: 'Generate or upload a scene image', zh: '生成或上传场景图', ja: 'シーン画像を生成またはアップロード' },
         notShown: { en: 'No shot shows this', zh: '没有镜头出现', ja: 'どのショットにも映りません' },
+        stillSpoken: {
+          en: 'Somebody still says “{name}” in these clips: {clips}',
+          zh: '以下片段的台词里仍有“{name}”：{clips}',
+          ja: '次のクリップのセリフには「{name}」が残っています：{clips}',
+        },
         generateProp: { en: 'Generate or upload a prop image', zh: '生成或上传道具图', ja: '小道具の画像を生成またはアップロード' },
       },
     },

@@ -2,14 +2,19 @@ import { Upload } from 'lucide-react'
 import { findDuplicateName, isDuplicateNameError, trimEntityName } from '#schema/entity-names'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
+import { findNonOverlappingAssetNames } from '#schema/prompts/mentions/asset-name-search'
 import type { WorldAssetKind } from '#schema/records/world'
+import { nameInShots } from '#schema/scripts/assets/character-forms'
 import { ASSET_KIND_ICONS, type AssetCollectionItem, AssetCollectionSection, CharacterVoiceSummary } from '../../asset-controls'
 import { Button, ViewfinderCorners } from '../../foundation/controls'
 import { localizeUserError } from '../../foundation/errors'
 import { WithTooltip } from '../../foundation/overlays'
 import { hoverRevealClassName } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { appToast } from '../../foundation/toasts'
 import type { HomeSelection } from '../../library/collections/use-home-selection'
+import { readScriptData } from '../../script-workflows/assets/prepare-assets'
 import { renameScriptAsset, replaceScriptAssetImage } from '../../script-workflows/assets/single-asset-actions'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { selectWorldAssetImage } from '../../world-library/select-world-asset-image'
@@ -39,11 +44,23 @@ export function ScriptAssetGroup({ windowId, kind, cards, selection, disabled, o
 
   async function rename(assetId: string, name: string) {
     try {
+      const former = assets.find(({ id }) => id === assetId)
       await renameScriptAsset(editor, windowId, assetId, name)
+      if (former) tellWhoSays(nameInShots(former), name)
     } catch (error) {
       if (isDuplicateNameError(error)) refuseName()
       else reportOperationError(editor, localizeUserError(error, t, 'common.errors.requestFailed'))
     }
+  }
+
+  /** Lines are the story's, and keep a name. */
+  function tellWhoSays(former: string, name: string) {
+    const names = [former, name, ...cards.map(({ asset }) => asset.name)]
+    const isSaid = (line = '') => findNonOverlappingAssetNames(line, names).some(({ label }) => label === former)
+    const shots = readScriptData(editor, windowId)?.script?.shots ?? []
+    const clips = shots.flatMap(({ dialogueOrNarration, index }) => (isSaid(dialogueOrNarration) ? index : []))
+    if (clips.length === 0) return
+    appToast.info(interpolateMessage(t('canvas.scriptDialog.assets.stillSpoken'), { name: former, clips: clips.join(', ') }))
   }
 
   async function upload(assetId: string) {

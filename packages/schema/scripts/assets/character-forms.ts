@@ -16,7 +16,7 @@ export function splitFormName(name: string): { person: string; form: string } | 
 
 /** Tells who each character is, whatever form it shows. Only a person who is known by the bare name has forms: "安娜·卡列尼娜" is a name. */
 export function identifyPersons(characters: readonly NamedCharacter[]): Map<string, string> {
-  const names = new Set(characters.map(({ name }) => normalizeMentionText(name)))
+  const names = new Set(characters.flatMap((character) => [character.name, nameInScript(character)]).map(normalizeMentionText))
   return new Map(
     characters.map((character) => {
       const person = normalizeMentionText(character.persona ?? splitFormName(nameInScript(character))?.person)
@@ -36,8 +36,14 @@ export function identifySubjects({ characters, scenes, props }: Pick<GeneratedSc
   )
 }
 
+/** What the script called it when it was written. */
 export function nameInScript({ name, proposedName }: Pick<GeneratedScriptAsset, 'name' | 'proposedName'>): string {
   return proposedName?.trim() || name
+}
+
+/** What its shots and prompts call it now. */
+export function nameInShots(asset: Pick<GeneratedScriptAsset, 'name' | 'proposedName' | 'nameInShots'>): string {
+  return asset.nameInShots ?? nameInScript(asset)
 }
 
 /** Without the forms that a shot doesn't show. Its texts go on calling the person by the bare name. */

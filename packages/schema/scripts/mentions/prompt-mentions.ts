@@ -162,7 +162,7 @@ function addBindingLine(prompt: string, labels: readonly string[]): string {
  * What a prompt repeats word for word: its dialogue fields, lines that open with the name of an asset as their speaker, and
  * the cells of a spreadsheet row.
  */
-function findVerbatimText(prompt: string, assetNames: ReadonlySet<string>): { start: number; end: number }[] {
+export function findVerbatimText(prompt: string, assetNames: ReadonlySet<string>): { start: number; end: number }[] {
   const verbatim: { start: number; end: number }[] = []
   let start = 0
   let inDialogue = false

@@ -11,6 +11,7 @@ import type {
   GeneratedScriptMentionRef,
   GeneratedScriptShot,
 } from '../../production/generated-script'
+import { nameInShots } from '../assets/character-forms'
 import { getScriptAssetCandidates } from './mention-candidates'
 import { ensureVideoPromptAssetMentions, markReferences } from './prompt-mentions'
 import {
@@ -60,7 +61,7 @@ function listFinalPromptMentionRefs(
 function createAssetMentionRef(asset: GeneratedScriptAsset): GeneratedScriptMentionRef {
   return {
     id: `script-asset:${asset.id}`,
-    label: asset.proposedName?.trim() || asset.name,
+    label: nameInShots(asset),
     source: 'script_asset',
     kind: asset.kind,
     scriptAssetId: asset.id,

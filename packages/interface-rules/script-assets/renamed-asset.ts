@@ -1,0 +1,32 @@
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { asNode } from '#schema/canvas/node-data'
+import { readOrderSources } from '#schema/canvas/video-order/planned-order'
+import { readStoredOrder } from '#schema/canvas/video-order/video-order'
+import { isEqual } from '#schema/is-equal'
+import { renameScriptAssetInShots } from '#schema/scripts/shots/renamed-asset'
+import { findScriptAsset } from '../materialization/script-asset-links'
+import { renameSourceImageWindows } from './asset-edits'
+
+/** The canvas in which an asset of a script is called otherwise. No clip is out of date for a name. */
+export function renameScriptAssetOnCanvas(document: CanvasDocument, scriptWindowId: string, assetId: string, name: string): CanvasDocument {
+  const found = findScriptAsset(document, scriptWindowId, assetId)
+  if (!found || found.asset.name === name) return document
+  const script = renameScriptAssetInShots(found.script, found.asset, name)
+  const scriptNode = { ...found.scriptNode, data: { ...found.scriptNode.data, script }, updatedAt: new Date().toISOString() }
+  const windows = renameSourceImageWindows(document.windows, found.asset, name)
+  const renamed = { ...document, windows: windows.map((window) => (window.id === scriptWindowId ? scriptNode : window)) }
+  return { ...renamed, windows: renamed.windows.map((window) => followNewWords(window, scriptWindowId, document, renamed)) }
+}
+
+/** What a clip was ordered with of its shot's words is compared with what they are now. */
+function followNewWords(window: CanvasWindow, scriptWindowId: string, before: CanvasDocument, after: CanvasDocument): CanvasWindow {
+  const data = asNode(window, 'video-generation')?.data
+  if (data?.sourceScriptWindowId !== scriptWindowId) return window
+  const [was, is] = [before, after].map((document) => readOrderSources(data, document))
+  const orders = (['generatedOrder', 'generationOrder'] as const).flatMap((field) => {
+    const order = readStoredOrder(data[field])
+    const fitting = Object.entries({ ...is }).filter(([part]) => isEqual(Object(order)[part], Object(was)[part]))
+    return order ? [[field, { ...order, ...Object.fromEntries(fitting) }]] : []
+  })
+  return orders.length > 0 ? { ...window, data: { ...data, ...Object.fromEntries(orders) } } : window
+}

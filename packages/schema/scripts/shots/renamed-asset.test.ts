@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import { createSampleAsset } from '../assets/sample-assets'
+import { identifyPersons } from '../assets/character-forms'
+import { resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
+import { createSampleScript, createSampleShot } from '../sample-scripts'
+import { renameScriptAssetInShots } from './renamed-asset'
+
+const cases = [
+  {
+    from: 'Mara',
+    to: 'Nora',
+    text: 'Mara waits by Mara’s lamp; Maral and Mara-Lynn sleep.',
+    told: 'Nora waits by Nora’s lamp; Maral and Mara-Lynn sleep.',
+  },
+  { from: 'Mara', to: 'Nora', text: 'A sign says "Mara" over @Mara.', told: 'A sign says "Mara" over @Nora.' },
+  { from: 'Dawn', to: 'Eve', text: 'At dawn Dawn rows out.', told: 'At dawn Eve rows out.' },
+  { from: '陈伯', to: '老周', text: '陈伯把灯笼递给陈伯母。', told: '老周把灯笼递给陈伯母。' },
+  { from: '小满', to: '阿宁', text: '小满推开门，小满足地笑了。', told: '阿宁推开门，小满足地笑了。' },
+  { from: '林夏', to: '林秋', text: '林夏走进森林，夏天到了。', told: '林秋走进森林，夏天到了。' },
+  { from: 'はる', to: 'ゆき', text: 'はるは歩く。はるかな山。', told: 'ゆきは歩く。はるかな山。' },
+  { from: 'さくら', to: 'もも', text: 'さくらんぼを食べるさくら。', told: 'さくらんぼを食べるもも。' },
+  { from: 'ハル', to: 'レン', text: 'ハルがハルカと走る。', told: 'レンがハルカと走る。' },
+  { from: '小明', to: '小刚', text: '小明和王小明说话，小明白了。', told: '小刚和王小明说话，小明白了。' },
+  {
+    from: 'Ann',
+    to: 'Ann Lee',
+    text: 'Ann greets Anna. Ann Lee’s hat lies there, and Ann’s, too.',
+    told: 'Ann Lee greets Anna. Ann Lee’s hat lies there, and Ann Lee’s, too.',
+  },
+  { from: '灯塔', to: '旧灯塔', text: '旧灯塔亮着，灯塔外下雨。', told: '旧灯塔亮着，旧灯塔外下雨。' },
+  { from: '小满', to: '阿宁', text: '他从小满手里接过灯。', told: '他从阿宁手里接过灯。' },
+  { from: '藍', to: 'レン', text: '藍が藍染めの布を干す。', told: '藍が藍染めの布を干す。' },
+]
+for (const { from, to, text, told } of cases) {
+  test(`${from} becomes ${to} in "${text}"`, () => {
+    const script = createSampleScript([createSampleShot({ index: 1, visualDescription: text })], {
+      characters: [createSampleAsset({ id: 'one', name: from })],
+    })
+    expect(renameScriptAssetInShots(script, script.characters[0]!, to).shots[0]!.visualDescription).toBe(told)
+  })
+}
+
+const lines = [
+  ['Mara (to Ben): "I am Mara."', 'Nora (to Ben): "I am Mara."'],
+  ['Ben (to Mara): "Mara!" Mara: "What?"', 'Ben (to Nora): "Mara!" Nora: "What?"'],
+  ['Mara: Mara is my name.', 'Nora: Mara is my name.'],
+  ['Mara（低声）：“我是Mara。”', 'Nora（低声）：“我是Mara。”'],
+  ['Mara「Maraです」', 'Nora「Maraです」'],
+]
+test.each(lines)('nobody says another word: %s', (line, told) => {
+  const shot = createSampleShot({
+    ...{ index: 1, visualDescription: 'Mara nods.', dialogueOrNarration: line, requiredAssetNames: ['Mara'] },
+    ...{ finalPrompt: `[0-4s] Opening\nFrame: @Mara nods.\nSpeech: ${line}`, finalPromptSource: 'optimized', finalPromptStatus: 'ready' },
+  })
+  const characters = [
+    createSampleAsset({ id: 'mara', name: 'Mara' }),
+    createSampleAsset({ id: 'curls', name: 'Mara·cropped curls', persona: 'Mara' }),
+  ]
+  const script = createSampleScript([shot], { characters })
+  const renamed = renameScriptAssetInShots(script, characters[0]!, 'Nora')
+  const [after] = renamed.shots
+  expect(after).toMatchObject({ dialogueOrNarration: told, requiredAssetNames: ['Nora'], finalPromptStatus: 'ready' })
+  expect(after!.finalPrompt).toBe(`[0-4s] Opening\nFrame: @Nora nods.\nSpeech: ${told}`)
+  expect(resolveScriptShotReferencedAssets(renamed, after!).map(({ id }) => id)).toEqual(['mara'])
+  expect(new Set(identifyPersons(renamed.characters).values()).size).toBe(1)
+})

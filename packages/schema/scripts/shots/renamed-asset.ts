@@ -1,0 +1,119 @@
+import type { GeneratedScript, GeneratedScriptAsset } from '../../production/generated-script'
+import { SHOT_TEXT_FIELDS, SHOT_TEXTS } from '../../production/generated-script'
+import { findNonOverlappingAssetNames, isSingleCharacter, keyOfName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+import { readSpokenPlaces } from '../../prompts/quoted-passages'
+import { isRecord } from '../../record-reading'
+import { getScriptAssetCandidates, listMentionableNames } from '../mentions/mention-candidates'
+import { findVerbatimText } from '../mentions/prompt-mentions'
+import { keepReferencesOfFilmedShots } from '../mentions/referenced-assets'
+import { nameInScript, nameInShots } from '../assets/character-forms'
+
+type Retell = (text: string) => string
+
+/** Where texts name assets. Those that aren't among them tell the story's own words, or what an earlier prompt was written from. */
+const TEXTS: ReadonlySet<string> = new Set([
+  ...SHOT_TEXT_FIELDS,
+  ...['finalPrompt', 'summary', 'performance', 'acceptanceCriteria', 'continuityIn', 'continuityOut', 'incomingState', 'outgoingState'],
+  ...['motif', 'continuityAnchor', 'narrativeBridge', 'actionBridge', 'stateBridge', 'visualBridge', 'audioBridge'],
+])
+const TEXT_RECORDS: ReadonlySet<string> = new Set(['directorPlan', 'directorBible', 'storyContext'])
+const NAMES: ReadonlySet<string> = new Set(['requiredAssetNames', 'speakerName', 'viewpointCharacterName', 'label'])
+
+/**
+ * The script in which an asset is called otherwise: in what shots show, in front of lines and in prompts, which fit as they did. What
+ * somebody says is the story's.
+ */
+export function renameScriptAssetInShots(script: GeneratedScript, asset: GeneratedScriptAsset, name: string): GeneratedScript {
+  const former = nameInShots(asset)
+  // "信" is a letter as well as a name, so those who are called so keep it in the shots.
+  const isKept = isSingleCharacter(former)
+  const renameAsset = (one: GeneratedScriptAsset): GeneratedScriptAsset => {
+    if (one.id !== asset.id) return one
+    const aliases = [...new Set([...(one.aliases ?? []), former])].filter((alias) => alias !== name)
+    return { ...one, name, nameInShots: isKept ? former : name, proposedName: nameInScript(one), aliases }
+  }
+  const { characters, scenes, props, ...told } = script
+  const renamed = {
+    ...(isKept ? told : (retell(told, createRenaming(script, former, name)) as typeof told)),
+    ...{ characters: characters.map(renameAsset), scenes: scenes.map(renameAsset), props: props.map(renameAsset) },
+  }
+  return keepReferencesOfFilmedShots(renamed, new Set(script.shots.flatMap(({ id, filmedReferences }) => (filmedReferences ? id : []))))
+}
+
+interface Renaming {
+  inText: Retell
+  inSpeech: Retell
+  ofAsset: Retell
+}
+
+function retell(value: unknown, renaming: Renaming, rule?: Retell): unknown {
+  if (typeof value === 'string') return rule ? rule(value) : value
+  if (Array.isArray(value)) return value.map((item) => retell(item, renaming, rule))
+  if (!isRecord(value)) return value
+  const ruleOf = (field: string) => {
+    if (field === 'value' && value.mappedField)
+      return value.mappedField === SHOT_TEXTS.dialogueOrNarration.column ? renaming.inSpeech : renaming.inText
+    if (field === 'dialogueOrNarration') return renaming.inSpeech
+    if (NAMES.has(field)) return renaming.ofAsset
+    return TEXTS.has(field) || TEXT_RECORDS.has(field) ? renaming.inText : rule
+  }
+  return Object.fromEntries(Object.entries(value).map(([field, part]) => [field, retell(part, renaming, ruleOf(field))]))
+}
+
+function createRenaming(script: GeneratedScript, former: string, name: string): Renaming {
+  const names = [former, name, ...getScriptAssetCandidates(script).flatMap(listMentionableNames)]
+  const keys = new Set(names.map(normalizeMentionText))
+  const rename = (text: string) => renameInText(text, { former, name, names })
+  /** Without quotation marks, the line begins behind the first colon. */
+  const inLine = (line: string) => {
+    const end = /["“「『]/u.test(line) ? line.length : line.search(/[:：]/u) + 1
+    return rename(line.slice(0, end)) + line.slice(end)
+  }
+  return {
+    inSpeech: (text) => text.split('\n').map(inLine).join('\n'),
+    ofAsset: (text) => (normalizeMentionText(text) === normalizeMentionText(former) ? name : text),
+    inText(text) {
+      if (!text.toLowerCase().includes(former.toLowerCase())) return text
+      let told = ''
+      let end = 0
+      for (const speech of findVerbatimText(text, keys)) {
+        told += rename(text.slice(end, speech.start)) + inLine(text.slice(speech.start, speech.end))
+        end = speech.end
+      }
+      return told + rename(text.slice(end))
+    },
+  }
+}
+
+const words = new Intl.Segmenter('ja', { granularity: 'word' })
+const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{2}$/u
+
+/** They are no part of a name: "从小满手里" isn't 从小. */
+const PARTICLE = /^[的了在从和跟与被把向对给让朝是]$/u
+
+/** "王小明" is 小明 with a surname, or somebody else. */
+const SURNAME = /^[王李张刘陈杨黄赵周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯董萧程曹袁邓许傅沈曾彭吕苏]$/u
+
+function renameInText(text: string, { former, name, names }: { former: string; name: string; names: readonly string[] }): string {
+  const found = findNonOverlappingAssetNames(text, names).filter(({ label }) => keyOfName(label) === keyOfName(former))
+  if (found.length === 0) return text
+  const isSpoken = readSpokenPlaces(text)
+  // Chinese and Japanese have no blanks between words: "陈伯母" is somebody else than 陈伯, and "はるか" isn't はる.
+  const segments = Array.from(words.segment(text), ({ segment, index }) => ({ start: index, end: index + segment.length }))
+  const isGivenName = !SURNAME.test(former.charAt(0))
+  const isTorn = (offset: number, beside: string) =>
+    UNSPACED.test(text.slice(offset - 1, offset + 1)) &&
+    !PARTICLE.test(beside) &&
+    segments.some(({ start, end }) => start < offset && offset < end)
+  return found
+    .filter(({ start }) => !(isGivenName && /^\p{Script=Han}/u.test(former) && SURNAME.test(text.charAt(start - 1))))
+    .filter(
+      ({ start, end }) =>
+        !isSpoken(start) &&
+        !isTorn(start, text.charAt(start - 1)) &&
+        !isTorn(end, text.charAt(end)) &&
+        !/^[-‐]\p{L}/u.test(text.slice(end)),
+    )
+    .sort((first, second) => second.start - first.start)
+    .reduce((told, { start, end }) => told.slice(0, start) + name + told.slice(end), text)
+}
