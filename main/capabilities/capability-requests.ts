@@ -1,7 +1,8 @@
 import type { PricedRequest } from '#schema/generation/media-requests'
 import { answer, type Handlers, type Sender } from '../platform/bridge'
 import type { ScriptSpreadsheetImportRunner } from '../scripts'
-import { requireArray, requireOneOf, requireRecord, requireString } from '../store'
+import { type LocalStore, requireArray, requireOneOf, requireRecord, requireString } from '../store'
+import { findPictureOfAgent, takePictureOfAgent } from './asset-pictures'
 import type { AssetEditorGenerationRunner } from './asset-editor-generation-runner'
 import type { CapabilityService } from './capability-service'
 import { type CloudSignInServices, createSameAccountCheck, ensureCloudAuthentication } from './cloud-sign-in'
@@ -11,6 +12,7 @@ import { optimizeVideoPromptInput, promptRunSearch } from './inputs/prompt-input
 import { analyzeScriptSpreadsheetColumnsInput, extractNovelAssetsInput, generateScriptInput } from './inputs/script-inputs'
 
 interface Services {
+  store: LocalStore
   service: CapabilityService
   signIn: CloudSignInServices
   audit: DesktopGenerationTaskAudit
@@ -19,6 +21,7 @@ interface Services {
 }
 
 export function capabilityRequests({
+  store,
   service,
   signIn,
   audit,
@@ -35,12 +38,14 @@ export function capabilityRequests({
       try {
         // The task can't be recorded before it is known who pays.
         await readyToPay(request, sender)
-        return await audit.run('image', request, (record) =>
-          assetEditor.run(request, (event) => {
+        return await audit.run('image', request, (record) => {
+          const ordered = findPictureOfAgent(store, request)
+          if (ordered) return takePictureOfAgent(store, ordered.id, request.runId)
+          return assetEditor.run(request, (event) => {
             sender.send('capabilities.onImageGenerationProgress', event)
             record(event)
-          }),
-        )
+          })
+        })
       } catch (error) {
         assetEditor.refuse(request, error)
         throw error

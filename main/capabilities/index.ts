@@ -1,3 +1,4 @@
+export { findPictureOfUser, waitsForAgent } from './asset-pictures'
 export { CapabilityGenerationError } from './capability-generation-error'
 export type { CapabilityService } from './capability-service'
 export { ensureCloudAuthentication } from './cloud-sign-in'

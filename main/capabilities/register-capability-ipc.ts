@@ -35,7 +35,7 @@ export function registerCapabilityIpc(bridge: Pick<ScriptBridge, 'handle'>, serv
     async (request, onProgress) => service.generateScript(generateScriptInput(request), onProgress),
   )
   const audit = new DesktopGenerationTaskAudit(store)
-  bridge.handle('capabilities', capabilityRequests({ service, signIn: services, audit, assetEditor, spreadsheetImports }))
+  bridge.handle('capabilities', capabilityRequests({ store, service, signIn: services, audit, assetEditor, spreadsheetImports }))
   whenWritable(store, services.workspaceFolder, () => assetEditor.recover())
   return service
 }

@@ -20,7 +20,7 @@ const NO_RENDER_WORKER = { runDesktopRenderJob: () => Promise.reject(new Error('
 
 /** The real queue, store and capability service. `calls` are the requests that reached a provider; the test answers them. */
 export function openTestServices({ store = openTestStore(), concurrency, renderWorker = NO_RENDER_WORKER, ...workers }: TestOptions = {}) {
-  const { service: capabilityService, calls } = openTestCapabilities({ store, routing: { image: 'kie', video: 'kie' }, ...workers })
+  const { service: capabilityService, calls, ask } = openTestCapabilities({ store, routing: { image: 'kie', video: 'kie' }, ...workers })
   const services: ProductionServices = {
     localStore: store,
     capabilityService,
@@ -29,11 +29,11 @@ export function openTestServices({ store = openTestStore(), concurrency, renderW
     renderWorker,
     productionGuide: openTestGuide(),
   }
-  return { store, services, calls }
+  return { store, services, calls, ask }
 }
 
 export async function openTestTools(options?: TestOptions) {
-  const { store, services, calls } = openTestServices(options)
+  const { store, services, calls, ask } = openTestServices(options)
   const client = await connectInProcess(createMcpServer(services), 'test')
   onTestFinished(() => client.close())
 
@@ -84,5 +84,5 @@ export async function openTestTools(options?: TestOptions) {
     return { ...(await store.assets.importAssetFile(file)), provider: 'kie', model: 'model', prompt: 'prompt', generationSource: {} }
   }
 
-  return { store, services, calls, client, call, createFilm, storeClip }
+  return { store, services, calls, ask, client, call, createFilm, storeClip }
 }

@@ -2,7 +2,7 @@ import { identifyPersonsOfWorld, withFaceOfPerson } from '#schema/canvas/world-a
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
-import { waitForFaceOfPerson } from '../../capabilities'
+import { waitForFaceOfPerson, waitsForAgent } from '../../capabilities'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { ensureMcpImageCanvasWindow } from '../canvas/image-target'
 import { keepInHistory } from '../canvas/task-node'
@@ -56,8 +56,8 @@ const isCanceled = (store: ImageServices['localStore'], taskId: string) => store
  * By the canvas or the asset editor. What is only queued there may itself wait for this picture, and what was begun before the
  * program started may never tell its end.
  */
-const isBeingDrawn = ({ status, startedAt }: JsonRecord) =>
-  status === 'generating' && Date.parse(toText(startedAt)) >= performance.timeOrigin
+const isBeingDrawn = ({ status, startedAt, generationRunId }: JsonRecord) =>
+  status === 'generating' && Date.parse(toText(startedAt)) >= performance.timeOrigin && !waitsForAgent(toText(generationRunId))
 
 /** Follows the task that a stored one has ordered. It orders nothing. */
 export function collectedImage(services: ImageServices, { input, providerTaskId }: LocalGenerationTask, canvasTarget?: NodeTarget) {

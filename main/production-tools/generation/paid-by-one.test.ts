@@ -4,6 +4,7 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { createNewRunPatch, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { GeneratedImageAsset } from '#schema/generation/results'
 import { CLOUD_TASK_RECOVERY_REQUIRED } from '#schema/records/generation-task'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
@@ -205,4 +206,71 @@ test("an agent's picture that is paid for and still to be fetched is not bought 
   expect(listDue()).toEqual([])
   store.tasks.settleGenerationTaskForExecution('task', receipt, { error: 'The provider has lost it.' })
   expect(listDue()).toHaveLength(1)
+})
+
+test.each(['agent', 'user'] as const)(
+  "an asset's picture that user and agent order within the same second is paid for once, whoever is first (%s)",
+  async (first) => {
+    const { store, call, calls, ask, createFilm } = await openTestTools()
+    const { projectId, worldId, episodeId, characterId: entityId, canvas } = await createFilm('Dawn', false)
+    store.settings.setActiveProjectId(projectId)
+    await call('sync_episode_to_canvas', { projectId, episodeId })
+    // What the window has stored by the time that it orders. The World hears of it later.
+    const run = { ...createNewRunPatch('of-the-user', new Date().toISOString()), prompt: 'Ann', scriptAssetBinding: {} }
+    const data = { ...run, status: 'generating', targetAsset: { kind: 'character_sheet', entityId } }
+    const orderAsAgent = () => call('submit_image_generation', { projectId, worldId, targetAsset: { kind: 'character_sheet', entityId } })
+    const orderAsUser = () => {
+      const windows = [...canvas().windows, createSampleWindow({ id: 'ann', type: 'image-generation', data })]
+      store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+      return ask('generateImage', { prompt: 'Ann', windowId: 'ann', runId: 'of-the-user', generationMode: 'local_byok' })
+    }
+
+    if (first === 'agent') await orderAsAgent()
+    const ofUser = orderAsUser()
+    await settle()
+    if (first === 'user') await expect(orderAsAgent()).rejects.toThrow('The user is already having the picture of Ann made')
+    expect(calls).toHaveLength(1)
+    calls[0]!.succeed()
+    const { blobHash, generationSource } = (await ofUser) as GeneratedImageAsset
+    expect(calls).toHaveLength(1)
+
+    const asset = { worldId, kind: 'character', entityId, name: 'Ann', blobHash, generationSource } as const
+    store.generatedWorldAssets.materializeGeneratedWorldAsset({
+      ...asset,
+      imageVersion: { source: 'generated', generationPrompt: 'Of the user' },
+    })
+    expect(store.worlds.getWorld(worldId)?.assetImageVersions).toMatchObject([{ blobHash, isCurrent: true }])
+  },
+)
+
+test("an agent's next look of a person isn't held up by a user who waits for that agent's first", async () => {
+  const { store, call, calls, ask, createFilm } = await openTestTools({ concurrency: 1 })
+  const { projectId, worldId, episodeId, sceneId, characterId, canvas } = await createFilm('Dawn', false)
+  store.settings.setActiveProjectId(projectId)
+  await call('sync_episode_to_canvas', { projectId, episodeId })
+  const old = await call('create_character', { worldId, name: 'Ann·old', gender: 'female', visualDescription: 'White hair' })
+  const orderOf = (kind: string, entityId: string) => ({ projectId, worldId, targetAsset: { kind, entityId } })
+  await call('submit_image_generation', orderOf('scene_ref', sceneId))
+  for (const entityId of [old.id, characterId]) await call('submit_image_generation', orderOf('character_sheet', entityId))
+
+  const now = new Date().toISOString()
+  const run = {
+    ...createNewRunPatch('of-the-user', now),
+    prompt: 'Ann',
+    scriptAssetBinding: {},
+    status: 'generating',
+    startedAt: now,
+  } as const
+  const data = { ...run, targetAsset: { kind: 'character_sheet', entityId: characterId } }
+  const windows = [...canvas().windows, createSampleWindow({ id: 'ann', type: 'image-generation', data })]
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+  const ofUser = ask('generateImage', { prompt: 'Ann', windowId: 'ann', runId: 'of-the-user', generationMode: 'local_byok' })
+  const asset = { worldId, entityType: 'character', entityId: characterId } as const
+  store.worlds.upsertWorldAssetGenerationState({ ...asset, sourceProjectId: projectId, sourceWindowId: 'ann', state: run })
+  for (const made of [1, 2, 3]) {
+    await expect.poll(() => calls.length).toBe(made)
+    calls[made - 1]!.succeed()
+  }
+  expect(await ofUser).toMatchObject({ blobHash: expect.any(String) })
+  expect(calls).toHaveLength(3)
 })

@@ -1,6 +1,7 @@
 import { awaitsResult, isDesktopMcpGeneration } from '#schema/canvas/generation-state/index'
 import { toText } from '#schema/record-reading'
 import type { WorldAssetGenerationState } from '#schema/records/world'
+import { findPictureOfUser } from '../../capabilities'
 import { fingerprint } from '../../db'
 import { generationOperation, type LocalStore } from '../../store'
 import { refuseUnlessHeard } from '../canvas/orders-under-way'
@@ -39,8 +40,11 @@ function findPictureUnderWay(
     const run = store.worlds
       .listWorldAssetPictureRuns(worldId)
       .find(({ entityId, entityType }) => entityId === asset.entity.id && entityType === asset.kind)
-    const isUnderWay = run && awaitsResult(run.state) && isFollowed(store, run)
-    return isUnderWay ? { runId: toText(run.state.generationRunId), name, isTheUsers: !isDesktopMcpGeneration(run.state) } : undefined
+    if (run && awaitsResult(run.state) && isFollowed(store, run))
+      return { runId: toText(run.state.generationRunId), name, isTheUsers: !isDesktopMcpGeneration(run.state) }
+    const runId = toText(findPictureOfUser(store, asset.entity.id)?.generationRunId)
+    // The World hears of the end first.
+    return runId && runId !== run?.state.generationRunId ? { runId, name, isTheUsers: true } : undefined
   }
   // An id of its own says that the same words are to give another picture.
   if (operationId !== undefined) return undefined

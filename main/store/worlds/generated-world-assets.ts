@@ -126,6 +126,8 @@ export class GeneratedWorldAssets {
   /** One that isn't shown only joins the asset's history. */
   #takeImage(entity: Entity, blobHash: string, input: MaterializationInput, isShown: boolean) {
     const { generationSource, imageVersion } = input
+    const shownByAgent = generationSource?.drawnForTask ? this.#findShownImage(entity, blobHash, input) : undefined
+    if (shownByAgent) return shownByAgent
     const assetId = isShown ? this.#attachImage(entity, blobHash, input) : null
     const others = listOtherResults(blobHash, generationSource).map((other) => ({
       blobHash: other.blobHash,
@@ -143,6 +145,14 @@ export class GeneratedWorldAssets {
     const versions = imageVersion || others.length > 0 ? [...others, chosen] : []
     const recorded = versions.map((version) => this.#recordImageVersion(entity, input, { ...version, isCurrent: isShown }))
     return { assetId, imageVersionId: recorded.at(-1) ?? null }
+  }
+
+  /** A picture that user and agent ordered at once is the agent's, who has given it to the asset already. */
+  #findShownImage(entity: Entity, blobHash: string, { worldId, kind }: MaterializationInput) {
+    const world = this.#readWorld(worldId)
+    const version = world.assetImageVersions.find((one) => one.entityId === entity.id && one.blobHash === blobHash && one.isCurrent)
+    const attachments: readonly { id: string; blobHash: string }[] = world[`${kind}Assets`]
+    return version && { assetId: attachments.find((one) => one.blobHash === blobHash)?.id ?? null, imageVersionId: version.id }
   }
 
   #attachImage(entity: Entity, blobHash: string, input: MaterializationInput): string {
