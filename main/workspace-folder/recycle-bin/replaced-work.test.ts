@@ -37,6 +37,7 @@ async function openCanvas(...windows: CanvasWindow[]) {
       save(followStoryboardEdits(before.windows, { ...before, windows }))
     },
     list: () => bin.listRecycleBinItems(),
+    restoreItem: (id: string) => bin.restoreRecycleBinItems([id]),
     async restore(this: void) {
       const [item] = await bin.listRecycleBinItems()
       return bin.restoreRecycleBinItems([item!.id])
@@ -115,6 +116,23 @@ test('a deleted clip comes back to its place in a storyboard that has been edite
   expect(dataOf('clip storm')?.sourceScriptShotMissing).toBeUndefined()
   expect(await list()).toEqual([])
 })
+
+test.each(['first', 'last'])(
+  'clips that were deleted one after the other come back in their order, also the %s one before the other',
+  async (first) => {
+    const { replace, list, dataOf, restoreItem } = await openCanvas(
+      createSampleWindow({ id: 'script', type: 'script', data: { script: storyboard('pier', 'storm', 'wreck', 'gulls') } }),
+    )
+    for (const shotId of ['storm', 'wreck']) {
+      const script = editScript(dataOf('script')?.script as GeneratedScript, (now) => deleteShot(now, shotId))
+      await replace('script', { script }, shotId)
+    }
+    const items = await list()
+    const inOrder = ['The storm', 'The wreck'].map((words) => items.find(({ previewText }) => previewText === words)!.id)
+    for (const id of first === 'first' ? inOrder : inOrder.toReversed()) await restoreItem(id)
+    expect(listWords(dataOf('script')?.script)).toEqual(['The pier', 'The storm', 'The wreck', 'The gulls'])
+  },
+)
 
 test('work whose node was deleted since comes back as a node of its own', async () => {
   const { replace, restore, save, read } = await openCanvas(

@@ -1,12 +1,16 @@
+import { join } from 'node:path'
 import type { ReplacedWorkKeeping } from '#bridge/local-store/projects'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { createId } from '#schema/canvas/create-id'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isOwnWorkBack, type OwnReplacedWork, returnOwnWork, takeOwnWork } from '#schema/canvas/replaced-work/index'
+import { toRecord } from '#schema/record-reading'
+import { atomicWriteJson } from '../formats'
 import { createNodeItem } from './node-deletion'
 import { requireNodeHome } from './node-restore'
 import { findLiveEntity, provideEntityDirectory, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
-import { type CanvasNodeTrashSnapshot, isCanvasNodeTrashSnapshot, type TrashEntry } from './trash-item-format'
+import { type CanvasNodeTrashSnapshot, isCanvasNodeTrashSnapshot, itemManifestName, type TrashEntry } from './trash-item-format'
+import { resolveRecycleBinItems } from './trash-listing'
 import { cleanupRestoredTrashItem } from './trash-moves'
 
 /** Makes an item of what a step of the user's has taken out of a node that stays. */
@@ -25,6 +29,7 @@ export async function keepReplacedWork(host: RecycleBinHost, { projectId, name, 
 export async function returnReplacedWork(host: RecycleBinHost, entry: TrashEntry): Promise<string | undefined> {
   const work = readReplacedWork(entry)
   if (!work) return undefined
+  await tellOtherClips(host, work)
   const { canvas } = host.store
   const { projectId } = (await requireNodeHome(host, entry)).snapshot
   const stored = canvas.getCanvasDocumentSnapshot(projectId)
@@ -42,6 +47,23 @@ export async function returnReplacedWork(host: RecycleBinHost, entry: TrashEntry
   host.markDirty('project', projectId)
   await cleanupRestoredTrashItem(entry)
   return name
+}
+
+/** Those that were deleted later know nothing of the clip that comes back, which may stand right before them. */
+async function tellOtherClips(host: RecycleBinHost, { node, shotIds = [] }: OwnReplacedWork): Promise<void> {
+  if (shotIds.length === 0) return
+  for (const { manifest, itemPath } of await resolveRecycleBinItems(host, ['node'])) {
+    const { snapshot } = manifest
+    const replaced = isCanvasNodeTrashSnapshot(snapshot) ? snapshot.replaced : undefined
+    if (replaced?.windowId !== node.id || !replaced.shotIds) continue
+    const known = shotIds.reduce(
+      (ids, id, at) => (ids.includes(id) ? ids : ids.toSpliced(ids.indexOf(shotIds[at - 1] ?? '') + 1, 0, id)),
+      replaced.shotIds,
+    )
+    if (known === replaced.shotIds) continue
+    const told = { ...manifest, snapshot: { ...toRecord(snapshot), replaced: { ...replaced, shotIds: known } } }
+    await atomicWriteJson(join(itemPath, itemManifestName), told)
+  }
 }
 
 /** Without what an undo has brought back. Redo shows it again. */
