@@ -2,7 +2,7 @@ import { mergeJsonValue } from '#schema/canvas/merge-json-value'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { type CanvasHistoryPatch, copyState, fitNodeChanges, readPath, stateValue } from './canvas-history-patch'
 
-const ASSETS = ['data.script.characters', 'data.script.scenes', 'data.script.props']
+export const ASSETS = ['data.script.characters', 'data.script.scenes', 'data.script.props']
 
 /** The patch fitted to how a script's assets stand since: their pictures come by themselves, and no step takes them back. */
 export function rebaseAssetPatch(patch: CanvasHistoryPatch, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {

@@ -3,7 +3,8 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit, replacingCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { CanvasHistoryManager } from './canvas-history-manager'
 import { getProjectHistorySession } from './project-history'
-import { createSampleShot } from '#schema/scripts/sample-scripts'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSeededRandom, SampleEditor } from '#schema/canvas/sample-edits'
 
@@ -176,3 +177,17 @@ function contentOf({ windows, connections, groups }: CanvasDocument): object {
     groups: groups.map((group) => ({ ...group, ...withoutTimes })),
   } as unknown as CanvasDocument)
 }
+
+test('takes a new name back with a picture that came since, and never without the shots that use it', () => {
+  const storyboard = (name: string, visualDescription: string, imageBlobHash?: string) => {
+    const characters = [createSampleAsset({ id: 'one', name, imageBlobHash })]
+    const shots = [createSampleShot({ index: 1, visualDescription })]
+    return withNode({ type: 'script', data: { script: createSampleScript(shots, { characters }) } })
+  }
+  const history = new CanvasHistoryManager()
+  history.record(storyboard('Mara', 'Mara waits.'), storyboard('Nora', 'Nora waits.'), recordedCanvasHistoryCommit('script.update'))
+  const undone = history.undo(storyboard('Nora', 'Nora waits.', 'made'))
+  expect(undone?.windows[0]?.data).toEqual(storyboard('Mara', 'Mara waits.', 'made').windows[0]!.data)
+  const rewritten = storyboard('Mara', 'Mara runs.', 'made')
+  expect(history.redo(rewritten)).toBe(rewritten)
+})
