@@ -63,6 +63,16 @@ it.each([
   expect(findUnmotivatedTimeOfDayTransitions(script)).toHaveLength(count)
 })
 
+it('the clip of a deleted shot keeps its speakers, and doesn’t take those of the shot that has its number now', () => {
+  const next = createSampleShot({ id: 'next', index: 1, dialogueOrNarration: 'Mo: "Late."', speechMode: 'dialogue' })
+  const script = createSampleScript([next], { characters: [character('mo', 'Mo'), character('lee', 'Lee')] })
+  const document = createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script } })])
+  const source = { sourceScriptWindowId: 'script', sourceScriptShotId: 'gone', sourceScriptShotIndex: 1, sourceScriptShotMissing: true }
+  const told = { dialogueOrNarration: 'Lee (narration): "I was young."', speechMode: 'narration' }
+  const data = { ...source, promptContext: told, speakingCharacterIds: ['entity-lee'], promptSource: 'script' }
+  expect(resolveVideoSpeakingCharacters(data, document, null).speakingCharacters).toMatchObject([{ entityId: 'entity-lee' }])
+})
+
 it('a line that was given to another speaker since the clip was laid out is spoken with their voice, also where the shot was silent', () => {
   const silent = createDefaultShotGenerationContract({ hasSpeech: false, music: 'global_post' })
   const speaking = createDefaultShotGenerationContract({ hasSpeech: true, music: 'global_post' })

@@ -12,6 +12,7 @@ export function findVideoSourceShot(
   const node = indexWindows(document.windows).get(toText(data.sourceScriptWindowId))
   const script = node?.type === 'script' ? node.data.script : undefined
   if (!isGeneratedScript(script)) return undefined
-  const shot = findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
+  // Where its shot was deleted, the next one has its number now.
+  const shot = findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotMissing ? undefined : data.sourceScriptShotIndex)
   return shot && { script, shot }
 }

@@ -49,7 +49,7 @@ export interface CharacterMentionReference {
 /** A shot's video speaks with the script's characters; any other with those that its prompt mentions. */
 export function resolveVideoSpeakingCharacters(data: JsonRecord, document: Canvas, world: World): VideoSpeakerResolution {
   const source = findVideoSourceShot(data, document)
-  if (!source) return resolveFreeSpeakers(data, document, world)
+  if (!source) return data.sourceScriptShotMissing ? readMadeSpeakers(data, document, world) : resolveFreeSpeakers(data, document, world)
   const { dialogue, speechMode } = readSpeech(data, source.shot)
   const resolve = (characters: GeneratedScriptAsset[]) => resolveVideoSpeakers({ characters }, source.shot, dialogue, speechMode)
   const { characters } = source.script
@@ -65,8 +65,24 @@ export function resolveVideoSpeakingCharacters(data: JsonRecord, document: Canva
   }
 }
 
+/** Only its last order still knows who spoke in a shot that was deleted, until the user words its video anew. */
+function readMadeSpeakers(data: JsonRecord, document: Canvas, world: World): VideoSpeakerResolution {
+  const speakerIds = toTexts(data.speakingCharacterIds)
+  if (speakerIds.length === 0 || data.promptSource === 'user') return resolveFreeSpeakers(data, document, world)
+  const heardIds = listOnlyHeardCharacters(data, document)
+  return {
+    speakingCharacters: speakerIds.map((entityId) => ({
+      ...{ entityId, name: getVideoCharacterDisplayName(entityId, document, world) ?? entityId },
+      ...(heardIds.includes(entityId) && { isOnlyHeard: true }),
+    })),
+    unresolvedSpeakerLabels: toTexts(data.unresolvedSpeakerLabels),
+    speechMode: readSpeech(data).speechMode,
+  }
+}
+
 /** Those whom the video's shot doesn't show. */
 export function listOnlyHeardCharacters(data: JsonRecord, document: Canvas): string[] {
+  if (data.sourceScriptShotMissing) return toTexts(toRecord(data.generatedOrder).heardEntityIds)
   const { script, shot } = findVideoSourceShot(data, document) ?? {}
   const heardIds = script && shot ? listCharactersOnlyHeardIn(script, shot) : []
   const heard = script?.characters.filter(({ id }) => heardIds.includes(id)) ?? []
