@@ -131,12 +131,15 @@ test('finished clips are made again only when something else would be sent', { t
     await button(page, 'Open storyboard').click()
     await page.getByRole('tab', { name: /^Prompts/ }).click()
     await rewrite(from, to)
-    await dialogButton(page, 'Compose all prompts').click()
-    await expect.poll(async () => (await readCanvas(page)).script.data.promptCompositionStatus).toBe('succeeded')
+    // The prompt that was written from the former words comes back with them.
+    if (due.length > 0) {
+      await dialogButton(page, 'Compose all prompts').click()
+      await expect.poll(async () => (await readCanvas(page)).script.data.promptCompositionStatus).toBe('succeeded')
+    } else await expect.poll(() => dialogButton(page, 'Compose all prompts').isEnabled()).toBe(false)
     await button(page, 'Close').last().click()
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     await selectScript()
-    await expectDue([...due], `${to}, and the prompts worded anew`)
+    await expectDue([...due], `${to}, and the prompts as they are for it`)
   }
 
   await page.getByRole('region', { name: 'Generation panel' }).getByRole('button', { name: 'Write again' }).click()
