@@ -22,7 +22,7 @@ const clearPng = (width: number, height: number) =>
 
 async function open() {
   const { store, call, createFilm } = await openTestTools()
-  const film = await createFilm()
+  const film = await createFilm('Dawn', false)
   const { projectId } = film
   const cache = new AssistantInputCache()
   async function prepare(...[attachments, mentions]: [AssistantAttachmentSelection[], Parameters<typeof captureAssistantInput>[3]?]) {
