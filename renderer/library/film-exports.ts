@@ -21,7 +21,7 @@ export const noteExportShare = (id: string, share: number): void =>
 
 export const noteExportEnd = (id: string): void => running.setState(({ [id]: _ended, ...others }) => others, true)
 
-export const isExportRunning = (id: unknown): boolean => typeof id === 'string' && id in running.getState()
+const isExportRunning = (id: unknown): boolean => typeof id === 'string' && id in running.getState()
 
 /** Must not be taken for interrupted ones when their project is opened again. */
 export const runningExportIds: RunningExportIds = { has: (id) => isExportRunning(id) || isAgentExportId(id) }

@@ -20,9 +20,9 @@ export async function keepReplacedWork(host: RecycleBinHost, { projectId, name, 
   const { node, shotIds } = work
   // The node itself may be deleted, and restored, independently of this.
   const window = { ...node, id: createId('window') }
-  const snapshot = { type: 'canvas-node', projectId, window, connections: [], groups: [], files: [] } as const
   const replaced = { windowId: node.id, ...(shotIds && { shotIds }) }
-  return createNodeItem(host, place, directory, window.id, { ...snapshot, connections: [], groups: [], files: [], replaced }, name)
+  const snapshot: CanvasNodeTrashSnapshot = { type: 'canvas-node', projectId, window, connections: [], groups: [], files: [], replaced }
+  return createNodeItem(host, place, directory, window.id, snapshot, name)
 }
 
 /** Puts the work back into its node. What is there by now takes its place in the recycle bin. Nothing for an item of another kind, or once the node is gone. */
