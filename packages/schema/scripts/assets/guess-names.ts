@@ -29,7 +29,7 @@ export const guessByName: Guess = ({ characters, scenes, props }, unknown, unuse
   }
   const findChanged = () => [findLook(scenes)].find((place) => place && isForm(place)) ?? findLook(props)
   const look = findLook(characters) ?? (splitFormName(name) && findChanged())
-  return look ?? findByEnding([...characters, ...scenes, ...props], name)
+  return look ?? findByEnding([...characters, ...scenes, ...props], name, unused)
 }
 
 export const guessPlace: Guess = (_script, unknown, unused, story) => {
@@ -76,15 +76,25 @@ function findNearest(assets: readonly GeneratedScriptAsset[], { shots }: Unknown
   return told.toSorted((first, second) => first.gap - second.gap)[0]?.asset
 }
 
-/** "粉板" is the "黑漆粉板", and "the old furnished flat" the "furnished flat", unless there are several. */
-function findByEnding(assets: readonly GeneratedScriptAsset[], name: string): GeneratedScriptAsset | undefined {
-  const wanted = normalizeMentionText(name)
+const DETERMINER = /^(?:the|an?|his|her|their|my|our)\s+|^[那这一]\p{Script=Han}(?=\p{Script=Han}{2})|^[そあこ]の/iu
+
+/**
+ * "粉板" is the "黑漆粉板", and "the old furnished flat" the "furnished flat", unless there are several. Where shots tell of the "barn" as
+ * well, the "new barn" is another one.
+ */
+function findByEnding(
+  assets: readonly GeneratedScriptAsset[],
+  name: string,
+  unused: readonly GeneratedScriptAsset[],
+): GeneratedScriptAsset | undefined {
+  const wanted = normalizeMentionText(name.trim().replace(DETERMINER, ''))
   const endsWith = (text: string, ending: string) =>
-    ending.length > 1 && text.endsWith(ending) && !/\p{Script=Latin}{2}/u.test(text.slice(-ending.length - 1).slice(0, 2))
+    text === ending ||
+    (ending.length > 1 && text.endsWith(ending) && !/\p{Script=Latin}{2}/u.test(text.slice(-ending.length - 1).slice(0, 2)))
   const fitting = assets.filter((asset) =>
     listAssetNames(asset)
       .map(normalizeMentionText)
-      .some((other) => other !== '' && (endsWith(other, wanted) || endsWith(wanted, other))),
+      .some((other) => other !== '' && (endsWith(other, wanted) || (unused.includes(asset) && endsWith(wanted, other)))),
   )
   return fitting.length === 1 ? fitting[0] : undefined
 }

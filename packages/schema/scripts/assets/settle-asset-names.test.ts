@@ -76,6 +76,18 @@ test('of the places that no shot names, it is the one that is called nearly the 
   expect(bind('A quilt hung there. Men stood about. They ate.', places, [shot]).names).toEqual([['new barn inside']])
 })
 
+test.each([
+  ['barn', 'the barn', 'new barn'],
+  ['谷仓', '那座谷仓', '新谷仓'],
+  ['納屋', 'あの納屋', '新しい納屋'],
+])('"%s" is "%s", and beside it "%s" is another place, of which the storyboard’s check tells', (known, same, other) => {
+  const places = [known, same, other].map((place) => shotOf('They sit.', '', place))
+  const bound = bind('', [asset('scene', known)], places)
+  expect(bound.names).toEqual([[known], [known], []])
+  expect(listUnknownAssetNames(bound.script).map(({ name }) => name)).toEqual([other])
+  expect(bind('', [asset('scene', known)], [shotOf('They dance.', '', other)]).names).toEqual([[known]])
+})
+
 test('no inn is where people have had dinner', () => {
   const places = [asset('scene', 'inn', 'The inn stood'), asset('scene', 'cellar', 'The cellar smelt')]
   const story = 'The inn stood by the road. The cellar smelt of wine. Dinner was over. They sat by the fire.'
