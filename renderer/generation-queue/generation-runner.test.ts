@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { readTaskStanding } from '#schema/canvas/generation-state/index'
+import { createNewVideoRunPatch, freezeVideoSettings, readTaskStanding } from '#schema/canvas/generation-state/index'
 import { createSuperResolutionRetryPatch } from '#schema/canvas/video-upscale'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { cancelScriptBatchById, generationTaskActions } from '.'
@@ -95,10 +95,10 @@ test('a clip that the user stopped waiting for is taken up by the same order, an
   queue('a', { prompt: 'Snow.' })
   await call(1)
   await stop()
-  queue('a', { prompt: 'Rain.' })
+  queue('a', { prompt: 'Rain.', ...createNewVideoRunPatch('again', new Date().toISOString(), freezeVideoSettings(dataOf('a') ?? {})) })
   await expect.poll(() => dataOf('a')?.status).toBe('generating')
   finish('rain')
-  await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', videoBlobHash: 'rain' })
+  await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', videoBlobHash: 'rain', generatedOrder: { prompt: 'Rain.' } })
   expect(calls).toHaveLength(2)
 })
 

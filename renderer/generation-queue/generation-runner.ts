@@ -24,7 +24,7 @@ import { createGenerationRecovery } from './generation-recovery'
 import { runQueuedImageGeneration } from './image/image-run'
 import { storeTaskAfterLeaving } from './left-run-task'
 import { executedRuns, findRunOfSameOrder, getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
-import { failRun, findCurrentRun, isNodeGone, patchRun } from './run-writes'
+import { failRun, findCurrentRun, isNodeGone, patchRun, type RunPatch } from './run-writes'
 import { completeVideoRun, runQueuedVideoGeneration } from './video/video-run'
 
 export const MAX_CONCURRENT_GENERATIONS = { image: 4, video: 4 }
@@ -122,10 +122,8 @@ function createGenerationRunner(editor: CanvasEditor) {
     needsCloudAccount.set(editor, queued.some(takesCloudAccount))
     for (const run of queued) {
       const underWay = findRunOfSameOrder(editor, run)
-      if (underWay) {
-        const { queuedAt } = underWay.state
-        patchRun(editor, run, { status: 'generating', generationStage: 'submitted', generationRunId: underWay.runId, queuedAt })
-      } else if (isPurchase(run) && purchasedRunKeys.has(run.key)) patchRun(editor, run, { status: 'generating' })
+      if (underWay) patchRun(editor, run, takeUp(underWay))
+      else if (isPurchase(run) && purchasedRunKeys.has(run.key)) patchRun(editor, run, { status: 'generating' })
       else if (free[run.kind] > 0 && canStart(run)) {
         free[run.kind]--
         execute(run, () => start(run))
@@ -178,4 +176,12 @@ function createGenerationRunner(editor: CanvasEditor) {
   }
 
   return { review, applyProgress, reconnect: recovery.reconnect }
+}
+
+/** With this, a queued run goes on as the one that makes its picture or clip already. A finished clip tells by its order when it is out of date. */
+function takeUp({ kind, runId, state }: MediaRun): RunPatch {
+  const run = { status: 'generating', generationStage: 'submitted', generationRunId: runId, queuedAt: state.queuedAt } as const
+  if (kind === 'image') return run
+  const { generationOrder, assembledReferences, promptContext, speakingCharacterIds, unresolvedSpeakerLabels } = state
+  return { ...run, generationOrder, assembledReferences, promptContext, speakingCharacterIds, unresolvedSpeakerLabels }
 }
