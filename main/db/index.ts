@@ -38,7 +38,7 @@ export { PulledRowRepository } from './synced/pulled-row-repository'
 export { RepairQueries } from './repair-queries'
 export { type CheckpointEntity, readSyncCheckpoint, rollBackSyncQueue } from './synced/sync-checkpoint'
 export { pragmaTableInfo, quoteIdentifier, schemaObjectExists } from './migrations/schema-inspection'
-export { timestamp } from './timestamp'
+export { timestamp, timestampAfter } from './timestamp'
 export {
   readProjectProductionRows,
   listReferencePoliciesNaming,

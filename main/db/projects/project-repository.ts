@@ -9,7 +9,7 @@ const COLUMNS = `id, workspace_id AS workspaceId, name, document_storage_key AS 
   active_world_id AS activeWorldId, created_at AS createdAt, updated_at AS updatedAt`
 
 const CLEAR_ACTIVE_WORLD = `UPDATE projects
-  SET active_world_id = NULL, active_show_id = NULL, active_episode_id = NULL, updated_at = @now`
+  SET active_world_id = NULL, active_show_id = NULL, active_episode_id = NULL, updated_at = max(updated_at, @now)`
 
 type StoredProject = LocalProject & { deletedAt: string | null }
 
@@ -122,7 +122,7 @@ export class ProjectRepository {
     { includeArchived }: { includeArchived: boolean },
   ): string[] {
     const bind = this.#db.prepare(
-      `UPDATE projects SET active_world_id = @worldId, active_show_id = @showId, active_episode_id = @episodeId, updated_at = @now
+      `UPDATE projects SET active_world_id = @worldId, active_show_id = @showId, active_episode_id = @episodeId, updated_at = max(updated_at, @now)
        WHERE id = @id AND workspace_id = @workspaceId AND active_world_id IS NULL AND (deleted_at IS NULL OR @includeArchived)`,
     )
     const shared = { worldId: world.id, workspaceId: world.workspaceId, now: timestamp(), includeArchived: Number(includeArchived) }

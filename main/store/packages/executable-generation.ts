@@ -87,6 +87,11 @@ export function withOwnGenerationOnly<Value>(value: Value, stored: unknown): Val
   return withRunsOf(withOrdersElsewhere(value), stored)
 }
 
+/** The same for a document that may come from anywhere. */
+export function withOwnRunsOnly<Value>(value: Value, stored: unknown): Value {
+  return withRunsOf(withoutExecutableGeneration(value), stored)
+}
+
 /** Whether something is under way in it that somebody pays for. */
 export function isGenerating(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(isGenerating)

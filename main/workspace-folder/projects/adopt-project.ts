@@ -2,11 +2,11 @@ import { join } from 'node:path'
 import { replaceCanvasWork } from '#schema/canvas/replaced-work/index'
 import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
-import { isRecord, type JsonRecord, readString, toList } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
-import { withOwnGenerationOnly, withoutExecutableGeneration } from '../../store/packages/executable-generation'
+import { withOwnGenerationOnly, withOwnRunsOnly } from '../../store/packages/executable-generation'
 import { atomicWriteJson, canvasFileName, type ProjectManifest, projectManifestName, readJson, readProjectManifest } from '../formats'
 import { assertArrived, type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
 import {
@@ -28,7 +28,7 @@ import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { adoptProjectFiles, listProjectFiles } from './adopt-files'
 import { listNodes } from './node-content'
-import { isCanvasEditedOutside, isContinuedElsewhere, openProjectFolder, type ProjectFolder } from './project-folder'
+import { isCanvasEditedOutside, isContinuedElsewhere, isForeign, openProjectFolder, type ProjectFolder } from './project-folder'
 import { followNodes } from './removed-nodes'
 import { adoptVideoVersions } from './video-versions'
 import { writeManifest, writeProjectFolder } from './write-project'
@@ -157,7 +157,9 @@ async function adoptCanvas(
     (isContinued ? await isAheadOfFolder(context, stored, projectId) : (await hashDocument(stored)) !== manifest.canvasHash)
   if (hasStoreChanged && hasCanvasProjectContentChanged(stored, document))
     await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
-  const settled = isContinued ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
+  // A cloud drive may bring another computer's canvas before the manifest that tells whose it is.
+  const isByStudio = isContinued || (stored && (await hashDocument(document)) === canvas.hash)
+  const settled = isByStudio ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
   // What another computer has gone on with replaces nothing, unless this one has, too.
   const isReplaced = stored && (hasStoreChanged || !isContinued)
   const arriving = isReplaced ? replaceCanvasWork(stored, settled, isContinued ? 'device' : 'folder') : settled
@@ -177,16 +179,15 @@ async function adoptCanvas(
   context.writtenDocuments.set(entityIdentity('project', projectId), { hash, sizeBytes, modifiedAtMs, storedAs, editedAt })
   // When the studio's own former canvas comes back now, somebody has taken the edit back.
   const texts = Object.entries(store.workspaces.getWrittenFiles(projectId) ?? {}).filter(([, nodeId]) => nodeId !== '')
-  store.workspaces.setWrittenFiles(projectId, { ...Object.fromEntries(texts), [hash]: '' })
+  store.workspaces.setWrittenFiles(projectId, { ...Object.fromEntries(texts), [hash]: '', ...(storedAs && { [storedAs]: '' }) })
   return canvas.hash
 }
 
 /** Whether the folder never had what the store has. */
 async function isAheadOfFolder({ store, baseline, writtenDocuments }: FolderContext, stored: JsonRecord, projectId: string) {
   const written = writtenDocuments.get(entityIdentity('project', projectId))
-  return written
-    ? ![written.hash, written.storedAs].includes(await hashDocument(stored))
-    : baseline.isOlderThan(store.requireProject(projectId).updatedAt)
+  const known = written ? [written.hash, written.storedAs] : Object.keys(store.workspaces.getWrittenFiles(projectId) ?? {})
+  return known.length > 0 ? !known.includes(await hashDocument(stored)) : baseline.isOlderThan(store.requireProject(projectId).updatedAt)
 }
 
 /** A canvas that came with its manifest, as from a backup, looks unedited, and the store's will replace it. */
@@ -195,12 +196,7 @@ async function keepForeignCanvas(context: FolderContext, { directory, manifest }
   const identity = entityIdentity('project', projectId)
   const written = context.writtenDocuments.get(identity)
   if (written?.hash === canvas.hash || hasStamp(canvas, context.baseline.get(directory)?.entries.get(canvasFileName))) return
-  const savedAt = context.store.repositories.canvasDocuments.getVersion(projectId)?.updatedAt
-  // The studio's own last write before it was killed is in no baseline either. Times tell little: a copy that is put back keeps its own.
-  const own = context.store.workspaces.getWrittenFiles(projectId)
-  const isForeign =
-    written !== undefined || (own ? !(canvas.hash in own) : savedAt !== undefined && canvas.modifiedAtMs > Date.parse(savedAt))
-  const document = isForeign ? await canvas.read() : undefined
+  const document = written || isForeign(context.store, projectId, canvas) ? await canvas.read() : undefined
   if (isCanvasDocument(document) && hasCanvasProjectContentChanged(context.store.canvas.peekCanvasDocument(projectId), document)) {
     await keepLosingVersion(join(directory, canvasFileName), document, 'folder')
   }
@@ -210,14 +206,7 @@ async function keepForeignCanvas(context: FolderContext, { directory, manifest }
 
 /** A file may come from anywhere, and what waits to be generated in it would cost money. The store's own runs go on. */
 function withoutForeignRuns(document: JsonRecord, stored: JsonRecord | null): JsonRecord {
-  const own = new Map<unknown, unknown>(listNodes(stored).map(({ id, data }) => [id, data]))
-  const isOwn = ({ id, data }: JsonRecord) => {
-    const taskId = readString(data, 'generationTaskId')
-    return (
-      isEqual(data, own.get(id)) ||
-      (taskId !== undefined && ['generationTaskId', 'status'].every((key) => readString(data, key) === readString(own.get(id), key)))
-    )
-  }
-  const windows = toList(document.windows).map((node) => (isRecord(node) && isOwn(node) ? node : withoutExecutableGeneration(node)))
-  return { ...document, windows }
+  const own = new Map<unknown, JsonRecord>(listNodes(stored).map((node) => [node.id, node]))
+  const settle = (node: JsonRecord) => (isEqual(node.data, own.get(node.id)?.data) ? node : withOwnRunsOnly(node, own.get(node.id)))
+  return { ...document, windows: toList(document.windows).map((node) => (isRecord(node) ? settle(node) : node)) }
 }

@@ -1,10 +1,11 @@
 import { join } from 'node:path'
+import type { LocalStore } from '../../store'
 import { canvasFileName, type ProjectManifest, readProjectManifest } from '../formats'
 import { type DocumentFile, inspectDocumentFile } from '../mirror/document-files'
 import { damagedFolderError, restoreManifest } from '../mirror/entity-folders'
 import { hasStamp } from '../mirror/indexed-files'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
-import type { FolderContext } from '../service/folder-context'
+import type { FolderContext, WrittenDocument } from '../service/folder-context'
 
 export interface ProjectFolder extends EntityFolder {
   manifest: ProjectManifest
@@ -34,7 +35,7 @@ export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFol
 
 /**
  * Whether another computer that shares the folder has gone on with the project, and written canvas and manifest. The copy from a
- * backup has an older manifest.
+ * backup has an older manifest. Whoever writes a manifest makes it later than the one before it, whatever the clocks say.
  */
 export function isContinuedElsewhere({ store, baseline, writtenDocuments }: FolderContext, folder: ProjectFolder): boolean {
   const { canvas, manifest, directory } = folder
@@ -42,8 +43,16 @@ export function isContinuedElsewhere({ store, baseline, writtenDocuments }: Fold
   if (canvas?.hash !== canvasHash || updatedAt < store.requireProject(projectId).updatedAt) return false
   const written = writtenDocuments.get(entityIdentity('project', projectId))
   if (written) return written.hash !== canvas.hash
-  // The studio's own last write before it was killed is in no baseline either.
   const known = baseline.get(directory)?.entries.get(canvasFileName)
+  // The studio's own last write before it was killed is in no baseline either.
+  return known !== undefined && !hasStamp(canvas, known) && isForeign(store, projectId, canvas)
+}
+
+/** Whether the file holds something else than the studio had there last before it was closed. */
+export function isForeign(store: LocalStore, projectId: string, canvas: WrittenDocument): boolean {
+  const own = store.workspaces.getWrittenFiles(projectId)
+  if (own) return !(canvas.hash in own)
+  // An earlier version has noted nothing.
   const savedAt = store.repositories.canvasDocuments.getVersion(projectId)?.updatedAt
-  return known !== undefined && !hasStamp(canvas, known) && savedAt !== undefined && canvas.modifiedAtMs > Date.parse(savedAt)
+  return savedAt !== undefined && canvas.modifiedAtMs > Date.parse(savedAt)
 }

@@ -845,6 +845,39 @@ for (const hours of [-1, 1]) {
   })
 }
 
+for (const hours of [-1, 1]) {
+  test.each(['while this one runs', 'while it is closed', 'and its manifest comes late'])(
+    `a paid run goes on when another computer, whose clock is off by ${hours} h, has gone on with the canvas %s`,
+    async (state) => {
+      const isClosed = !state.includes('runs')
+      const { store, service, root, projectId, path, save, nodes } = await openTestFolder()
+      const run = { id: 'shot', type: 'image-generation', data: { status: 'generating', generationRunId: 'run', generationTaskId: 'task' } }
+      await save(textNode('Story', 'one'), run)
+      const { other, otherService, settle } = await joinFolder(service, root)
+      await settle()
+      // Taken back at once, which changes no file.
+      await save(textNode('Story', 'typo'), run)
+      await save(textNode('Story', 'one'), run)
+      await settle()
+      if (isClosed) await service.stop()
+      const manifest = read(path('.tovan-project.json'))
+      const now = Date.now() + hours * 3_600_000
+      vi.useFakeTimers({ toFake: ['Date'], now })
+      onTestFinished(() => void vi.useRealTimers())
+      const [, called] = other.canvas.getCanvasDocument(projectId)!.windows as JsonRecord[]
+      otherService.saveCanvasDocument(projectId, { windows: [textNode('Story', 'two'), called!], connections: [] })
+      await otherService.flushPendingChanges()
+      vi.useRealTimers()
+      utimesSync(path('canvas.json'), now / 1000, now / 1000)
+      // A cloud drive brings the files in any order.
+      if (state.includes('late')) writeFileSync(path('.tovan-project.json'), manifest)
+      await (isClosed ? await startService(store) : service).rescan()
+      expect(nodes()).toMatchObject([{ data: { text: 'two' } }, run])
+      expect(listVisible(path())).toEqual(['Story.md'])
+    },
+  )
+}
+
 test('of two edits that two computers make in the shared folder at the same time, the earlier one stays beside the canvas', async () => {
   const { service, root, projectId, save, nodes, path } = await openTestFolder()
   await save(textNode('Story', 'one'))

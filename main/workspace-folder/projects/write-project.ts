@@ -4,6 +4,7 @@ import { isEqual } from '#schema/is-equal'
 import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
+import { timestampAfter } from '../../db'
 import {
   canvasFileName,
   classifyProjectFile,
@@ -68,7 +69,7 @@ async function writeCanvas(
 ): Promise<{ assets: ProjectAsset[]; isFinished: boolean }> {
   const { directory, canvas } = folder
   const { id, name, workspaceId, activeWorldId, updatedAt } = context.store.requireProject(folder.manifest.projectId)
-  const manifest = { ...folder.manifest, name, workspaceId, activeWorldId, updatedAt }
+  const manifest = { ...folder.manifest, name, workspaceId, activeWorldId, updatedAt: timestampAfter(folder.manifest.updatedAt, updatedAt) }
   let isFinished = true
   // Another computer that shares the folder calls it so, and would take the name back: here it belongs to another project.
   const { name: sharedName } = folder.manifest
@@ -82,10 +83,12 @@ async function writeCanvas(
     if (isFinished || !canvas) manifest.canvasHash = await writeCanvasFile(context, folder, document, updatedAt)
   }
   // Last, so that the next pass meets the same differences when this one is broken off.
-  // The time alone is no difference: two computers that share the folder would write theirs in turns.
-  if (!isEqual({ ...manifest, updatedAt: folder.manifest.updatedAt }, folder.manifest)) {
+  // An earlier time is no difference: two computers that share the folder would write theirs in turns.
+  if (updatedAt > folder.manifest.updatedAt || !isEqual({ ...manifest, updatedAt: folder.manifest.updatedAt }, folder.manifest)) {
     await writeManifest(directory, manifest)
-    if (manifest.canvasHash) context.store.workspaces.setWrittenFiles(id, { [manifest.canvasHash]: '' })
+    const { storedAs } = context.writtenDocuments.get(entityIdentity('project', id)) ?? {}
+    if (manifest.canvasHash)
+      context.store.workspaces.setWrittenFiles(id, { [manifest.canvasHash]: '', ...(storedAs && { [storedAs]: '' }) })
   }
   return { assets: manifest.assets, isFinished }
 }

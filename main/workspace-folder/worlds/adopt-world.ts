@@ -19,7 +19,7 @@ import {
   type WorldManifest,
   worldManifestName,
 } from '../formats'
-import { assertArrived, keepLosingVersion } from '../mirror/document-files'
+import { assertArrived, hashDocument, keepLosingVersion } from '../mirror/document-files'
 import {
   createManifest,
   damagedFolderError,
@@ -137,9 +137,14 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Prom
   if (!bundle) return setDamagedFileAside(join(folder.directory, worldFileName))
   assertIdentity(bundle, manifest)
   if (!isSameWorld(bundle, stored) || !holdsLockedMedia(stored, bundle)) {
-    if (agreed && lastChangeOf(stored) > agreed.modifiedAtMs)
-      await keepLosingVersion(join(folder.directory, worldFileName), stableWorldFileBundle(stored), 'studio')
-    await storeBundle(context, folder, bundle, (arriving) => withReplacedWork(context, arriving))
+    const ours = stableWorldFileBundle(stored)
+    const written = context.writtenDocuments.get(entityIdentity('world', manifest.worldId))
+    // After a restart there is only the time of the file, which another computer may have written.
+    const isAheadOfFolder = written
+      ? ![written.hash, written.storedAs].includes(await hashDocument(ours))
+      : agreed !== undefined && lastChangeOf(stored) > agreed.modifiedAtMs
+    if (isAheadOfFolder) await keepLosingVersion(join(folder.directory, worldFileName), ours, 'studio')
+    await storeBundle(context, folder, bundle, (arriving) => withReplacedWork(context, arriving, isAheadOfFolder))
   }
   const { hash, sizeBytes, modifiedAtMs } = file
   context.writtenDocuments.set(entityIdentity('world', manifest.worldId), { hash, sizeBytes, modifiedAtMs })
@@ -172,11 +177,11 @@ async function storeBundle(
 }
 
 /** What the file of a world replaces in it stays in the histories of its assets. Texts that another studio wrote later are no loss. */
-function withReplacedWork({ store }: FolderContext, arriving: WorldBundle): WorldBundle {
+function withReplacedWork({ store }: FolderContext, arriving: WorldBundle, isAheadOfFolder: boolean): WorldBundle {
   const stored = readWorldWithHistory(store, arriving.world.id)
   if (!stored) return arriving
   const written = new Map([...arriving.characters, ...arriving.scenes, ...arriving.props].map(({ id, updatedAt }) => [id, updatedAt]))
-  const isReplaced = ({ id, updatedAt }: { id: string; updatedAt: string }) => updatedAt >= (written.get(id) ?? '')
+  const isReplaced = ({ id, updatedAt }: { id: string; updatedAt: string }) => isAheadOfFolder || updatedAt >= (written.get(id) ?? '')
   const { characters, scenes, props } = stored
   const replaced = {
     ...stored,

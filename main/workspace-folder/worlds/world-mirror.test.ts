@@ -1,6 +1,7 @@
 import { copyFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { listTextVersions } from '#schema/worlds/earlier-texts'
 import { copyFolder } from '../../../scripts/copy-folder.mjs'
 import { openTestStore } from '../../store/test-store'
 import { listMissing } from '../mirror/indexed-files'
@@ -247,6 +248,25 @@ test('an edited world file is taken in, also when the studio writes first', asyn
   expect(world().world.lore).toEqual({ era: 'Iron' })
   await service.updateWorld(id, { name: 'Keep' })
   expect(readFileSync(path('../Keep.world/world.json'), 'utf8')).toContain('"name": "Keep"')
+})
+
+test.each([-1, 1])('what two computers write of one asset at the same time is all kept when their clocks differ by %s h', async (hours) => {
+  const { store, service, root } = await openTestFolder()
+  const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
+  const { id } = store.worlds.createScene(worldId, { name: 'Quay', description: 'Old' })
+  await service.flushPendingChanges()
+  const other = openTestStore()
+  const otherService = await startService(other)
+  await otherService.selectRoot(root)
+  other.worlds.updateScene(id, { description: 'Theirs' })
+  await otherService.flushPendingChanges()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + hours * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  store.worlds.updateScene(id, { description: 'Mine' })
+  vi.useRealTimers()
+  await service.rescan()
+  const scene = store.worlds.getWorld(worldId)!.scenes[0]!
+  expect(JSON.stringify([scene.description, listTextVersions('scene', scene)])).toMatch(/Theirs.*Mine/)
 })
 
 test('a deleted asset comes back with its picture, until it is removed for good', async () => {

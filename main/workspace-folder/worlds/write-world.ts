@@ -14,7 +14,7 @@ import {
   type WorldManifest,
   worldManifestName,
 } from '../formats'
-import { type DocumentFile, inspectDocumentFile, writeDocumentFile } from '../mirror/document-files'
+import { type DocumentFile, hashDocument, inspectDocumentFile, writeDocumentFile } from '../mirror/document-files'
 import { damagedFolderError, followEntityName, provideEntityFolder, restoreManifest, takeNewerFolderName } from '../mirror/entity-folders'
 import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry, createReservations, type FileStamp, hasStamp, readStamp } from '../mirror/indexed-files'
@@ -90,19 +90,22 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   })
   for (const entry of entries) if (entry) assets.set(imageKey(entry), entry)
   if (!folder.isEditedOutside) {
-    const { file } = folder
+    const present = folder.file && pickStamp(folder.file)
+    const stored = stableWorldFileBundle(bundle)
     // An earlier version that shares the folder would leave them out again, without an end.
     const isOfEarlierVersion = described?.revisionSnapshots === undefined && context.writtenDocuments.has(identity)
     const written =
-      file && described && isSameWorld(described, bundle) && (isOfEarlierVersion || holdsLockedMedia(described, bundle))
-        ? { hash: file.hash, sizeBytes: file.sizeBytes, modifiedAtMs: file.modifiedAtMs }
-        : await writeDocumentFile(join(directory, worldFileName), stableWorldFileBundle(bundle), file)
+      present && described && isSameWorld(described, bundle) && (isOfEarlierVersion || holdsLockedMedia(described, bundle))
+        ? { ...present, storedAs: await hashDocument(stored) }
+        : await writeDocumentFile(join(directory, worldFileName), stored, present)
     context.writtenDocuments.set(identity, written)
   }
   const { name, workspaceId, updatedAt } = bundle.world
   await atomicWriteJson(join(directory, worldManifestName), { ...manifest, name, workspaceId, assets: [...assets.values()], updatedAt })
   return isFinished
 }
+
+const pickStamp = ({ hash, sizeBytes, modifiedAtMs }: DocumentFile) => ({ hash, sizeBytes, modifiedAtMs })
 
 /** The world as it was when its file was written: with all that has been deleted since. */
 async function readDescribedWorld({ isEditedOutside, file, manifest }: WorldFolder): Promise<WrittenWorldBundle | undefined> {
