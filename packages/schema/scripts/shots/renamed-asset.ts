@@ -1,4 +1,4 @@
-import type { GeneratedScript, GeneratedScriptAsset } from '../../production/generated-script'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { SHOT_TEXT_FIELDS, SHOT_TEXTS } from '../../production/generated-script'
 import { findNonOverlappingAssetNames, isSingleCharacter, keyOfName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import { readSpokenPlaces } from '../../prompts/quoted-passages'
@@ -38,6 +38,11 @@ export function renameScriptAssetInShots(script: GeneratedScript, asset: Generat
     ...{ characters: characters.map(renameAsset), scenes: scenes.map(renameAsset), props: props.map(renameAsset) },
   }
   return keepReferencesOfFilmedShots(renamed, new Set(script.shots.flatMap(({ id, filmedReferences }) => (filmedReferences ? id : []))))
+}
+
+/** The same for a single shot, which means another asset by the name than others do. */
+export function renameInShot(script: GeneratedScript, shot: GeneratedScriptShot, former: string, name: string): GeneratedScriptShot {
+  return retell(shot, createRenaming(script, former, name)) as GeneratedScriptShot
 }
 
 interface Renaming {
