@@ -140,6 +140,16 @@ test('locks gender and life stage', () => {
   expect(composeCharacterDemographicLock({ gender: 'unknown', locale: 'en' })).toBe('')
 })
 
+test.each([
+  ['A black tailcoat and a small false moustache.', true],
+  ['贴着两撇小胡子，穿长衫。', true],
+  ['付けひげに羽織。', true],
+  ['A plain face without a beard.', false],
+])('forbids no woman the moustache that she wears: %s', (facts, isWorn) => {
+  const lock = composeCharacterDemographicLock({ gender: 'female', facts, locale: 'en' })
+  expect(lock.includes('apart from the stated facial hair')).toBe(isWorn)
+})
+
 test('an earlier lock is no evidence of gender and life stage', () => {
   for (const locale of ['zh', 'en']) {
     const lock = composeCharacterDemographicLock({ gender: 'female', ageGroup: 'elderly', locale })

@@ -145,7 +145,7 @@ function readCharacterIdentity(input: WorldAssetImagePromptInput): CharacterIden
 function composeCharacterFacts(ownFacts: string, identity: CharacterIdentity, name: string, locale: string): string {
   const facts = identity.isAdult ? ownFacts : sanitizeCharacterProviderSafetyFacts(ownFacts, locale, name)
   const anchored = joinAssetIdentityFacts(composeCharacterIdentityAnchor({ ...identity, locale }), facts, locale)
-  const lock = identity.subjectForm === 'human' ? composeCharacterDemographicLock({ ...identity, locale }) : ''
+  const lock = identity.subjectForm === 'human' ? composeCharacterDemographicLock({ ...identity, facts, locale }) : ''
   return joinAssetIdentityFacts(anchored, lock, locale)
 }
 
