@@ -40,7 +40,10 @@ export function useVideoOffer(
   const lacksSource = operation !== undefined && !(operation.sourceBlobHash && videoHashes.includes(operation.sourceBlobHash))
   const limits = cloudModel ? cloudVideoReferenceLimits(cloudModel) : videoReferenceLimits(modelId)
   const speech = { speechEnabled: generateAudio, includeVoiceReferences: usesVoices }
-  const { referenceMedia, leftOut } = readSentReferences({ nodeId: id, data, document: graph }, { world, limits, ...speech })
+  const { referenceMedia, leftOut, unsentWindowIds } = readSentReferences(
+    { nodeId: id, data, document: graph },
+    { world, limits, ...speech },
+  )
   const tooMany = findReferenceLimitIssue(referenceMedia, limits)
   const speakers = generateAudio ? resolveVideoSpeakingCharacters(data, graph, world).speakingCharacters : []
 
@@ -86,6 +89,7 @@ export function useVideoOffer(
     routingInput,
     /** Of whom and what the model has no room for a picture or a voice. */
     leftOut,
+    unsentWindowIds,
     limits,
     speakingCharacterIds: usesVoices ? speakers.map(({ entityId }) => entityId) : [],
     /** Why the cloud's price isn't known. */
@@ -98,6 +102,6 @@ function readSentReferences(...given: Parameters<typeof readVideoGenerationRefer
   try {
     return readVideoGenerationReferences(...given)
   } catch {
-    return { referenceMedia: [], leftOut: [] }
+    return { referenceMedia: [], leftOut: [], unsentWindowIds: [] as string[] }
   }
 }

@@ -22,7 +22,7 @@ import { StyleControl } from '../prompt/style-control'
 import { useCanvasGraph, useNodePrompt } from '../prompt/use-node-prompt'
 import { MissingReferencesNote } from '../references/missing-references-note'
 import { NodeReferences } from '../references/node-references'
-import { listStripItems, type StripItem } from '../references/strip-items'
+import { listStripItems } from '../references/strip-items'
 import { queueRun, runMediaAction } from '../run/queue-run'
 import { resolveRunAction } from '../run/run-action'
 import { RunControls } from '../run/run-controls'
@@ -58,9 +58,13 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   const stagePatch = rehearsal ? directorStagePatch(data, rehearsal, setup, access.account?.videoModels) : undefined
   useVideoCorrections(node, isProven ? undefined : setup, stagePatch)
   const stage = stagePatch ? 'editable' : rehearsal ? 'unsupported' : 'none'
-  const { offer, routingInput, speakingCharacterIds, missingPrice, limits, leftOut } = useVideoOffer(node, prompt, setup, stage)
-  const isLeftOut = ({ nodeId }: StripItem) => leftOut.some(({ sourceWindowId }) => sourceWindowId === nodeId)
-  const chips = items.map((item) => (isLeftOut(item) ? { ...item, zone: 'candidate' as const } : item))
+  const { offer, routingInput, speakingCharacterIds, missingPrice, limits, leftOut, unsentWindowIds } = useVideoOffer(
+    node,
+    prompt,
+    setup,
+    stage,
+  )
+  const chips = items.map((item) => (unsentWindowIds.includes(item.nodeId) ? { ...item, zone: 'candidate' as const } : item))
   const action = resolveRunAction(node, offer, access.account?.balanceCredits)
   const { isRunning } = offer
   const writeOperation = useMemo(() => createOperationWriter(editor, id), [editor, id])

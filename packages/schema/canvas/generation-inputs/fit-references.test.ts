@@ -120,6 +120,10 @@ test('who is only heard needs no picture, and nothing else is left out for it', 
   const order = planVideoOrder(clip, canvas)!
   expect(new Set(picturesOf(order))).toEqual(new Set(NAMES.filter((name) => name !== 'Bea')))
   expect(order.unsent).toBeUndefined()
+  const node = { nodeId: clip.id, data: clip.data, document: canvas.document }
+  const limits = { total: null, image: 9, video: null, audio: null }
+  const { leftOut, unsentWindowIds } = readVideoGenerationReferences(node, { ...canvas, speechEnabled: true, limits })
+  expect([leftOut, unsentWindowIds]).toEqual([[], ['node-Bea']])
 })
 
 test('words for the provider that count more images than there is room for are refused with all of them', () => {

@@ -43,6 +43,8 @@ export interface VideoGenerationReferences {
   referenceMedia: VideoReference[]
   /** What the shot names and the model has no room for. */
   leftOut: VideoReference[]
+  /** The nodes that it refers to and of which nothing is sent for lack of room. */
+  unsentWindowIds: string[]
   speakingCharacters: VideoSpeaker[]
   unresolvedSpeakerLabels: string[]
   /** Renumbers the images that a prompt names; throws when it names a style image. */
@@ -121,12 +123,17 @@ function selectReferences(
     assembledReferences: withoutStyleImages(assembled),
     referenceMedia: references.map((reference) => markOnlyHeard(reference, speakingCharacters)),
     leftOut,
+    unsentWindowIds: listSourceWindows(content).filter((id) => !listSourceWindows(references).includes(id)),
     speakingCharacters,
     unresolvedSpeakerLabels,
     rewriteStyleImagePrompt: (prompt) => rewritePromptWithoutStyleImages(prompt, imageIndexes),
     unmarkUnsentNames: (prompt) => unmarkUnsentNames(unbindMentions(prompt, leftOut.map(readMention)), references, world),
   }
 }
+
+const listSourceWindows = (references: readonly VideoReference[]) => [
+  ...new Set(references.flatMap(({ sourceWindowId }) => sourceWindowId ?? [])),
+]
 
 function markOnlyHeard(reference: VideoReference, speakers: readonly VideoSpeaker[]): VideoReference {
   const isOnlyHeard = reference.mediaKind === 'audio' && speakers.some((one) => one.isOnlyHeard && one.entityId === reference.worldEntityId)
