@@ -16,6 +16,13 @@ test.each([
   { prompt: 'Ann tells him that she is leaving.', dialogue: 'Ann: I am leaving.', untold: ['Ann: I am leaving.'] },
   { prompt: '墙上贴着写有“禁止入内”的纸。阿福凑近看。', dialogue: '阿福：写的什么？', untold: ['阿福：写的什么？'] },
   { prompt: '大屏幕上显示“登机中”，陈默抬头。', dialogue: '陈默：该走了。', untold: ['陈默：该走了。'] },
+  { prompt: '@Ann stirs the soup and hums "Silent Night".', dialogue: 'Ann: Dinner!', untold: ['Ann: Dinner!'] },
+  { prompt: '@小林 翻开“红楼梦”，叹了口气。', dialogue: '小林：又看不完了。', untold: ['小林：又看不完了。'] },
+  { prompt: '@ハル は「きよしこの夜」を口ずさむ。', dialogue: 'ハル：ごはんですよ', untold: ['ハル：ごはんですよ'] },
+  { prompt: 'ハルは「もう行こう」とささやく。', dialogue: 'ハル：そろそろ出ようか', untold: [] },
+  { prompt: '“快走”，@安 低声说。', dialogue: '安：我们离开这儿吧', untold: [] },
+  { prompt: '@小林 大喊“着火了”冲出门。', dialogue: '小林：失火啦，快跑！', untold: [] },
+  { prompt: 'Ann whispers "we should leave" and pulls him away.', dialogue: 'Ann: Come on, quick!', untold: [] },
   { prompt: '@Ann turns to @Ben. "Go," she says. He nods: "Now?"', dialogue: 'Ann: Go!\nBen: Right away?', untold: [] },
 ])('$prompt leaves untold: $untold', ({ prompt, dialogue, untold }) => {
   expect(findUntoldLines(prompt, dialogue)).toEqual(untold)

@@ -8,6 +8,8 @@ interface Speech {
   around: string
   /** Whom a "he" or "she" can mean. */
   before: string
+  /** It says something, and isn't only what something is called. */
+  isUtterance: boolean
 }
 
 /** Of the line's pairs of letters, how many have to be in a speech that says the same. */
@@ -19,6 +21,14 @@ const WRITING_BEFORE =
   /(?:\b(?:reads|reading|sign|written|inscribed|engraved|label(?:l?ed)?|titled|marked|poster|banner|screen shows|words)\b[^"“.]{0,12}|(?:写|刻|印|标)(?:着|有|了|道)[^“"。]{0,6}|(?:显示|表示)[^“"「。]{0,4}|(?:招牌|字幕|标题|横幅)[^“"。]{0,4})$/iu
 const WRITING_AFTER =
   /^\s*(?:と(?:書|刻|記|ある)|の(?:看板|文字|札|字幕|ポスター|貼り紙)|(?:的|几个|两个|四个)?(?:大字|字样|招牌|牌子|标语|海报|字幕)|(?:is|are) (?:written|painted))/iu
+
+/** A title or another name says none of these, and stands in its sentence as any word does. */
+const SENTENCE_MARK = /[,.!?;…~，。！？；、～〜]/u
+const LATIN_SENTENCE = /^\p{Ll}|(?<!\p{L})\p{Ll}{4}/u
+const SETS_APART = { before: /(?:^|[,.!?…—，。！？、”"」])\s*$/u, after: /^\s*(?:$|[,.!?…—，。！？、])/u }
+/** Without a mark of any kind, only the verb can tell "shouts" from "hums". */
+const INTRODUCES = /(?:[:：]|[说說道喊问問叫答](?:着|了)?|\b(?:say|said|ask|shout|yell|call|whisper|mutter|repl(?:y|ie))(?:s|ed)?)\s*$/iu
+const JAPANESE_QUOTATIVE = /^\s*(?:と|って)/u
 
 /**
  * The lines of a shot that its prompt doesn't speak. A prompt that words one otherwise, or translates it, speaks it all the same: with the
@@ -68,14 +78,22 @@ function readSpeeches(prompt: string, speakers: readonly string[]): Speech[] {
     const before = prompt.slice(quoted[at - 1]?.end ?? 0, start)
     const after = /^[^\n.。!！?？"“「]*/u.exec(prompt.slice(end, quoted[at + 1]?.start))?.[0] ?? ''
     const isWriting = WRITING_BEFORE.test(before) || WRITING_AFTER.test(after)
-    return isWriting ? [] : [{ words: toLetters(text), ...tellWho(before + after, prompt.slice(0, start)) }]
+    const isUtterance = SENTENCE_MARK.test(text) || LATIN_SENTENCE.test(text) || isSaid(before, prompt.slice(end), speakers)
+    return isWriting ? [] : [{ words: toLetters(text), isUtterance, ...tellWho(before + after, prompt.slice(0, start)) }]
   })
   const labelled = prompt.split('\n').flatMap((line): Speech[] => {
     const speaker = readSpeaker(line)
     const isSpeech = speaker !== '' && speakers.includes(speaker) && findQuotedPassages(line).length === 0
-    return isSpeech ? [{ words: toLetters(speechExcerpts(line).join('')), around: speaker, before: '' }] : []
+    return isSpeech ? [{ words: toLetters(speechExcerpts(line).join('')), around: speaker, before: '', isUtterance: true }] : []
   })
   return [...speeches, ...labelled].filter(({ words }) => words !== '')
+}
+
+/** Whether the words around a quotation give it as somebody's. */
+function isSaid(before: string, after: string, speakers: readonly string[]): boolean {
+  const isLabelled = speakers.some((speaker) => speaker !== '' && toLetters(before).endsWith(speaker))
+  const isApart = SETS_APART.before.test(before) && SETS_APART.after.test(after)
+  return INTRODUCES.test(before) || JAPANESE_QUOTATIVE.test(after) || isApart || isLabelled
 }
 
 function saysTheSame({ words }: Speech, line: string): boolean {
@@ -85,7 +103,8 @@ function saysTheSame({ words }: Speech, line: string): boolean {
 }
 
 /** A line without a speaker is anybody's, and a translated one's speaker has another name there, too. */
-function isBySpeaker({ words, around, before }: Speech, line: string): boolean {
+function isBySpeaker({ words, around, before, isUtterance }: Speech, line: string): boolean {
+  if (!isUtterance) return false
   const speaker = readSpeaker(line)
   if (speaker === '' || around.includes(speaker) || before.includes(speaker)) return true
   const isNarrator = NARRATOR_LABELS.some((label) => toLetters(label) === speaker)
