@@ -6,6 +6,7 @@ import { createLighthouseScript, createSampleScript, createSampleShot } from '#s
 import {
   canUndoScriptShotPromptGeneration,
   getScriptWorkflowActionState,
+  getScriptWorkflowStepStatus,
   getStoryboardPromptReadiness,
   materializeGeneratedScriptStoryboardStructure,
   resolveGeneratedScriptShotSceneLabels,
@@ -41,6 +42,11 @@ describe('the shots that may become videos', () => {
 test('a caller that knows of no running preparation overrules the stored status', () => {
   const isActive = (flag?: boolean) => getScriptWorkflowActionState({ assetPreparationStatus: 'processing' }, flag).assetGenerationActive
   expect([isActive(), isActive(false)]).toEqual([true, false])
+})
+
+test('a production of which everything was deleted has no step done', () => {
+  expect(Object.values(getScriptWorkflowStepStatus({ script: createSampleScript([]) }))).toEqual([false, false, false, false])
+  expect(getScriptWorkflowStepStatus({ script: createSampleScript([createSampleShot({ index: 1 })]) })).toMatchObject({ assets: true })
 })
 
 test('a shot that never had a prompt has none that is out of date, and none to go back to', () => {

@@ -1,7 +1,7 @@
 import { isScriptAssetWorkflowActive } from '../canvas/is-canvas-node-workflow-active'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { SCRIPT_STEPS, type ScriptStep } from '#schema/scripts/production-steps'
-import { isScriptAssetInventoryReady, listUnreadyScriptAssets } from './script-assets'
+import { getAllScriptAssets, isScriptAssetInventoryReady, listUnreadyScriptAssets } from './script-assets'
 import { isScriptShotPromptReady } from './shot-prompts'
 
 /** Which steps are done. */
@@ -11,9 +11,11 @@ export function getScriptWorkflowStepStatus(data: ScriptData | undefined, hasAll
   const script = data?.script
   if (!script) return { script: false, assets: false, prompts: false, video: false }
   const hasShots = script.shots.length > 0
+  // Where all was deleted there is nothing to be done with.
+  const isEmpty = !hasShots && getAllScriptAssets(script).length === 0
   return {
     script: hasShots,
-    assets: isScriptAssetInventoryReady(data) && listUnreadyScriptAssets(script).length === 0,
+    assets: !isEmpty && isScriptAssetInventoryReady(data) && listUnreadyScriptAssets(script).length === 0,
     prompts: hasShots && script.shots.every(isScriptShotPromptReady),
     video: hasAllShotVideos,
   }
