@@ -72,10 +72,11 @@ export const assistantProductionTexts = {
     zh: '文字 {text}/{textLimit} 次 · 媒体 {media}/{mediaLimit} 次',
     ja: 'テキスト {text}/{textLimit}回 · メディア {media}/{mediaLimit}回',
   },
+  /** No expense, though it stands below the budget. */
   context: {
-    en: 'About {tokens} of {budget} tokens used',
-    zh: '约已使用 {tokens} / {budget} token',
-    ja: '{budget}トークン中、約{tokens}を使用',
+    en: 'Conversation length: about {tokens} tokens. The model can read {budget}.',
+    zh: '对话长度：约 {tokens} token，模型最多可读 {budget}',
+    ja: '会話の長さ：約{tokens}トークン（モデルが読めるのは{budget}まで）',
   },
   status: {
     working: { en: 'In production', zh: '制作中', ja: '制作中' },
