@@ -21,7 +21,6 @@ import { readWorldAssetGenerations } from '../../nodes/frame/use-node-display'
 import { perEditor } from '../../workbench/features/per-editor'
 import { assetPreparations } from './asset-preparations'
 import { isScriptAssetPreparationActive } from './preparation-registry'
-import { followUndoneRenamings, takeRenamedAssets } from './single-asset-actions'
 import { assetGroupTitles, prepareScriptAssetsOnCanvas, requireWorld } from './prepare-assets'
 
 /** What follows by itself from the state of the canvas. A pass that starts work remembers the state, and starts it once. */
@@ -31,7 +30,6 @@ export const assetPasses = perEditor((editor) => {
   const isPreparing = (windowId: string) => isScriptAssetPreparationActive(editor.get().project.id, windowId)
 
   function syncAssets() {
-    followUndoneRenamings(editor)
     const { activeWorld, activeWorldLoading, t } = editor.get()
     const document = editor.documentRef.current
     // The cache has a changed world a moment before the editor, whose older one would take the change back.
@@ -40,9 +38,7 @@ export const assetPasses = perEditor((editor) => {
     const known = world ?? (activeWorldLoading ? undefined : null)
     const surroundings = { world: known, generations, isPreparing, formatGroupTitle: assetGroupTitles(t) }
     const synced = syncScriptAssetsOnCanvas(document, surroundings)
-    if (synced === document) return
-    editor.saveDocument(synced, SYNC, { updateProjectModifiedAt: false })
-    takeRenamedAssets(editor)
+    if (synced !== document) editor.saveDocument(synced, SYNC, { updateProjectModifiedAt: false })
   }
 
   /** The assets of a spreadsheet get their entities as soon as they are known. */

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { getImageGenerationTaskData } from '#schema/canvas/generation-state/index'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
@@ -17,6 +18,7 @@ import {
 } from '../../library/worlds/stored-worlds'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { assetPasses } from './asset-passes'
+import { scriptAssetsFeature } from './feature'
 import { readScriptData, requireWorld } from './prepare-assets'
 import { scriptAssetActions } from './script-asset-actions'
 import { renameScriptAsset } from './single-asset-actions'
@@ -30,7 +32,7 @@ const script = createSampleScript(shots, { characters: [mara], props: [key] })
 
 async function openScript(data: ScriptData = { script }) {
   const { id: worldId } = await createStoredWorld({ name: crypto.randomUUID() })
-  const editor = createTestEditor({ windows: [createSampleWindow({ id: 'script', type: 'script', data })] })
+  const editor = createTestEditor({ windows: [createSampleWindow({ id: 'script', type: 'script', data })] }, {}, [scriptAssetsFeature])
   editor.set(({ project }) => ({ project: { ...project, activeWorldId: worldId } }))
   const nodes = () => editor.documentRef.current.windows.filter(({ type }) => type === 'world-asset')
   return {
@@ -212,4 +214,19 @@ test('a name that the world refuses changes nothing, and one that it takes chang
     assetPasses(editor).syncAssets()
     await expect.poll(readNames).toEqual([`${name} waits.`, name])
   }
+})
+
+test('an earlier storyboard that comes back follows the names of the World, and changes none there', async () => {
+  const { editor, worldId, generateAll } = await openScript()
+  await generateAll()
+  const earlier = editor.documentRef.current
+  await renameScriptAsset(editor, 'script', 'mara', 'Nora')
+  editor.set({ activeWorld: await requireWorld(worldId) })
+  editor.saveDocument(earlier, ignoredCanvasHistoryCommit('system.unspecified'))
+  assetPasses(editor).syncAssets()
+  expect(readScriptData(editor, 'script')?.script).toMatchObject({
+    characters: [{ name: 'Nora' }],
+    shots: [{ visualDescription: 'Nora waits.' }],
+  })
+  expect((await requireWorld(worldId)).characters[0]?.name).toBe('Nora')
 })

@@ -29,34 +29,49 @@ export async function renameScriptAsset(editor: CanvasEditor, scriptWindowId: st
   if (!before || !name || name === before.name) return
   await renameEntity(editor, before, name)
   if (!editor.isOpen()) return
-  renamedAssets.set(`${scriptWindowId}:${assetId}`, name)
+  noteRenaming(scriptWindowId, assetId, before.name, name)
   const renamed = renameScriptAssetOnCanvas(editor.documentRef.current, scriptWindowId, assetId, name)
   editor.saveDocument(renamed, recordedCanvasHistoryCommit('script.update', { screen: scriptWindowId }))
   updateDraft(before, { label: name }, 'Failed to sync draft asset label after script asset rename.')
 }
 
-/** What the assets are called that the user has renamed. Only undo and redo call them otherwise than this knows. */
-const renamedAssets = new Map<string, string>()
+/** What the user has called the assets that they renamed, before and after. */
+const renamings = new Map<string, { scriptWindowId: string; assetId: string; names: Set<string> }>()
 
-/** The assets that are called otherwise than they were the last time. */
-export function takeRenamedAssets(editor: CanvasEditor): GeneratedScriptAsset[] {
-  return [...renamedAssets].flatMap(([key, known]) => {
-    const [scriptWindowId = '', assetId = ''] = key.split(/:(.*)/su)
-    const asset = findAsset(editor, scriptWindowId, assetId)?.asset
-    if (!asset || asset.name === known) return []
-    renamedAssets.set(key, asset.name)
-    return [asset]
-  })
+function noteRenaming(scriptWindowId: string, assetId: string, ...names: [former: string, name: string]): void {
+  const key = JSON.stringify([scriptWindowId, assetId])
+  const known = renamings.get(key)?.names ?? []
+  renamings.set(key, { scriptWindowId, assetId, names: new Set([...known, ...names]) })
 }
 
-/** The World isn't in the canvas, and follows when a renaming there is undone or redone. */
+/**
+ * The World isn't in the canvas, and follows when a renaming there is undone or redone. Names that come back in any other way, such as with an
+ * earlier storyboard, change nothing in the World: there they follow.
+ */
 export function followUndoneRenamings(editor: CanvasEditor): void {
-  const worldId = editor.get().project.activeWorldId
-  for (const asset of takeRenamedAssets(editor)) {
-    const entityId = getLinkedEntityId(asset)
-    if (worldId && entityId) showEntityName(queryClient, worldId, asset.kind, entityId, asset.name)
-    renameEntity(editor, asset, asset.name).catch((error: unknown) => console.warn('The World kept a name.', error))
+  const { undo, redo, undoOnScreen, redoOnScreen } = editor
+  function follow<Result>(step: () => Result): Result {
+    const before = editor.documentRef.current
+    const result = step()
+    for (const { scriptWindowId, assetId, names } of renamings.values()) {
+      const former = findScriptAsset(before, scriptWindowId, assetId)?.asset
+      const asset = findAsset(editor, scriptWindowId, assetId)?.asset
+      if (former && asset && asset.name !== former.name && names.has(former.name) && names.has(asset.name)) tellWorld(editor, asset)
+    }
+    return result
   }
+  editor.undo = () => follow(undo)
+  editor.redo = () => follow(redo)
+  editor.undoOnScreen = (windowId) => follow(() => undoOnScreen(windowId))
+  editor.redoOnScreen = (windowId) => follow(() => redoOnScreen(windowId))
+}
+
+function tellWorld(editor: CanvasEditor, asset: GeneratedScriptAsset): void {
+  const worldId = editor.get().project.activeWorldId
+  const entityId = getLinkedEntityId(asset)
+  // Until the store has answered, the World would give the asset its former name back.
+  if (worldId && entityId) showEntityName(queryClient, worldId, asset.kind, entityId, asset.name)
+  renameEntity(editor, asset, asset.name).catch((error: unknown) => console.warn('The World kept a name.', error))
 }
 
 async function renameEntity(editor: CanvasEditor, asset: GeneratedScriptAsset, name: string) {
