@@ -99,12 +99,17 @@ const REVIEW_REQUESTS = [
   '；音を先行させるか、残すか、同時に切るかは要確認',
   'つながりの目印と参照アセットは要確認。',
 ]
+/** Holds only where the story goes on in the same place. */
+const HELD_STATE = {
+  zh: '；同时锁定上一镜 T2 与下一镜 T0 的姿态、位置和道具状态',
+  en: '; lock pose, position, and prop state from T2 into T0',
+  ja: '；姿勢・位置・小道具の状態を次のショットへ引き継ぐ',
+}
 const UNKNOWN_STATE = /「(?:未定义|未定)」|“undefined”/u
 
 /** The link as a model is told of it: without requests to the reviewer, and without bridges from or to an unknown state. */
 export function withoutReviewRequests(link: GeneratedScriptShotLink): GeneratedScriptShotLink {
-  const settle = (text: string) =>
-    UNKNOWN_STATE.test(text) ? '' : REVIEW_REQUESTS.reduce((settled, request) => settled.replace(request, ''), text)
+  const settle = (text: string) => (UNKNOWN_STATE.test(text) ? '' : removeTexts(text, REVIEW_REQUESTS))
   const { continuityAnchor } = link
   return {
     ...link,
@@ -116,6 +121,13 @@ export function withoutReviewRequests(link: GeneratedScriptShotLink): GeneratedS
     ...(continuityAnchor && { continuityAnchor: settle(continuityAnchor) }),
   }
 }
+
+/** For a cut to another place or time, where people and things have moved. */
+export function withoutHeldState({ continuityAnchor, ...link }: GeneratedScriptShotLink): GeneratedScriptShotLink {
+  return { ...link, ...(continuityAnchor && { continuityAnchor: removeTexts(continuityAnchor, Object.values(HELD_STATE)) }) }
+}
+
+const removeTexts = (text: string, removed: readonly string[]) => removed.reduce((left, part) => left.replace(part, ''), text)
 
 function inferFallbackReferenceMode(to: LinkedShot): GeneratedScriptShotLinkReferenceMode {
   const dependency = normalizeShotGenerationContract(to.generationContract)?.dependency
@@ -136,9 +148,9 @@ function describeContinuityAnchor(
 ): string {
   if (sharedAssets.length > 0) {
     return {
-      zh: `共享资产锚点：${sharedAssets.join('、')}；同时锁定上一镜 T2 与下一镜 T0 的姿态、位置和道具状态。`,
-      en: `Shared asset anchor: ${sharedAssets.join(', ')}; lock pose, position, and prop state from T2 into T0.`,
-      ja: `共通のアセット：${sharedAssets.join('、')}；姿勢・位置・小道具の状態を次のショットへ引き継ぐ。`,
+      zh: `共享资产锚点：${sharedAssets.join('、')}${HELD_STATE.zh}。`,
+      en: `Shared asset anchor: ${sharedAssets.join(', ')}${HELD_STATE.en}.`,
+      ja: `共通のアセット：${sharedAssets.join('、')}${HELD_STATE.ja}。`,
     }[language]
   }
   if (referenceMode === 'editorial_only') return ''

@@ -1,6 +1,7 @@
 import { toText } from '../../record-reading'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
 import type { TextLanguage } from '../../text-language'
+import { joinPresent } from '../prompt-text'
 import { findQuotedPassages } from '../quoted-passages'
 
 /**
@@ -120,6 +121,19 @@ export function readVideoPromptTimelineBlocks(prompt: string): { lead: string; b
       text: prompt.slice(marker.index + marker[0].length, markers[position + 1]?.index).trim(),
     })),
   }
+}
+
+/** What is timed to happen up to then. A storyboard's rows run on a little behind their cut. */
+export function endTimedText(text: string, seconds: number): string {
+  const { lead, blocks } = readVideoPromptTimelineBlocks(text)
+  if (blocks.every(({ endSeconds }) => endSeconds <= seconds)) return text
+  const language = /\d\s*秒\s*\]/u.test(text) ? 'zh' : 'en'
+  const played = blocks.filter(({ startSeconds }) => startSeconds < seconds - TIMELINE_TOLERANCE_SECONDS)
+  const told = played.map(({ text: phase, ...range }) => {
+    const endSeconds = Math.min(range.endSeconds, seconds)
+    return `${formatVideoPromptTimelineRange({ ...range, endSeconds }, language)} ${phase}`
+  })
+  return joinPresent([lead, ...told], '\n')
 }
 
 /** Times that were rounded on their way through a prompt still count as equal. */

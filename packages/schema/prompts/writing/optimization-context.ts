@@ -1,5 +1,5 @@
 import { resolveGeneratedScriptDirectorBible } from '../../production/director-bible'
-import { resolveGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
+import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
 import { withoutReviewRequests } from '../../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import { nameShotSize } from '../../production/shots/shot-size'
@@ -14,6 +14,7 @@ import {
   pickShotContent,
 } from '../../production/generated-script'
 import type { SpreadsheetSource } from '../../production/spreadsheet-source'
+import { endTimedText } from '../timeline/timed-video-prompt'
 import type { VideoPromptContext } from '../video/video-prompt-context'
 import { truncateVideoPromptPreservingEnds } from '../video/video-prompt-length'
 
@@ -43,7 +44,7 @@ export function compactOptimizationShot(shot: GeneratedScriptShot, script: Gener
     timelineSegments: shot.timelineSegments?.map((segment) => compactOptimizationTimelineSegment(segment, script, language)),
     sourceEvidence: unlessSheet(shot.sourceEvidence),
     spreadsheetSource: unlessSheet(compactOptimizationSpreadsheetSource(shot.spreadsheetSource)),
-    directorPlan: grouped ? compactOptimizationGroupedDirectorPlan(shot) : compactOptimizationDirectorPlan(shot),
+    directorPlan: grouped ? compactOptimizationGroupedDirectorPlan(shot) : endWithCut(compactOptimizationDirectorPlan(shot), shot),
     requiredAssetNames: shot.requiredAssetNames,
     referencedAssetIds: unlessSheet(shot.referencedAssetIds),
     mentionRefs: unlessSheet(compactOptimizationMentionRefs(shot.mentionRefs)),
@@ -75,7 +76,7 @@ function compactOptimizationTimelineSegment(
     visualDescription: segment.visualDescription,
     cameraAngle: segment.cameraAngle,
     cameraMotion: segment.cameraMotion,
-    directorPlan: segment.directorPlan ?? (source && compactOptimizationDirectorPlan(source)),
+    directorPlan: endWithCut(segment.directorPlan ?? (source && compactOptimizationDirectorPlan(source)), segment),
     acceptanceCriteria: segment.acceptanceCriteria ?? source?.acceptanceCriteria,
     lightingMood: segment.lightingMood,
     performance: segment.performance,
@@ -113,7 +114,11 @@ function compactOptimizationSpreadsheetSource(source: SpreadsheetSource | undefi
   )
 }
 
-function compactOptimizationDirectorPlan(shot: GeneratedScriptShot): object {
+function endWithCut<Plan extends Partial<DirectorPlan> | undefined>(plan: Plan, { durationSeconds }: { durationSeconds: number }): Plan {
+  return plan?.actionProgression ? { ...plan, actionProgression: endTimedText(plan.actionProgression, durationSeconds) } : plan
+}
+
+function compactOptimizationDirectorPlan(shot: GeneratedScriptShot): Partial<DirectorPlan> {
   const plan = resolveGeneratedScriptShotDirectorPlan(shot)
   return {
     sceneLocation: plan.sceneLocation,

@@ -49,15 +49,29 @@ test('tells by which name the shots call an asset that was renamed', () => {
 })
 
 test('a clip of one shot is told how long the film shows it, and not how long it is ordered', () => {
-  const row = createSampleShot({ index: 1, durationSeconds: 9, editorialDurationSeconds: 8, dialogueOrNarration: '苏晚：“走。”' })
+  const directorPlan = { actionProgression: '[0-5秒] 她转身\n[5-8.5秒] 她走远\n[8.5-9秒] 她停住' }
+  const row = createSampleShot({
+    ...{ index: 1, durationSeconds: 9, editorialDurationSeconds: 8, dialogueOrNarration: '苏晚：“走。”', directorPlan },
+  })
   const unit = attachSingleShotTimeline(row)
   for (const shot of [row, unit]) {
     const { payload } = request({ sourceScript: { ...createScript(), shots: [shot] }, sourceScriptShotId: shot.id, durationSeconds: 9 })
     expect(payload.runtime.durationSeconds).toBe(8)
     expect(payload.timelineContract.ranges.at(-1).endSeconds).toBe(8)
     expect(JSON.stringify(payload.currentShot)).not.toContain('Seconds":9')
+    expect(JSON.stringify(payload.currentShot)).toContain(String.raw`"[0-5秒] 她转身\n[5-8秒] 她走远"`)
   }
   expect(prepareOptimizedVideoPrompt('[0-9秒] 开场\n画面：雨夜。', unit)).toMatch(/^\[0-8秒\] /u)
+})
+
+test('a cut holds pose and position only where the story goes on in the same place', () => {
+  const row = (index: number, sceneLocation: string) =>
+    attachSingleShotTimeline(createSampleShot({ index, requiredAssetNames: ['苏晚'], directorPlan: { sceneLocation } }))
+  const shots = [row(1, '内景，老屋，夜'), row(2, '内景，老屋，夜'), row(3, '外景，渡口，清晨')]
+  const sourceScript = { ...createScript(), shots, editorialShots: shots, shotLinks: [] }
+  const { payload } = request({ sourceScript, sourceScriptShotId: shots[1]!.id })
+  expect(payload.incomingShotLink.continuityAnchor).toBe('共享资产锚点：苏晚；同时锁定上一镜 T2 与下一镜 T0 的姿态、位置和道具状态。')
+  expect(payload.outgoingShotLink.continuityAnchor).toBe('共享资产锚点：苏晚。')
 })
 
 test('names the sizes, which are stored in Chinese, in the output language', () => {

@@ -1,4 +1,7 @@
+import { withoutHeldState } from '../../production/shots/shot-link-fallback'
+import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import { findGeneratedScriptShotLinks } from '../../production/shots/shot-links'
+import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
 import { ensureVideoPromptAssetMentions } from '../mentions/prompt-mentions'
@@ -82,6 +85,8 @@ function composePayload(
   const durationSeconds = filmed === shot ? input.durationSeconds : filmed?.durationSeconds
   const position = script && shot ? script.shots.indexOf(shot) : -1
   const links = script && shot ? findGeneratedScriptShotLinks(script, shot.id) : undefined
+  const tellLink = (link: GeneratedScriptShotLink | undefined) =>
+    compactOptimizationShotLink(link && script && changesPlace(link, script) ? withoutHeldState(link) : link)
   const neighbour = (offset: number) => compactOptimizationAdjacentShot(shot && script?.shots[position + offset], locale)
   return {
     currentUserPrompt: compactOptimizationCurrentUserPrompt(input.prompt, shot, script),
@@ -100,14 +105,25 @@ function composePayload(
       shotOutline: compactOptimizationShotOutline(script, position),
     },
     previousShot: neighbour(-1),
-    incomingShotLink: compactOptimizationShotLink(links?.incoming),
+    incomingShotLink: tellLink(links?.incoming),
     currentShot: script && filmed && compactOptimizationShot(filmed, script, locale),
     timelineContract: composeTimelineContract(input, filmed, ranges),
-    outgoingShotLink: compactOptimizationShotLink(links?.outgoing),
+    outgoingShotLink: tellLink(links?.outgoing),
     nextShot: neighbour(1),
     resolvedPromptContext: compactOptimizationPromptContext(input.promptContext, Boolean(shot?.timelineSegments?.length)),
     references: input.references,
   }
+}
+
+/** Or the time of day. Units tell neither of their last row. */
+function changesPlace({ fromShotId, toShotId }: GeneratedScriptShotLink, { shots, editorialShots = [] }: GeneratedScript): boolean {
+  const locate = (id: string, side: 0 | -1) => {
+    const unit = shots.find((shot) => shot.id === id)
+    const rowId = unit?.timelineSegments?.at(side)?.sourceShotId
+    return normalizeMentionText((editorialShots.find((row) => row.id === rowId) ?? unit)?.directorPlan?.sceneLocation)
+  }
+  const [from, to] = [locate(fromShotId, -1), locate(toShotId, 0)]
+  return from !== '' && to !== '' && from !== to
 }
 
 function composeTimelineContract(
