@@ -12,7 +12,7 @@ import { getScriptAssetPreparationStatus } from '../materialization/script-asset
 import { type GenerationsByIdentity, syncScriptAssetStateFromImageWindows } from './asset-state-sync'
 import { getAllScriptAssets } from '../script-state/script-assets'
 import { replaceDeletedEntities } from './entity-nodes'
-import { renameScriptAssetOnCanvas } from './renamed-asset'
+import { renameScriptAssetsOnCanvas } from './renamed-asset'
 
 export type FormatAssetGroupTitle = (kind: WorldAssetKind, count: number) => string
 
@@ -52,9 +52,10 @@ function syncAssets(document: CanvasDocument, id: string, stored: GeneratedScrip
 /** Whoever is called otherwise in the World, on whatever device, is so in the shots, too. */
 function followNewNames(document: CanvasDocument, id: string, stored: GeneratedScript, synced: GeneratedScript): CanvasDocument {
   const known = new Map(getAllScriptAssets(stored).map((asset) => [asset.id, asset]))
-  return getAllScriptAssets(synced)
-    .filter((asset) => asset.promotedEntityId && asset.promotedEntityId === known.get(asset.id)?.promotedEntityId)
-    .reduce((next, asset) => renameScriptAssetOnCanvas(next, id, asset.id, asset.name), document)
+  const bound = getAllScriptAssets(synced).filter(
+    (asset) => asset.promotedEntityId && asset.promotedEntityId === known.get(asset.id)?.promotedEntityId,
+  )
+  return renameScriptAssetsOnCanvas(document, id, new Map(bound.map((asset) => [asset.id, asset.name])))
 }
 
 export function patchScriptNode(windows: readonly CanvasWindow[], id: string, patch: ScriptData): CanvasWindow[] {

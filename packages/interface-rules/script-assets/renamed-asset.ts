@@ -3,17 +3,31 @@ import { asNode } from '#schema/canvas/node-data'
 import { readOrderSources } from '#schema/canvas/video-order/planned-order'
 import { readStoredOrder } from '#schema/canvas/video-order/video-order'
 import { isEqual } from '#schema/is-equal'
-import { renameScriptAssetInShots } from '#schema/scripts/shots/renamed-asset'
+import { renameScriptAssetsInShots } from '#schema/scripts/shots/renamed-asset'
 import { findScriptAsset } from '../materialization/script-asset-links'
 import { renameSourceImageWindows } from './asset-edits'
 
-/** The canvas in which an asset of a script is called otherwise. No clip is out of date for a name. */
-export function renameScriptAssetOnCanvas(document: CanvasDocument, scriptWindowId: string, assetId: string, name: string): CanvasDocument {
-  const found = findScriptAsset(document, scriptWindowId, assetId)
-  if (!found || found.asset.name === name) return document
-  const script = renameScriptAssetInShots(found.script, found.asset, name)
-  const scriptNode = { ...found.scriptNode, data: { ...found.scriptNode.data, script }, updatedAt: new Date().toISOString() }
-  const windows = renameSourceImageWindows(document.windows, found.asset, name)
+export const renameScriptAssetOnCanvas = (document: CanvasDocument, scriptWindowId: string, assetId: string, name: string) =>
+  renameScriptAssetsOnCanvas(document, scriptWindowId, new Map([[assetId, name]]))
+
+/** The canvas in which assets of a script, by their ids, are called otherwise. No clip is out of date for a name. */
+export function renameScriptAssetsOnCanvas(
+  document: CanvasDocument,
+  scriptWindowId: string,
+  names: ReadonlyMap<string, string>,
+): CanvasDocument {
+  const renamings = [...names].flatMap(([assetId, name]) => {
+    const found = findScriptAsset(document, scriptWindowId, assetId)
+    return found && found.asset.name !== name ? { ...found, name } : []
+  })
+  const [first] = renamings
+  if (!first) return document
+  const script = renameScriptAssetsInShots(first.script, new Map(renamings.map(({ asset, name }) => [asset.id, name])))
+  const scriptNode = { ...first.scriptNode, data: { ...first.scriptNode.data, script }, updatedAt: new Date().toISOString() }
+  const windows = renamings.reduce<CanvasWindow[]>(
+    (renamed, { asset, name }) => renameSourceImageWindows(renamed, asset, name),
+    document.windows,
+  )
   const renamed = { ...document, windows: windows.map((window) => (window.id === scriptWindowId ? scriptNode : window)) }
   return { ...renamed, windows: renamed.windows.map((window) => followNewWords(window, scriptWindowId, document, renamed)) }
 }

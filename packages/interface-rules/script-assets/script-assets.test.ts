@@ -6,6 +6,7 @@ import { createSampleConnection, createSampleDocument, createSampleGroup, create
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
+import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/referenced-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { createWorldAssetNodeData } from '#schema/canvas/world-assets/canonical-data'
 import { sampleAttachment, sampleCharacter, sampleHash, sampleScene, sampleWorld } from '#schema/canvas/world-assets/sample-world'
@@ -60,6 +61,33 @@ test('whoever was renamed in the World, on any device, is called so in the shots
   const synced = syncScriptAssetsOnCanvas(createSampleDocument([scriptNode({ script })]), surroundings)
   expect(dataOf(synced).script!.shots[0]!.visualDescription).toBe('Bo waits for the pilot.')
   expect(syncScriptAssetsOnCanvas(synced, surroundings)).toBe(synced)
+})
+
+const exchanges = [
+  { name: 'one gets the name that another had', steps: [['Mara', 'Lena']] },
+  {
+    name: 'the same, one after the other',
+    steps: [
+      ['Ann', 'Lena'],
+      ['Mara', 'Lena'],
+    ],
+  },
+  { name: 'two exchange their names', steps: [['Mara', 'Ann']] },
+]
+test.each(exchanges)('nobody is taken for another when $name', ({ steps }) => {
+  const characters = [linked('ann', { name: 'Ann' }), linked('bo', { name: 'Mara' })]
+  const texts = { visualDescription: 'Ann waits. Mara comes in.', requiredAssetNames: ['Ann'], dialogueOrNarration: 'Mara: "Ann!"' }
+  const shot = createSampleShot({ index: 1, ...texts })
+  const stored = createSampleDocument([scriptNode({ script: createSampleScript([shot], { characters }) })])
+  const renamed = steps.reduce((document, [ann = '', bo = '']) => {
+    const people = [sampleCharacter({ name: ann }), sampleCharacter({ id: 'bo', name: bo })]
+    return syncScriptAssetsOnCanvas(document, { ...surroundings, world: sampleWorld({ characters: people }) })
+  }, stored)
+  const { script } = dataOf(renamed)
+  const [ann, bo] = steps.at(-1)!
+  const told = { visualDescription: `${ann} waits. ${bo} comes in.`, requiredAssetNames: [ann], dialogueOrNarration: `${bo}: "Ann!"` }
+  expect(script!.shots[0]).toMatchObject(told)
+  expect(resolveScriptShotReferencedAssets(script!, script!.shots[0]!).map(({ id }) => id)).toEqual(['asset-ann', 'asset-bo'])
 })
 
 const binding = { scriptWindowId: 'script', assetId: 'asset' }

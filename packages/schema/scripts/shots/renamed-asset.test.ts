@@ -3,7 +3,7 @@ import { createSampleAsset } from '../assets/sample-assets'
 import { identifyPersons } from '../assets/character-forms'
 import { resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
-import { renameScriptAssetInShots } from './renamed-asset'
+import { renameScriptAssetsInShots } from './renamed-asset'
 
 const cases = [
   {
@@ -36,7 +36,7 @@ for (const { from, to, text, told } of cases) {
     const script = createSampleScript([createSampleShot({ index: 1, visualDescription: text })], {
       characters: [createSampleAsset({ id: 'one', name: from })],
     })
-    expect(renameScriptAssetInShots(script, script.characters[0]!, to).shots[0]!.visualDescription).toBe(told)
+    expect(renameScriptAssetsInShots(script, new Map([['one', to]])).shots[0]!.visualDescription).toBe(told)
   })
 }
 
@@ -57,7 +57,7 @@ test.each(lines)('nobody says another word: %s', (line, told) => {
     createSampleAsset({ id: 'curls', name: 'Mara·cropped curls', persona: 'Mara' }),
   ]
   const script = createSampleScript([shot], { characters })
-  const renamed = renameScriptAssetInShots(script, characters[0]!, 'Nora')
+  const renamed = renameScriptAssetsInShots(script, new Map([['mara', 'Nora']]))
   const [after] = renamed.shots
   expect(after).toMatchObject({ dialogueOrNarration: told, requiredAssetNames: ['Nora'], finalPromptStatus: 'ready' })
   expect(after!.finalPrompt).toBe(`[0-4s] Opening\nFrame: @Nora nods.\nSpeech: ${told}`)

@@ -20,21 +20,22 @@ const TEXT_RECORDS: ReadonlySet<string> = new Set(['directorPlan', 'directorBibl
 const NAMES: ReadonlySet<string> = new Set(['requiredAssetNames', 'speakerName', 'viewpointCharacterName', 'label'])
 
 /**
- * The script in which an asset is called otherwise: in what shots show, in front of lines and in prompts, which fit as they did. What
- * somebody says is the story's.
+ * The script in which assets, by their ids, are called otherwise: in what shots show, in front of lines and in prompts, which fit as they
+ * did. What somebody says is the story's. All at once, since one may get the name that another has had until now.
  */
-export function renameScriptAssetInShots(script: GeneratedScript, asset: GeneratedScriptAsset, name: string): GeneratedScript {
-  const former = nameInShots(asset)
-  // "信" is a letter as well as a name, so those who are called so keep it in the shots.
-  const isKept = isSingleCharacter(former)
-  const renameAsset = (one: GeneratedScriptAsset): GeneratedScriptAsset => {
-    if (one.id !== asset.id) return one
-    const aliases = [...new Set([...(one.aliases ?? []), former])].filter((alias) => alias !== name)
-    return { ...one, name, nameInShots: isKept ? former : name, proposedName: nameInScript(one), aliases }
-  }
+export function renameScriptAssetsInShots(script: GeneratedScript, names: ReadonlyMap<string, string>): GeneratedScript {
+  const assets = getScriptAssetCandidates(script)
+  const newNames = new Map(
+    assets.flatMap((asset): [string, string][] => {
+      const [former, name] = [nameInShots(asset), names.get(asset.id)]
+      // "信" is a letter as well as a name, so those who are called so keep it in the shots.
+      return name === undefined || isSingleCharacter(former) ? [] : [[former, name]]
+    }),
+  )
+  const renameAsset = (one: GeneratedScriptAsset) => leaveFormerNames(renameAssetItself(one, names.get(one.id)), names)
   const { characters, scenes, props, ...told } = script
   const renamed = {
-    ...(isKept ? told : (retell(told, createRenaming(script, former, name)) as typeof told)),
+    ...(newNames.size === 0 ? told : (retell(told, createRenaming(assets, newNames)) as typeof told)),
     ...{ characters: characters.map(renameAsset), scenes: scenes.map(renameAsset), props: props.map(renameAsset) },
   }
   return keepReferencesOfFilmedShots(renamed, new Set(script.shots.flatMap(({ id, filmedReferences }) => (filmedReferences ? id : []))))
@@ -42,7 +43,23 @@ export function renameScriptAssetInShots(script: GeneratedScript, asset: Generat
 
 /** The same for a single shot, which means another asset by the name than others do. */
 export function renameInShot(script: GeneratedScript, shot: GeneratedScriptShot, former: string, name: string): GeneratedScriptShot {
-  return retell(shot, createRenaming(script, former, name)) as GeneratedScriptShot
+  return retell(shot, createRenaming(getScriptAssetCandidates(script), new Map([[former, name]]))) as GeneratedScriptShot
+}
+
+function renameAssetItself(asset: GeneratedScriptAsset, name: string | undefined): GeneratedScriptAsset {
+  if (name === undefined) return asset
+  const former = nameInShots(asset)
+  const aliases = [...new Set([...(asset.aliases ?? []), former])].filter((alias) => alias !== name)
+  return { ...asset, name, nameInShots: isSingleCharacter(former) ? former : name, proposedName: nameInScript(asset), aliases }
+}
+
+/** Who has a new name in the shots leaves the former ones to whoever gets them. Both would be meant by them, and so neither found. */
+function leaveFormerNames(asset: GeneratedScriptAsset, names: ReadonlyMap<string, string>): GeneratedScriptAsset {
+  const { id, nameInShots: current, proposedName, aliases } = asset
+  const isTaken = (name: string | undefined) =>
+    [...names].some(([otherId, other]) => otherId !== id && normalizeMentionText(other) === normalizeMentionText(name))
+  if (current === undefined || isTaken(current) || ![proposedName, ...(aliases ?? [])].some(isTaken)) return asset
+  return { ...asset, proposedName: isTaken(proposedName) ? current : proposedName, aliases: aliases?.filter((alias) => !isTaken(alias)) }
 }
 
 interface Renaming {
@@ -65,10 +82,15 @@ function retell(value: unknown, renaming: Renaming, rule?: Retell): unknown {
   return Object.fromEntries(Object.entries(value).map(([field, part]) => [field, retell(part, renaming, ruleOf(field))]))
 }
 
-function createRenaming(script: GeneratedScript, former: string, name: string): Renaming {
-  const names = [former, name, ...getScriptAssetCandidates(script).flatMap(listMentionableNames)]
+/** The new names by the former ones. */
+type NewNames = ReadonlyMap<string, string>
+
+function createRenaming(assets: readonly GeneratedScriptAsset[], newNames: NewNames): Renaming {
+  const names = [...[...newNames].flat(), ...assets.flatMap(listMentionableNames)]
   const keys = new Set(names.map(normalizeMentionText))
-  const rename = (text: string) => renameInText(text, { former, name, names })
+  const formerNames = [...newNames.keys()].map((former) => former.toLowerCase())
+  const anew = new Map([...newNames].map(([former, name]) => [normalizeMentionText(former), name]))
+  const rename = (text: string) => renameInText(text, newNames, names)
   /** Without quotation marks, the line begins behind the first colon. */
   const inLine = (line: string) => {
     const end = /["“「『]/u.test(line) ? line.length : line.search(/[:：]/u) + 1
@@ -76,9 +98,10 @@ function createRenaming(script: GeneratedScript, former: string, name: string): 
   }
   return {
     inSpeech: (text) => text.split('\n').map(inLine).join('\n'),
-    ofAsset: (text) => (normalizeMentionText(text) === normalizeMentionText(former) ? name : text),
+    ofAsset: (text) => anew.get(normalizeMentionText(text)) ?? text,
     inText(text) {
-      if (!text.toLowerCase().includes(former.toLowerCase())) return text
+      const folded = text.toLowerCase()
+      if (!formerNames.some((former) => folded.includes(former))) return text
       let told = ''
       let end = 0
       for (const speech of findVerbatimText(text, keys)) {
@@ -99,19 +122,23 @@ const PARTICLE = /^[的了在从和跟与被把向对给让朝是]$/u
 /** "王小明" is 小明 with a surname, or somebody else. */
 const SURNAME = /^[王李张刘陈杨黄赵周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯董萧程曹袁邓许傅沈曾彭吕苏]$/u
 
-function renameInText(text: string, { former, name, names }: { former: string; name: string; names: readonly string[] }): string {
-  const found = findNonOverlappingAssetNames(text, names).filter(({ label }) => keyOfName(label) === keyOfName(former))
+function renameInText(text: string, newNames: NewNames, names: readonly string[]): string {
+  const renamings = new Map([...newNames].map(([former, name]) => [keyOfName(former), { former, name }]))
+  const found = findNonOverlappingAssetNames(text, names).flatMap(({ start, end, label }) => {
+    const renaming = renamings.get(keyOfName(label))
+    return renaming ? { start, end, ...renaming } : []
+  })
   if (found.length === 0) return text
   const isSpoken = readSpokenPlaces(text)
   // Chinese and Japanese have no blanks between words: "陈伯母" is somebody else than 陈伯, and "はるか" isn't はる.
   const segments = Array.from(words.segment(text), ({ segment, index }) => ({ start: index, end: index + segment.length }))
-  const isGivenName = !SURNAME.test(former.charAt(0))
   const isTorn = (offset: number, beside: string) =>
     UNSPACED.test(text.slice(offset - 1, offset + 1)) &&
     !PARTICLE.test(beside) &&
     segments.some(({ start, end }) => start < offset && offset < end)
+  const isGivenName = (name: string) => /^\p{Script=Han}/u.test(name) && !SURNAME.test(name.charAt(0))
   return found
-    .filter(({ start }) => !(isGivenName && /^\p{Script=Han}/u.test(former) && SURNAME.test(text.charAt(start - 1))))
+    .filter(({ start, former }) => !(isGivenName(former) && SURNAME.test(text.charAt(start - 1))))
     .filter(
       ({ start, end }) =>
         !isSpoken(start) &&
@@ -120,5 +147,5 @@ function renameInText(text: string, { former, name, names }: { former: string; n
         !/^[-‐]\p{L}/u.test(text.slice(end)),
     )
     .sort((first, second) => second.start - first.start)
-    .reduce((told, { start, end }) => told.slice(0, start) + name + told.slice(end), text)
+    .reduce((told, { start, end, name }) => told.slice(0, start) + name + told.slice(end), text)
 }
