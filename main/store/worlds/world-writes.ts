@@ -41,18 +41,21 @@ export function operationsOf(worlds: WorldRepository, kind: WorldAssetKind) {
     character: {
       list: worlds.listCharacters,
       require: worlds.requireCharacter,
+      update: worlds.updateCharacter,
       attach: worlds.attachCharacterAsset,
       removeRole: worlds.removeCharacterAssetRole,
     },
     scene: {
       list: worlds.listScenes,
       require: worlds.requireScene,
+      update: worlds.updateScene,
       attach: worlds.attachSceneAsset,
       removeRole: worlds.removeSceneAssetRole,
     },
     prop: {
       list: worlds.listProps,
       require: worlds.requireProp,
+      update: worlds.updateProp,
       attach: worlds.attachPropAsset,
       removeRole: worlds.removePropAssetRole,
     },

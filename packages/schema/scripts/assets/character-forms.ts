@@ -14,6 +14,13 @@ export function splitFormName(name: string): { person: string; form: string } | 
   return person ? { person, form: (form ?? note ?? '').trim() } : undefined
 }
 
+/** What a look is called once its person, place or thing has another name. Nothing for what is no look of theirs. */
+export function renameLook({ name, persona }: Pick<NamedCharacter, 'name' | 'persona'>, former: string, next: string): string | undefined {
+  const person = splitFormName(name)?.person
+  const isLook = person !== undefined && normalizeMentionText(persona) !== normalizeMentionText(name)
+  return isLook && normalizeMentionText(person) === normalizeMentionText(former) ? next + name.trim().slice(person.length) : undefined
+}
+
 /** Tells who each character is, whatever form it shows. Only a person who is known by the bare name has forms: "安娜·卡列尼娜" is a name. */
 export function identifyPersons(characters: readonly NamedCharacter[]): Map<string, string> {
   const names = new Set(characters.flatMap((character) => [character.name, nameInScript(character)]).map(normalizeMentionText))
