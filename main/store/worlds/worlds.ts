@@ -217,7 +217,7 @@ export class Worlds {
   }
 
   /** "Della·cropped curls" is Della's, whatever Della is called. A look whose new name is taken keeps the old one. */
-  #changeNamedAsset<Asset extends CharacterRecord | SceneRecord | PropRecord>(kind: WorldAssetKind, id: string, write: () => Asset): Asset {
+  #changeNamedAsset<Asset extends CharacterRecord | SceneRecord>(kind: WorldAssetKind, id: string, write: () => Asset): Asset {
     return this.#changeAsset(() => {
       const { require, list, update } = operationsOf(this.#worlds, kind)
       this.#worlds.worldIdForEntity(kind, id)
@@ -236,7 +236,7 @@ export class Worlds {
 
   #isNameTaken(worldId: string, name: string): boolean {
     return WORLD_ASSET_KINDS.some((kind) =>
-      findDuplicateName<CharacterRecord | SceneRecord | PropRecord>(operationsOf(this.#worlds, kind).list(worldId), name),
+      findDuplicateName<CharacterRecord | SceneRecord>(operationsOf(this.#worlds, kind).list(worldId), name),
     )
   }
 

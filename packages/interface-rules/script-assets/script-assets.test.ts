@@ -16,6 +16,7 @@ import { syncScriptAssetStateFromImageWindows } from './asset-state-sync'
 import { patchScriptNode, syncScriptAssetsOnCanvas } from './canvas-sync'
 import { listUnreadyScriptAssets } from '../script-state/script-assets'
 import { linkPreparedAsset, prepareScriptAssetIdentitiesInWorld } from './prepare-identities'
+import { renameScriptAssetOnCanvas } from './renamed-asset'
 import { reconcileGeneratedScriptWithWorld } from './world-reconciliation'
 
 const world = sampleWorld({
@@ -61,6 +62,16 @@ test('whoever was renamed in the World, on any device, is called so in the shots
   const synced = syncScriptAssetsOnCanvas(createSampleDocument([scriptNode({ script })]), surroundings)
   expect(dataOf(synced).script!.shots[0]!.visualDescription).toBe('Bo waits for the pilot.')
   expect(syncScriptAssetsOnCanvas(synced, surroundings)).toBe(synced)
+})
+
+test('a look that isn’t in the World follows its person’s new name', () => {
+  const characters = [linked('ann', { name: 'Ann' }), createSampleAsset({ id: 'coat', name: 'Ann·red coat', persona: 'Ann' })]
+  const shot = createSampleShot({ index: 1, visualDescription: 'Ann waits.', requiredAssetNames: ['Ann·red coat'] })
+  const document = createSampleDocument([scriptNode({ script: createSampleScript([shot], { characters }) })])
+  const { script } = dataOf(renameScriptAssetOnCanvas(document, 'script', 'asset-ann', 'Eve'))
+  expect(script!.characters.map(({ name }) => name)).toEqual(['Eve', 'Eve·red coat'])
+  expect(script!.shots[0]).toMatchObject({ visualDescription: 'Eve waits.', requiredAssetNames: ['Eve·red coat'] })
+  expect(resolveScriptShotReferencedAssets(script!, script!.shots[0]!).map(({ id }) => id)).toEqual(['coat'])
 })
 
 const exchanges = [
