@@ -185,6 +185,7 @@ test.each([
   { step: 'submit', body: { code: 500, msg: 'Internal server error' }, code: 'PROVIDER_SUBMISSION_UNKNOWN' },
   { step: 'submit', body: { code: 200, data: {} }, code: 'PROVIDER_SUBMISSION_UNKNOWN' },
   { step: 'poll', body: { code: 429, msg: 'Slow down', data: null }, code: 'KIE_TASK_POLLING_NETWORK_ERROR' },
+  { step: 'poll', body: { code: 500, msg: 'Invalid upstream response', data: null }, code: 'KIE_TASK_POLLING_NETWORK_ERROR' },
   { step: 'poll', body: { data: { state: 'paused' } }, code: 'PROVIDER_STATUS_UNKNOWN' },
   { step: 'poll', body: { data: { state: 'fail', failMsg: 'The model gave up.' } }, code: 'KIE_PROVIDER_TASK_FAILED' },
   { step: 'poll', body: { data: { state: 'SUCCESS', resultJson: { resultUrls: ['file:///etc/passwd'] } } }, code: 'KIE_RESULT_INVALID' },

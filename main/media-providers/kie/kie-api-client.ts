@@ -55,7 +55,7 @@ export class KieApiClient {
     let answer: JsonRecord
     for (let repeats = 0; ; repeats += 1) {
       answer = await this.#requestJson('/api/v1/jobs/createTask', KIE_REQUEST_TIMEOUT_MS, { model, input })
-      const refusal = this.#refusalInBody(answer, 'KIE createTask returned an error.')
+      const refusal = this.#refusalInBody(answer, 'KIE createTask returned an error.', true)
       if (!refusal) break
       // Orders are counted over ten seconds, and what exceeds them is neither queued nor charged.
       if (refusal.status !== 429 || refusal.code === 'PROVIDER_QUOTA_EXHAUSTED' || repeats === MAX_ORDER_REPEATS)
@@ -129,12 +129,12 @@ export class KieApiClient {
     throw this.#refusalInBody(answer, missing) ?? new this.#Failure(missing)
   }
 
-  #refusalInBody(answer: JsonRecord, fallback: string): MediaProviderError | undefined {
+  #refusalInBody(answer: JsonRecord, fallback: string, isOrder = false): MediaProviderError | undefined {
     const code = Number(answer.code ?? 200)
     if (code === 200) return undefined
     const message = readString(answer, 'msg') ?? fallback
-    // Kie calls a wrong field a fault of its own at times.
-    const isInputWrong = code === 500 && classifyKieProviderTaskFailureCode(message, '') === 'GENERATION_INPUT_REJECTED'
+    // Kie calls a wrong field a fault of its own at times. Of a task that is paid for, 422 would say that there is none.
+    const isInputWrong = isOrder && code === 500 && classifyKieProviderTaskFailureCode(message, '') === 'GENERATION_INPUT_REJECTED'
     return this.#refusal(message, isInputWrong ? 422 : code)
   }
 
