@@ -76,6 +76,35 @@ test('one whose submission never arrived is not bought behind its back', async (
   expect([task().error, cloud.ledger.charges]).toEqual([expect.stringContaining('[CLOUD_TASK_NOT_SUBMITTED]'), []])
 })
 
+test.each([
+  { clip: { cloudModelId: 'gone', cloudResolution: '480p' }, order: {}, model: 'video-model-1', resolution: '480p' },
+  {
+    ...{ clip: { cloudModelId: 'video-model-1', cloudResolution: '480p' }, order: { durationSeconds: 20 } },
+    ...{ model: 'video-model-seedance-2-5', resolution: '480p' },
+  },
+  { clip: { cloudModelId: 'gone', cloudResolution: '4K' }, order: {}, model: 'video-model-1', resolution: '720p' },
+])("a clip whose model can't make it is made with another, as sharp as before where one can: $clip, $order", async (known) => {
+  const { store, provider } = await openTestCloud()
+  const { call, createFilm } = await openTestTools({ store, cloud: provider })
+  const { projectId, episodeId, shotIds, canvas } = await createFilm()
+  await call('sync_episode_to_canvas', { projectId, episodeId })
+  const windows = canvas().windows.map((node) =>
+    node.type === 'video-generation' ? { ...node, data: { ...node.data, ...known.clip } } : node,
+  )
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+  const item = { projectId, shotId: shotIds[0], generationMode: 'cloud', ...known.order }
+  const { items } = await call('preview_video_generation_batch', { items: [item] })
+  expect(items).toMatchObject([{ modelId: known.model, resolution: known.resolution }])
+})
+
+test('no video is ordered of a model that only enhances videos', async () => {
+  const { store, provider } = await openTestCloud()
+  const { call } = await openTestTools({ store, cloud: provider })
+  const item = { prompt: 'Gulls rise', generationMode: 'cloud', resolution: '1080p', durationSeconds: 20 }
+  const { blockers } = await call('preview_video_generation_batch', { items: [item] })
+  expect(blockers).toMatchObject([{ code: 'MCP_VIDEO_MODEL_UNAVAILABLE' }])
+})
+
 test('the price that was prepared for a reference video is the one that the service quotes', async () => {
   const { cloud, store, provider, addClip } = await openTestCloud()
   const { call } = await openTestTools({ store, cloud: provider })

@@ -1,4 +1,5 @@
 import type { CloudGenerationAccount, CloudImageModel, CloudVideoModel } from '#schema/generation/cloud-account'
+import { selectableCloudVideoModels } from '#schema/generation/cloud-video-options'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import { MAX_VIDEO_DURATION_SECONDS, MIN_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
 import type { CapabilityService } from '../../capabilities'
@@ -54,7 +55,7 @@ export function resolveCloudImageModelForRequest(account: CloudGenerationAccount
 /** The model that is named, else the first that fits. */
 export function resolveCloudVideoModelForRequest(account: CloudGenerationAccount, item: CloudVideoItem): CloudVideoModel | undefined {
   const { modelId } = item
-  const offered = account.videoModels.filter(({ available }) => available)
+  const offered = selectableCloudVideoModels(account.videoModels)
   if (!modelId) return offered.find((model) => fits(model, item))
   const model = offered.find(({ id }) => id === modelId)
   if (!model) throw modelUnavailable(`Video model ${modelId} is unknown or offline. Call get_generation_capabilities.`)
