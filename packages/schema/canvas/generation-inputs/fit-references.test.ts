@@ -126,6 +126,23 @@ test('who is only heard needs no picture, and nothing else is left out for it', 
   expect([leftOut, unsentWindowIds]).toEqual([[], ['node-Bea']])
 })
 
+test.each([
+  { shown: 'Bea steps onto the quay.', isSent: true },
+  { shown: 'Ann hears Bea’s voice.', isSent: false },
+])('who is only heard in the storyboard is seen where the user writes so: $shown', ({ shown, isSent }) => {
+  const prompt = `Primary shot: ${shown} Around lie ${THINGS.map((name) => `@${name}`).join(', ')}.\nDialogue: Bea: "Land!"`
+  const speech = {
+    dialogueOrNarration: 'Bea (off-screen): "Land!"',
+    speechMode: 'offscreen_dialogue',
+    visualDescription: 'Ann listens.',
+  } as const
+  const inClip = openClip({ prompt, promptSource: 'user' }, { shot: speech })
+  const inStoryboard = openClip({}, { shot: { ...speech, finalPrompt: prompt, finalPromptSource: 'user' } })
+  for (const { clip, ...canvas } of [inClip, inStoryboard]) {
+    expect(picturesOf(planVideoOrder(clip, canvas)).includes('Bea')).toBe(isSent)
+  }
+})
+
 test('words for the provider that count more images than there is room for are refused with all of them', () => {
   const count = (providerPromptOverride: string) => {
     const { clip, ...canvas } = openClip({ providerPromptOverride })

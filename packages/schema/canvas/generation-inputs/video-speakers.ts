@@ -84,8 +84,11 @@ function readMadeSpeakers(data: JsonRecord, document: Canvas, world: World): Vid
 export function listOnlyHeardCharacters(data: JsonRecord, document: Canvas): string[] {
   if (data.sourceScriptShotMissing) return toTexts(toRecord(data.generatedOrder).heardEntityIds)
   const { script, shot } = findVideoSourceShot(data, document) ?? {}
-  const heardIds = script && shot ? listCharactersOnlyHeardIn(script, shot) : []
-  const heard = script?.characters.filter(({ id }) => heardIds.includes(id)) ?? []
+  if (!script || !shot) return []
+  const ownPrompt = readOwnPrompt(data)
+  const told: GeneratedScriptShot = ownPrompt ? { ...shot, finalPrompt: ownPrompt, finalPromptSource: 'user' } : shot
+  const heardIds = listCharactersOnlyHeardIn(script, shot).length > 0 ? listCharactersOnlyHeardIn(script, told) : []
+  const heard = script.characters.filter(({ id }) => heardIds.includes(id))
   return heard.flatMap(({ promotedEntityId, worldMatch }) => promotedEntityId ?? worldMatch?.entityId ?? [])
 }
 

@@ -5,6 +5,8 @@ import type {
   GeneratedScriptTimelineSegment,
 } from '../../production/generated-script'
 import { findShownNames } from '../../prompts/mentions/asset-name-search'
+import { extractDialogueFromVideoPrompt, normalizeVideoPromptLayout } from '../../prompts/video/video-prompt-layout'
+import { withoutBindingLine } from '../../prompts/video/video-reference-bindings'
 import { toText } from '../../record-reading'
 import { castOfShot, identifyPersons } from '../assets/character-forms'
 import { resolveScriptDialogueSpeakers } from '../mentions/dialogue-speakers'
@@ -65,7 +67,7 @@ function findSpeakers(
   })
   const seenIds = speakers.flatMap(({ id, isOffScreen }) => (isOffScreen ? [] : id))
   if (!speakers.some(({ isOffScreen }) => isOffScreen)) return { heardIds: [], seenIds }
-  const pictures = [shot, ...cuts].flatMap(listPictureTexts).join('\n')
+  const pictures = [...[shot, ...cuts].flatMap(listPictureTexts), readPictureOfUser(shot)].join('\n')
   const shown = cast.characters.filter((character) => findShownNames(pictures, listMentionableNames(character)).length > 0)
   if (shown.length === 0 && PRONOUN.test(pictures)) return { heardIds: [], seenIds }
   // Where a shot shows the child that the narrator was, the bare name is the child's.
@@ -80,4 +82,11 @@ const isSpokenOffScreen = ({ speechMode }: Cut) => speechMode === 'narration' ||
 function listPictureTexts({ visualDescription, directorPlan = {} }: Cut): string[] {
   const { composition, blocking, openingFrame, actionProgression, closingFrame } = directorPlan
   return [visualDescription, composition, blocking, openingFrame, actionProgression, closingFrame].map(toText)
+}
+
+/** Whoever writes a prompt of their own may show somebody whom the storyboard lets only be heard. */
+function readPictureOfUser({ finalPrompt, finalPromptSource }: GeneratedScriptShot): string {
+  if (finalPromptSource !== 'user') return ''
+  const speech = extractDialogueFromVideoPrompt(finalPrompt)?.split('\n') ?? []
+  return speech.reduce((told, line) => told.replace(line, ''), withoutBindingLine(normalizeVideoPromptLayout(finalPrompt)))
 }
