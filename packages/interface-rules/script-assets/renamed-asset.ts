@@ -3,17 +3,16 @@ import { asNode } from '#schema/canvas/node-data'
 import { readOrderSources } from '#schema/canvas/video-order/planned-order'
 import { readStoredOrder } from '#schema/canvas/video-order/video-order'
 import { isEqual } from '#schema/is-equal'
-import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
-import { renameLook } from '#schema/scripts/assets/character-forms'
+import { listRenamedLooks } from '#schema/scripts/assets/character-forms'
 import { renameScriptAssetsInShots } from '#schema/scripts/shots/renamed-asset'
 import { findScriptAsset } from '../materialization/script-asset-links'
-import { getAllScriptAssets, getLinkedEntityId } from '../script-state/script-assets'
+import { getAllScriptAssets } from '../script-state/script-assets'
 import { renameSourceImageWindows } from './asset-edits'
 
 export const renameScriptAssetOnCanvas = (document: CanvasDocument, scriptWindowId: string, assetId: string, name: string) =>
   renameScriptAssetsOnCanvas(document, scriptWindowId, new Map([[assetId, name]]))
 
-/** The canvas in which assets of a script, by their ids, are called otherwise. No clip is out of date for a name. */
+/** The canvas in which assets of a script, by their ids, are called otherwise, with their other looks. No clip is out of date for a name. */
 export function renameScriptAssetsOnCanvas(
   document: CanvasDocument,
   scriptWindowId: string,
@@ -22,7 +21,10 @@ export function renameScriptAssetsOnCanvas(
   const renamings = [...names].flatMap(([assetId, name]) => {
     const found = findScriptAsset(document, scriptWindowId, assetId)
     if (!found || found.asset.name === name) return []
-    return [{ ...found, name }, ...listUnstoredLooks(found.script, found.asset, name).map((look) => ({ ...found, ...look }))]
+    const assets = getAllScriptAssets(found.script)
+    const ofKind = assets.filter(({ kind, id }) => kind === found.asset.kind && !names.has(id))
+    const looks = listRenamedLooks(ofKind, { former: found.asset.name, name }, assets)
+    return [{ ...found, name }, ...looks.map(({ look, ...renamed }) => ({ ...found, asset: look, ...renamed }))]
   })
   const [first] = renamings
   if (!first) return document
@@ -34,15 +36,6 @@ export function renameScriptAssetsOnCanvas(
   )
   const renamed = { ...document, windows: windows.map((window) => (window.id === scriptWindowId ? scriptNode : window)) }
   return { ...renamed, windows: renamed.windows.map((window) => followNewWords(window, scriptWindowId, document, renamed)) }
-}
-
-/** The World renames the looks that it knows. */
-function listUnstoredLooks(script: GeneratedScript, { kind, name: former }: GeneratedScriptAsset, next: string) {
-  const looks = getAllScriptAssets(script).filter((asset) => asset.kind === kind && !getLinkedEntityId(asset))
-  return looks.flatMap((asset) => {
-    const name = renameLook(asset, former, next)
-    return name ? { asset, name } : []
-  })
 }
 
 /** What a clip was ordered with of its shot's words is compared with what they are now. */

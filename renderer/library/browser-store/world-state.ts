@@ -1,13 +1,15 @@
 import { isRecord, toList } from '#schema/record-reading'
 import type { DraftAsset } from '#schema/records/draft-asset'
-import type {
-  AssetAttachmentRecord,
-  CharacterRecord,
-  SceneRecord,
-  WorldAssetImageVersion,
-  WorldAssetKind,
-  WorldBundle,
+import {
+  type AssetAttachmentRecord,
+  type CharacterRecord,
+  type SceneRecord,
+  WORLD_ASSET_KINDS,
+  type WorldAssetImageVersion,
+  type WorldAssetKind,
+  type WorldBundle,
 } from '#schema/records/world'
+import { listRenamedLooks } from '#schema/scripts/assets/character-forms'
 import { StoredValue } from './stored-value'
 import { now } from './timestamps'
 
@@ -61,12 +63,21 @@ export function changeAsset<Result>(
     for (const bundle of bundles) {
       const asset = findAsset(bundle, kind, entityId)
       if (!asset) continue
+      const { name: former } = asset
       const result = change(asset, bundle)
+      if (asset.name !== former) renameLooks(bundle, kind, { former, name: asset.name })
       bundle.world.updatedAt = now()
       return result
     }
     throw new Error(`${ASSET_TITLES[kind]} ${entityId} was not found.`)
   })
+}
+
+function renameLooks(bundle: WorldBundle, kind: WorldAssetKind, renaming: { former: string; name: string }): void {
+  const listOf = (other: WorldAssetKind) => assetsOf(bundle, other).filter(({ status }) => status !== 'deleted')
+  for (const { look, name } of listRenamedLooks(listOf(kind), renaming, WORLD_ASSET_KINDS.flatMap(listOf))) {
+    Object.assign(look, { name, revision: look.revision + 1, updatedAt: now() })
+  }
 }
 
 export function findAsset(bundle: WorldBundle, kind: WorldAssetKind, entityId: string | undefined): WorldAsset | undefined {

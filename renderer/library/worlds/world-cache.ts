@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
-import type { WorldAssetKind, WorldBundle, WorldRecord, WorldSummary } from '#schema/records/world'
+import type { CharacterRecord, SceneRecord, WorldAssetKind, WorldBundle, WorldRecord, WorldSummary } from '#schema/records/world'
+import { listRenamedLooks } from '#schema/scripts/assets/character-forms'
 import { getStoredWorld } from './stored-worlds'
 import { worldQueryKeys } from './world-query-keys'
 
@@ -26,12 +27,14 @@ export function hideWorlds(cache: QueryClient, worldIds: readonly string[]): voi
 
 /** What follows the World's names reads them before the store has been asked again. */
 export function showEntityName(cache: QueryClient, worldId: string, kind: WorldAssetKind, entityId: string, name: string): void {
-  const rename = <Entity extends { id: string; name: string }>(entities: Entity[]) =>
-    entities.map((entity) => (entity.id === entityId ? { ...entity, name } : entity))
-  cache.setQueryData<WorldBundle | null>(
-    worldQueryKeys.detail(worldId),
-    (bundle) => bundle && { ...bundle, [`${kind}s`]: rename<{ id: string; name: string }>(bundle[`${kind}s`]) },
-  )
+  cache.setQueryData<WorldBundle | null>(worldQueryKeys.detail(worldId), (bundle) => {
+    const entities: readonly (CharacterRecord | SceneRecord)[] = bundle?.[`${kind}s`] ?? []
+    const former = entities.find(({ id }) => id === entityId)?.name
+    if (!bundle || former === undefined) return bundle
+    const looks = listRenamedLooks(entities, { former, name }, [...bundle.characters, ...bundle.scenes, ...bundle.props])
+    const names = new Map([[entityId, name], ...looks.map(({ look, name: renamed }): [string, string] => [look.id, renamed])])
+    return { ...bundle, [`${kind}s`]: entities.map((entity) => ({ ...entity, name: names.get(entity.id) ?? entity.name })) }
+  })
 }
 
 /** Reads the world at once, so that who waits for it sees the latest images. */

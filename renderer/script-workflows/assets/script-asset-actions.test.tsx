@@ -216,6 +216,25 @@ test('a name that the world refuses changes nothing, and one that it takes chang
   }
 })
 
+test('a new name is that of the other looks, too, and one undo takes it back from all', async () => {
+  const coat = createSampleAsset({ ...mara, id: 'coat', name: 'Mara·red coat', persona: 'Mara' })
+  const shot = createSampleShot({ index: 1, visualDescription: 'Mara waits.', requiredAssetNames: ['Mara·red coat'] })
+  const rows = [createSampleShot({ index: 2, visualDescription: 'Mara sits.', requiredAssetNames: ['Mara'] }), shot]
+  const { editor, worldId, generateAll } = await openScript({ script: createSampleScript(rows, { characters: [mara, coat] }) })
+  await generateAll()
+  const readNames = async () => [
+    ...readScriptData(editor, 'script')!.script!.shots.flatMap(({ requiredAssetNames }) => requiredAssetNames),
+    ...(await requireWorld(worldId)).characters.map(({ name }) => name),
+  ]
+  const steps = [() => renameScriptAsset(editor, 'script', 'mara', 'Nora'), editor.undo, editor.redo]
+  for (const [index, name] of ['Nora', 'Mara', 'Nora'].entries()) {
+    await steps[index]!()
+    editor.set({ activeWorld: await requireWorld(worldId) })
+    assetPasses(editor).syncAssets()
+    await expect.poll(readNames).toEqual([name, `${name}·red coat`, name, `${name}·red coat`])
+  }
+})
+
 test('an earlier storyboard that comes back follows the names of the World, and changes none there', async () => {
   const { editor, worldId, generateAll } = await openScript()
   await generateAll()

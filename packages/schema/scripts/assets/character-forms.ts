@@ -1,4 +1,6 @@
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
+import { findDuplicateName } from '../../entity-names'
+import { readString } from '../../record-reading'
 import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 
 // Who or what changes for good has a picture for each look: "Della" and "Della·cropped curls", "the sword" and "the sword·broken".
@@ -14,11 +16,30 @@ export function splitFormName(name: string): { person: string; form: string } | 
   return person ? { person, form: (form ?? note ?? '').trim() } : undefined
 }
 
-/** What a look is called once its person, place or thing has another name. Nothing for what is no look of theirs. */
-export function renameLook({ name, persona }: Pick<NamedCharacter, 'name' | 'persona'>, former: string, next: string): string | undefined {
-  const person = splitFormName(name)?.person
-  const isLook = person !== undefined && normalizeMentionText(persona) !== normalizeMentionText(name)
-  return isLook && normalizeMentionText(person) === normalizeMentionText(former) ? next + name.trim().slice(person.length) : undefined
+interface NamedLook {
+  id: string
+  name: string
+  persona?: string | undefined
+  /** Where the World keeps it. */
+  dna?: object
+}
+
+/**
+ * What the looks of a person, place or thing are called once that has another name: "Della·cropped curls" is Della's, whatever Della is
+ * called. A look keeps its name where somebody else has the new one already.
+ */
+export function listRenamedLooks<Look extends NamedLook>(
+  assets: readonly Look[],
+  { former, name }: { former: string; name: string },
+  taken: readonly { id: string; name: string }[] = assets,
+): { look: Look; name: string }[] {
+  return assets.flatMap((look) => {
+    const person = splitFormName(look.name)?.person ?? ''
+    const isWholeName = normalizeMentionText(look.persona ?? readString(look.dna, 'persona')) === normalizeMentionText(look.name)
+    if (isWholeName || normalizeMentionText(person) !== normalizeMentionText(former)) return []
+    const renamed = name + look.name.trim().slice(person.length)
+    return findDuplicateName(taken, renamed, look.id) ? [] : [{ look, name: renamed }]
+  })
 }
 
 /** Tells who each character is, whatever form it shows. Only a person who is known by the bare name has forms: "安娜·卡列尼娜" is a name. */
