@@ -355,6 +355,21 @@ test('a super-resolution video is enhanced by a second run, whose failure leaves
   expect(versions).toMatchObject([{ blobHash: 'small', generationRunId: base.request.runId }])
 })
 
+test('a super-resolution video that is stopped and taken up again is enhanced all the same', async () => {
+  const { call } = installTestBridge()
+  const { queue, dataOf, editor } = openTestQueue([mediaNode('video', 'a')], { cloudAccount })
+  const settings = { generationMode: 'cloud', cloudResolution: '1080p-super' } as const
+  const order = () =>
+    queue('a', { ...settings, ...createNewVideoRunPatch(crypto.randomUUID(), new Date().toISOString(), freezeVideoSettings(settings)) })
+  order()
+  const { finish } = await call(0)
+  await generationTaskActions(editor).stopQueuedGenerationTask({ kind: 'video', windowId: 'a' })
+  order()
+  await expect.poll(() => dataOf('a')?.status).toBe('generating')
+  finish('small')
+  expect((await call(1)).request).toMatchObject({ referenceMedia: [{ blobHash: 'small' }] })
+})
+
 test.for(['CLOUD_ASSET_STORE_FAILED', 'CLOUD_ASSET_INTEGRITY_MISMATCH'])(
   'an enhancement that ends with %s is not paid for again',
   async (code) => {

@@ -178,10 +178,10 @@ function createGenerationRunner(editor: CanvasEditor) {
   return { review, applyProgress, reconnect: recovery.reconnect }
 }
 
-/** With this, a queued run goes on as the one that makes its picture or clip already. A finished clip tells by its order when it is out of date. */
+/** With this, a queued run goes on as the one that makes its picture or clip already. By its order a clip is known to be out of date, and a small one is still enhanced. */
 function takeUp({ kind, runId, state }: MediaRun): RunPatch {
   const run = { status: 'generating', generationStage: 'submitted', generationRunId: runId, queuedAt: state.queuedAt } as const
   if (kind === 'image') return run
-  const { generationOrder, assembledReferences, promptContext, speakingCharacterIds, unresolvedSpeakerLabels } = state
-  return { ...run, generationOrder, assembledReferences, promptContext, speakingCharacterIds, unresolvedSpeakerLabels }
+  const { generationOrder, superResolution, assembledReferences, promptContext, speakingCharacterIds, unresolvedSpeakerLabels } = state
+  return { ...run, generationOrder, superResolution, assembledReferences, promptContext, speakingCharacterIds, unresolvedSpeakerLabels }
 }

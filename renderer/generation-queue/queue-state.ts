@@ -22,7 +22,7 @@ export interface QueueSurroundings {
 
 export const queueSurroundings = createFeatureState<QueueSurroundings>({ canRun: false })
 
-/** The runs that are being executed here, by their keys and as they were queued; a video says by and by what it was ordered with. */
+/** The runs that are being executed here, by their keys and as they were queued; a video as it was ordered. */
 export const executedRuns = perEditor(() => new Map<string, MediaRun>())
 
 /** Whether the user has stopped waiting for the node's picture while it goes on being made, and paid for. */

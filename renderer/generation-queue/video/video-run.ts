@@ -119,7 +119,7 @@ async function prepareRequest(editor: CanvasEditor, { capabilities, localStore: 
   })
   if (!findCurrentRun(editor, run)) return undefined
   patchRun(editor, run, record)
-  executedRuns(editor).set(run.key, { ...run, state: { ...run.state, ...record } })
+  executedRuns(editor).set(run.key, findCurrentRun(editor, run) ?? run)
   return request
 }
 
