@@ -67,6 +67,7 @@ const estimates = [
   { text: '张三（低声）：“我们快走”', expected: 4 / 4.5 },
   { text: '[0-2秒] @张三：我们[2-4秒]旁白：快走', expected: 4 / 4.5 },
   { text: '他说：“走”就出门了', expected: 7 / 4.5 },
+  { text: 'ハル：「スーパーヒーローだ」', expected: 9 / 7.5 },
 ]
 for (const { text, expected } of estimates) {
   test(`speaking "${text}" takes ${expected.toFixed(2)} s`, () => expect(estimateSpeechSeconds(text)).toBeCloseTo(expected, 10))
