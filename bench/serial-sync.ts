@@ -12,6 +12,7 @@ import { MemoryKeychain, SecureStrings } from '../main/platform/secure-strings'
 import { LocalStore } from '../main/store'
 import { PersonalSyncService } from '../main/sync'
 import { createStoredProduction } from '../packages/schema/canvas/sample-production'
+import { toList, toRecord } from '../packages/schema/record-reading'
 import { startCloudStandIn } from '../stand-ins/cloud'
 import { againstAim } from './figures/against-aim'
 import { MB } from './transfers/paced-line'
@@ -55,8 +56,15 @@ async function measureDevices(address: string): Promise<void> {
       await report('pull after it', () => home.sync.synchronizePersonalWorkspace(), LONGEST_STALL)
     }
     const second = await openDevice(folder, address)
-    await report('arrival on a second computer', () => second.sync.synchronizePersonalWorkspace())
-    if (second.store.canvas.getCanvasDocument(id)?.windows === undefined) throw new Error('The serial has not arrived.')
+    const arrive = async (name: string, x: number) => {
+      await report(name, () => second.sync.synchronizePersonalWorkspace(), LONGEST_STALL)
+      const [node] = toList(second.store.canvas.getCanvasDocument(id)?.windows)
+      if (toRecord(node).x !== x) throw new Error(`${name}: it has not come.`)
+    }
+    await arrive('arrival on a second computer', EDITS)
+    edit(EDITS + 1)
+    await home.sync.synchronizePersonalWorkspace(false, undefined, { isLast: true })
+    await arrive('arrival of an edit there', EDITS + 1)
     for (const { store } of [home, second]) store.close()
   } finally {
     rmSync(folder, { recursive: true })

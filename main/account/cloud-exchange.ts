@@ -29,27 +29,46 @@ const PART_BYTES = 64 * 1024
 /** A JSON body that may be so long that nothing else must wait while it is written. */
 export class LongJson {
   readonly value: unknown
+  /** Worth a refusal by a service that hasn't said yet whether it takes compressed requests. */
+  readonly triesCompression: boolean
   /** What goes over the line. Known once it is sent. */
   sentBytes = 0
 
-  constructor(value: unknown) {
+  constructor(value: unknown, { triesCompression = false } = {}) {
     this.value = value
+    this.triesCompression = triesCompression
   }
 }
 
-/** The addresses of services that have said that they take compressed requests. */
-const takingGzip = new Set<string>()
+/** Whether a service takes compressed requests, by its address. Unknown until it has said so, or has answered one. */
+const takesGzip = new Map<string, boolean>()
+/** Those by which a service says that it can't read a body. */
+const UNREAD_STATUSES = [400, 415, 422]
 
 /** One exchange with the cloud service. A body that isn't JSON is answered as its text. */
-export async function rawRequest(send: typeof fetch, { baseUrl, token }: CloudTarget, { method, path, body, timeoutMs }: CloudRequest) {
+export async function rawRequest(
+  send: typeof fetch,
+  target: CloudTarget,
+  request: CloudRequest,
+): Promise<{ response: Response; body: unknown }> {
+  const { baseUrl, token } = target
+  const { method, path, body, timeoutMs } = request
   const address = serviceAddress(baseUrl, path)
   const { signal, extend, end } = timeLimit(timeoutMs)
   try {
-    const content = body instanceof LongJson ? await encodeLongJson(body, takingGzip.has(baseUrl), extend) : encodeBody(body, extend)
+    const isCompressed = body instanceof LongJson && (takesGzip.get(baseUrl) ?? body.triesCompression)
+    const content = body instanceof LongJson ? await encodeLongJson(body, isCompressed, extend) : encodeBody(body, extend)
     const headers = { Accept: 'application/json', ...bearer(token), ...content.headers }
     const response = await send(address, { ...content, method, headers, signal })
-    if (response.headers.get('accept-encoding')?.includes('gzip')) takingGzip.add(baseUrl)
-    else if (response.status === 415) takingGzip.delete(baseUrl)
+    const isUnread = UNREAD_STATUSES.includes(response.status)
+    const isTried = isCompressed && !takesGzip.has(baseUrl)
+    if (response.headers.get('accept-encoding')?.includes('gzip')) takesGzip.set(baseUrl, true)
+    else if (isTried && response.ok) takesGzip.set(baseUrl, true)
+    else if (response.status === 415 || (isTried && (isUnread || response.status >= 500))) takesGzip.set(baseUrl, false)
+    if (isTried && isUnread) {
+      await response.body?.cancel()
+      return await rawRequest(send, target, request)
+    }
     const answer = await readBody(response, extend)
     if (!response.ok) throw refusalError(response, answer)
     return { response, body: answer }
@@ -160,12 +179,27 @@ async function readBody({ body }: Response, onProgress: () => void): Promise<unk
       yield chunk
     }
   }
-  const bytes = Buffer.concat(await collect(read()))
+  const bytes = await runInSteps(joinChunks(await collect(read())))
   try {
     return await runInSteps(parseJson(bytes))
   } catch {
     return new TextDecoder().decode(bytes)
   }
+}
+
+const JOINED_AT_ONCE = 4 * 1024 * 1024
+
+function* joinChunks(chunks: readonly Uint8Array[]): Generator<void, Uint8Array> {
+  const bytes = Buffer.allocUnsafe(chunks.reduce((length, chunk) => length + chunk.length, 0))
+  let [length, stepEnd] = [0, JOINED_AT_ONCE]
+  for (const chunk of chunks) {
+    bytes.set(chunk, length)
+    length += chunk.length
+    if (length < stepEnd) continue
+    stepEnd = length + JOINED_AT_ONCE
+    yield
+  }
+  return bytes
 }
 
 /** Some paths come from answers, and one like "@host/" would send the token elsewhere. */

@@ -61,5 +61,5 @@ export class LocalStore extends StoreCore {
   readonly assistant = new AssistantRecords(this)
   readonly remoteCommands = new RemoteCommands(this)
   readonly sync = new SyncRecords(this)
-  readonly pulled = new PulledContent(this, this.blobs, this.mediaVersions)
+  readonly pulled = new PulledContent(this, this.blobs, this.canvas, this.mediaVersions)
 }

@@ -518,6 +518,17 @@ test('a large project is sent compressed, rests between two pushes while it is o
   expect(home.store.canvas.getCanvasDocument(id)).toEqual({ text: 'six', title: 'Tides', ...serial })
 })
 
+test.each([200, 415])('a new account’s only project, a serial, goes compressed to a cloud that answers %s to that', async (status) => {
+  const { cloud, home } = await openTestDevices()
+  const { id } = home.store.projects.createProject('Serial')
+  home.store.canvas.saveCanvasDocument(id, { story: 'Gulls rise over the harbour. '.repeat(200_000) })
+  if (status === 415) cloud.faults.at('sync-push', { kind: 'fail', status })
+  await home.sync()
+  const pushes = cloud.requests.filter(({ step }) => step === 'sync-push')
+  expect(pushes.map(({ headers }) => headers['content-encoding'])).toEqual(status === 415 ? ['gzip', undefined] : ['gzip'])
+  expect(cloud.synced.latest(id)).toBeDefined()
+})
+
 test('a new account’s serial goes after all else, and compressed', async () => {
   const { cloud, home } = await openTestDevices()
   for (const [name, story] of [

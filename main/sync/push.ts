@@ -81,7 +81,7 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     if (payload !== queued.payload) queue.storePayload(operationId, packed)
     queue.markPushing([operationId])
     isSent = true
-    const body = createPushBody(run, operation, payload)
+    const body = createPushBody(run, operation, payload, isLarge(run, operation))
     const answer = await sendOperation(run, operation, body).finally(() => beginRest(run, operation, body.sentBytes))
     if (!answer) throw new Error(unansweredMessage)
     if (!answer.conflict) {

@@ -90,8 +90,9 @@ export async function fetchRemoteEntity(run: SyncRun, entity: { entityType: stri
   return (await fetchRemoteEntities(run)).find((remote) => entityKey(remote) === entityKey(entity))
 }
 
-export function createPushBody({ workspace: { id, kind, name } }: SyncRun, operation: SyncOperation, payload: JsonRecord): LongJson {
-  return new LongJson({
+export function createPushBody(run: SyncRun, operation: SyncOperation, payload: JsonRecord, isLarge: boolean): LongJson {
+  const { id, kind, name } = run.workspace
+  const content = {
     workspace: { id, kind, name, sync_mode: 'automatic', team_id: null },
     client_id: operation.clientId,
     idempotency_key: `sync_batch_${randomUUID()}`,
@@ -109,7 +110,8 @@ export function createPushBody({ workspace: { id, kind, name } }: SyncRun, opera
         idempotency_key: operation.idempotencyKey,
       },
     ],
-  })
+  }
+  return new LongJson(content, { triesCompression: isLarge })
 }
 
 /** Null when the answer names the operation nowhere. */

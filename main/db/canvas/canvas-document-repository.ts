@@ -6,7 +6,7 @@ import { createTextsKeeper } from '#schema/repeated-texts'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import { parseJsonObject } from '../json-column'
 import { timestamp } from '../timestamp'
-import { applyChangedParts, type ChangedPart, findChangedParts, joinChangedParts, readPart } from './changed-parts'
+import { applyChangedParts, type ChangedPart, findChangedParts, findPartsInSteps, joinChangedParts, readPart } from './changed-parts'
 
 /** A smaller text is written about as quickly as what has changed in it. */
 const LARGE_BYTES = 200_000
@@ -141,9 +141,12 @@ export class CanvasDocumentRepository {
     return snapshot
   }
 
-  /** Saves only over the revision that the writer has seen; 0 means that it has seen none. A text that can't be read stays. */
-  saveIfRevision(projectId: string, document: JsonRecord, expectedRevision: number): CanvasSaveResult {
-    const [content, now, revision] = [toContent(document), timestamp(), expectedRevision + 1]
+  /**
+   * Saves only over the revision that the writer has seen; 0 means that it has seen none. A text that can't be read stays. The content is
+   * what `prepareContent` has made of the document.
+   */
+  saveIfRevision(projectId: string, document: JsonRecord, expectedRevision: number, content = toContent(document)): CanvasSaveResult {
+    const [now, revision] = [timestamp(), expectedRevision + 1]
     const save = this.#db.transaction(() => {
       const version = this.getVersion(projectId)
       if ((version?.revision ?? 0) !== expectedRevision || (version && !this.#isReadable(projectId, version))) return false
@@ -284,9 +287,17 @@ function mayName(jsonText: string): string {
     WHERE change.project_id = canvas_documents.project_id AND instr(value_json, ${jsonText})))`
 }
 
-interface DocumentContent {
+/** What is stored of a document. */
+export interface DocumentContent {
   text: string
   parts: readonly ChangedPart[]
+}
+
+/** For a document that is saved later, with time for other work wherever it yields. */
+export function* prepareContent(document: JsonRecord): Generator<void, DocumentContent> {
+  const parts = yield* findPartsInSteps(IN_PARTS, document, Number.POSITIVE_INFINITY)
+  const length = parts?.reduce((sum, { text }) => sum + text.length, 0) ?? 0
+  return parts && length > LONGEST_TEXT ? { text: IN_PARTS_TEXT, parts } : toContent(document)
 }
 
 function toContent(document: unknown): DocumentContent {

@@ -1,9 +1,12 @@
 import { applyCanvasChanges, type CanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { runAtOnce } from '#schema/run-at-once'
 import { parseJson } from '../json-column'
 
 const LISTS = ['windows', 'connections', 'groups'] as const
+
+const LENGTH_PER_STEP = 1_000_000
 
 type List = (typeof LISTS)[number]
 
@@ -28,10 +31,15 @@ export const readPart = ({ list, entityId, text }: ChangedPart): ReadPart => ({ 
 
 /** What makes one document into the other. Undefined unless every entity of both can be told by its id, and when it is longer. */
 export function findChangedParts(before: JsonRecord, after: JsonRecord, maxLength: number): ChangedPart[] | undefined {
+  return runAtOnce(findPartsInSteps(before, after, maxLength))
+}
+
+/** The same with time for other work wherever it yields. */
+export function* findPartsInSteps(before: JsonRecord, after: JsonRecord, maxLength: number): Generator<void, ChangedPart[] | undefined> {
   if (!hasNamedEntities(before) || !hasNamedEntities(after)) return undefined
   const { document, ids } = findCanvasChanges(before, after)
   const parts: ChangedPart[] = []
-  let length = 0
+  let [length, stepEnd] = [0, LENGTH_PER_STEP]
   const add = (list: ChangedPart['list'], entityId: string, value: unknown) => {
     const text = JSON.stringify(value)
     length += text.length
@@ -43,6 +51,10 @@ export function findChangedParts(before: JsonRecord, after: JsonRecord, maxLengt
     if (ids[list]) add(list, '', ids[list])
     for (const entity of document[list]) {
       if (length > maxLength) return undefined
+      if (length > stepEnd) {
+        stepEnd = length + LENGTH_PER_STEP
+        yield
+      }
       add(list, entity.id, entity)
     }
   }

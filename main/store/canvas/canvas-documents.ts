@@ -15,6 +15,7 @@ import {
   hasCanvasProjectContentChanged,
   type VersionedCanvasDocument,
 } from '#schema/records/canvas-document'
+import type { DocumentContent } from '../../db'
 import { runInSteps } from '../../platform/run-in-steps'
 import { noteReplacedFilms } from '../blobs/replaced-films'
 import type { StoreCore } from '../store-core'
@@ -155,6 +156,18 @@ export class CanvasDocuments {
   /** As `getCanvasDocument`, and at no cost for the canvas that is being edited. Nothing in the answer may be changed. */
   peekCanvasDocument(projectId: string): JsonRecord | null {
     return this.#readKnown(projectId)
+  }
+
+  /** In place of the stored canvas, for what another device has made of it: that is no edit, and nothing here follows from it. */
+  storeArriving(projectId: string, stored: JsonRecord | null, document: JsonRecord, content?: DocumentContent): void {
+    const { canvasDocuments } = this.#core.repositories
+    const revision = canvasDocuments.getVersion(projectId)?.revision ?? 0
+    const changed = stored && canvasDocuments.saveChanges(projectId, stored, document, revision)
+    if (!changed && !canvasDocuments.saveIfRevision(projectId, document, revision, content).saved)
+      throw new Error(`[CANVAS_DOCUMENT_UNREADABLE] The stored canvas document of project ${projectId} can't be replaced.`)
+    // What else is being edited stays known.
+    if (this.#known && this.#known.projectId !== projectId) return
+    this.#known = { projectId, version: canvasDocuments.getVersion(projectId), document: changed ?? document }
   }
 
   /** Certain for the canvas that is being edited. Another one is only searched for the id, which something else there may name, too. */

@@ -2,6 +2,7 @@ import { closeSync, openSync, readSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { encodeJson, parseJson } from '#schema/large-json'
 import type { JsonRecord } from '#schema/record-reading'
+import { runAtOnce } from '#schema/run-at-once'
 import { readJsonObject } from '../../db'
 import { readJson, replaceFile } from '../formats'
 
@@ -54,7 +55,7 @@ export async function readRecoveryRecord(path: string): Promise<{ record: unknow
     record: readJsonObject(outline.join('\n')),
     readEntry: (entry) => {
       const line = typeof entry === 'number' ? lines[entry] : undefined
-      return line ? parseAtOnce(readPart(path, line)) : entry
+      return line ? runAtOnce(parseJson(readPart(path, line))) : entry
     },
   }
 }
@@ -78,14 +79,6 @@ async function findLines(path: string): Promise<Line[] | undefined> {
     }
   } finally {
     await file.close()
-  }
-}
-
-function parseAtOnce(bytes: Buffer): unknown {
-  const steps = parseJson(bytes)
-  for (;;) {
-    const { done, value } = steps.next()
-    if (done) return value
   }
 }
 

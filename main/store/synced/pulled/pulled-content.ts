@@ -1,16 +1,20 @@
 import { extensionFromMimeType } from '#schema/media-types'
-import { listOverwrittenWork } from '#schema/canvas/replaced-work/index'
+import { isEqual } from '#schema/is-equal'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import type { PulledSyncEntity, SyncEntityKey } from '#schema/records/sync-operation'
+import { runAtOnce } from '#schema/run-at-once'
 import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
 import { type PackedSnapshot, RepairQueries } from '../../../db'
 import { storeBlobFile } from '../../blobs/blob-files'
 import type { AssetFacts, BlobStore } from '../../blobs/blob-store'
+import { runInSteps } from '../../../platform/run-in-steps'
+import type { CanvasDocuments } from '../../canvas/canvas-documents'
 import type { CanvasMediaVersions } from '../../canvas/canvas-media-versions'
 import { isGenerating, withOrdersElsewhere, withOwnGenerationOnly } from '../../packages/executable-generation'
 import type { StoreCore } from '../../store-core'
 import { addUntoldReplacements } from '../../untold-replacements'
 import { replaceWorldUnderRuns } from '../../worlds/world-bundles'
+import { type ArrivingCanvas, mapCanvas, prepareArrivingCanvas, settleArrivingCanvas } from './arriving-canvas'
 import {
   readLocalProjectFromSyncPayload,
   readLocalWorldBundleFromSyncPayload,
@@ -31,25 +35,30 @@ export interface PulledAsset extends Omit<AssetFacts, 'generationSource'> {
   content: AsyncIterable<Uint8Array>
 }
 
+/** What `prepare` has made of a pulled project or world, since it takes long for a large one. */
+export interface PreparedPull {
+  snapshot: PackedSnapshot
+  canvas: ArrivingCanvas | undefined
+}
+
 const PROJECT_SCOPES = ['projects', 'canvas', 'shows', 'episodes', 'shots', 'draft_assets'] as const
 
 /** Takes in what the account's other devices made. It goes past the store's writers, which would queue it for the cloud again. */
 export class PulledContent {
   readonly #core: StoreCore
   readonly #blobs: BlobStore
+  readonly #canvas: CanvasDocuments
   readonly #mediaVersions: CanvasMediaVersions
 
-  constructor(core: StoreCore, blobs: BlobStore, mediaVersions: CanvasMediaVersions) {
+  constructor(core: StoreCore, blobs: BlobStore, canvas: CanvasDocuments, mediaVersions: CanvasMediaVersions) {
     this.#core = core
     this.#blobs = blobs
+    this.#canvas = canvas
     this.#mediaVersions = mediaVersions
   }
 
-  /**
-   * All or nothing, and untold until `emitPulledSyncBatchChanges`. False when an open conflict holds the entity. `packed` is what
-   * `packPulledSnapshot` has made of it.
-   */
-  applyPulledSyncEntity(pulled: PulledSyncEntity, packed?: PackedSnapshot): boolean {
+  /** All or nothing, and untold until `emitPulledSyncBatchChanges`. False when an open conflict holds the entity. */
+  applyPulledSyncEntity(pulled: PulledSyncEntity, prepared?: PreparedPull): boolean {
     const core = this.#core
     const { workspaceId, entityType, entityId, payload, serverRevision } = pulled
     const { syncOperations } = core.repositories
@@ -63,19 +72,27 @@ export class PulledContent {
       if (stored && stored.workspaceId !== workspaceId) throw new Error(`Pulled ${entityType} ${entityId} belongs to another Workspace.`)
       const blobHashes = readSyncAssetBlobHashes(payload)
       if (pulled.deletedAt !== null) this.#archive(pulled)
-      else if (entityType === 'project') this.#applyProject(pulled)
+      else if (entityType === 'project') this.#applyProject(pulled, prepared?.canvas)
       else this.#applyWorld(pulled)
       this.#bindBlobs(pulled, blobHashes)
       syncOperations.setPulledRevision(workspaceId, entityType, entityId, serverRevision)
-      if (packed) syncOperations.rememberPackedSnapshot(pulled, serverRevision, packed.text)
+      if (prepared) syncOperations.rememberPackedSnapshot(pulled, serverRevision, prepared.snapshot.text)
       else this.rememberPulledSnapshot(pulled)
     })
     return true
   }
 
-  /** For a large project this takes as long as all the rest, and nothing has to wait for it. */
-  packPulledSnapshot(pulled: PulledSyncEntity): Promise<PackedSnapshot> {
-    return packSnapshot(settleSnapshot(pulled))
+  /** With time for other work. */
+  async prepare(pulled: PulledSyncEntity): Promise<PreparedPull> {
+    const { entityId, deletedAt, payload } = pulled
+    const snapshot = await packSnapshot(await runInSteps(settleSnapshot(pulled)))
+    const arriving = deletedAt === null ? payload.canvas : undefined
+    return { snapshot, canvas: isRecord(arriving) ? await prepareArrivingCanvas(this.#core, this.#canvas, entityId, arriving) : undefined }
+  }
+
+  /** What `wouldEndOwnRun` and `prepare` read. */
+  async readAhead({ entityType, entityId }: PulledSyncEntity): Promise<void> {
+    if (entityType === 'project' && this.#core.repositories.projects.get(entityId)) await this.#canvas.readAhead(entityId).catch(() => {})
   }
 
   /** Whether it lacks a node or an asset for which this device is generating something, which would be paid for nothing. */
@@ -96,7 +113,7 @@ export class PulledContent {
   }
 
   rememberPulledSnapshot(pulled: PulledSyncEntity): void {
-    this.#core.repositories.syncOperations.rememberSnapshot(pulled, pulled.serverRevision, settleSnapshot(pulled))
+    this.#core.repositories.syncOperations.rememberSnapshot(pulled, pulled.serverRevision, runAtOnce(settleSnapshot(pulled)))
   }
 
   /** Only the shows, episodes, shots and drafts of a project, whose own content stays. */
@@ -147,7 +164,7 @@ export class PulledContent {
     } else if (projects.get(entityId)) projects.archive(entityId)
   }
 
-  #applyProject({ workspaceId, entityId, payload }: PulledSyncEntity): void {
+  #applyProject({ workspaceId, entityId, payload }: PulledSyncEntity, prepared: ArrivingCanvas | undefined): void {
     const { projects, canvasDocuments, pulledRows } = this.#core.repositories
     const project = readLocalProjectFromSyncPayload(payload, workspaceId)
     if (project.id !== entityId) throw new Error('Pulled project id does not match its sync entity.')
@@ -157,13 +174,16 @@ export class PulledContent {
     const awaited = hasWorld ? undefined : readAwaitedWorld(activeWorldId, payload.production)
     changeLeftOut(this.#core, workspaceId, { awaitedWorlds: { [entityId]: awaited } })
     pulledRows.reviveProject(entityId)
-    const stored = this.#readCanvas(entityId)
+    const version = canvasDocuments.getVersion(entityId)
+    const isCurrent = prepared && isEqual(prepared.version, version)
+    const stored = isCurrent ? prepared.stored : this.#readCanvas(entityId)
     if (!stored || !isRecord(payload.canvas)) canvasDocuments.delete(entityId)
-    if (stored && isRecord(payload.canvas)) {
-      this.#mediaVersions.keepReplacedMedia(entityId, stored, payload.canvas)
-      addUntoldReplacements(this.#core, entityId, listOverwrittenWork(stored, payload.canvas))
+    if (isRecord(payload.canvas)) {
+      const canvas = isCurrent ? prepared : runAtOnce(settleArrivingCanvas(payload.canvas, stored, version))
+      if (stored) this.#mediaVersions.keepReplacedMedia(entityId, stored, payload.canvas)
+      if (stored) addUntoldReplacements(this.#core, entityId, canvas.overwritten)
+      this.#canvas.storeArriving(entityId, stored, canvas.document, canvas.content)
     }
-    if (isRecord(payload.canvas)) canvasDocuments.save(entityId, withOwnGenerationOnly(payload.canvas, stored))
     replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload)
   }
 
@@ -194,7 +214,7 @@ export class PulledContent {
   /** Null also for a damaged document, which the cloud's replaces. */
   #readCanvas(projectId: string): JsonRecord | null {
     try {
-      return this.#core.repositories.canvasDocuments.get(projectId)
+      return this.#canvas.peekCanvasDocument(projectId)
     } catch {
       return null
     }
@@ -220,8 +240,9 @@ export class PulledContent {
 }
 
 /** With the runs of other devices as this one stores them: else they would look like something that it has changed. */
-function settleSnapshot({ payload: { canvas, generationStates, ...payload } }: PulledSyncEntity): JsonRecord {
-  return { ...payload, ...withOrdersElsewhere({ canvas, generationStates }) }
+function* settleSnapshot({ payload: { canvas, generationStates, ...payload } }: PulledSyncEntity): Generator<void, JsonRecord> {
+  const settled = isRecord(canvas) ? yield* mapCanvas(canvas, withOrdersElsewhere) : canvas
+  return { ...payload, canvas: settled, generationStates: withOrdersElsewhere(generationStates) }
 }
 
 const listIds = (...lists: unknown[]) => new Set(lists.flatMap(toList).map((entry) => toRecord(entry).id))
