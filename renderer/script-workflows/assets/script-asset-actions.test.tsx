@@ -226,7 +226,7 @@ test('a new name is that of the other looks, too, and one undo takes it back fro
     ...readScriptData(editor, 'script')!.script!.shots.flatMap(({ requiredAssetNames }) => requiredAssetNames),
     ...(await requireWorld(worldId)).characters.map(({ name }) => name),
   ]
-  const steps = [() => renameScriptAsset(editor, 'script', 'mara', 'Nora'), editor.undo, editor.redo]
+  const steps = [() => renameScriptAsset(editor, 'script', 'mara', 'Nora'), async () => editor.undo(), async () => editor.redo()]
   for (const [index, name] of ['Nora', 'Mara', 'Nora'].entries()) {
     await steps[index]!()
     editor.set({ activeWorld: await requireWorld(worldId) })
