@@ -4,7 +4,9 @@ import { basename, dirname, join } from 'node:path'
 import { readOptionalDirectoryEntries, isIgnoredName } from '../formats'
 import { lstatOrNull, manifestPath, pathExists } from '../paths'
 import { type EntityFolder, manifestNames } from '../scanning/capture'
+import type { FolderContext } from '../service/folder-context'
 import { damagedFolderError } from './entity-folders'
+import { unlessHeld } from './held-files'
 
 const TURN_MS = 1000
 
@@ -107,8 +109,9 @@ function listPaths(files: readonly ListedFile[]): Set<string> {
   return new Set(files.map(({ relativePath }) => relativePath))
 }
 
-/** A file that is moved has both names for a moment. After a kill in that moment, the new name is taken away again. */
+/** A file that is moved has both names for a moment. After a kill in that moment, the new name is taken away again, once nobody holds it. */
 export async function undoHalfMoves<File extends ListedFile>(
+  context: FolderContext,
   directory: string,
   files: readonly File[],
   entries: readonly ListedFile[],
@@ -129,7 +132,10 @@ export async function undoHalfMoves<File extends ListedFile>(
       if (one?.dev === other.dev && one.ino === other.ino) undone.add(file)
     }
   }
-  for (const { relativePath } of undone) await unlink(join(directory, relativePath))
+  for (const { relativePath } of undone) {
+    const path = join(directory, relativePath)
+    await unlessHeld(context, () => unlink(path), undefined, path)
+  }
   return files.filter((file) => !undone.has(file))
 }
 

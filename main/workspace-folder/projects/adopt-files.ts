@@ -74,7 +74,7 @@ export async function adoptProjectFiles(
   const changed: ChangedFile[] = []
   const unread: ProjectFile[] = []
   let isUnsettled = false
-  for (const file of await undoHalfMoves(directory, files, manifest.assets)) {
+  for (const file of await undoHalfMoves(context, directory, files, manifest.assets)) {
     const entry = entries.get(file.relativePath)
     const isTrusted = entry && hasStamp(file, entry) && (!isMediaKind(file.kind) || present.has(entry.blobHash))
     if (isTrusted) continue

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, linkSync, readFileSync, writeFileSync } from 'node:fs'
 import { type rename as Rename, rename, unlink } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -93,4 +93,19 @@ test('files that other programs have open keep nothing else from the folder, and
   ])
   expect(readFileSync(join(renamed, 'Poster.png'))).toEqual(await picture('blue'))
   expect(await service.recycleBin.listRecycleBinItems()).toMatchObject([{ displayName: 'Old' }])
+})
+
+test('a file that a broken move has left with two names keeps nothing from the folder while another program holds it', async () => {
+  const { store, service, path, save } = await openTestFolder()
+  const poster = imageNode('Poster', await generate(store, await picture('red')))
+  await save(poster, textNode('Notes', 'one'))
+  const release = await holdFiles(path('Half moved.png'))
+  linkSync(path('Poster.png'), path('Half moved.png'))
+  await save(poster, textNode('Notes', 'two'))
+  await service.rescan()
+  expect(service.getState()).toMatchObject({ status: 'error', message: describeHeldFile(path('Half moved.png')) })
+  expect(readFileSync(path('Notes.md'), 'utf8')).toBe('two')
+  release()
+  await service.rescan()
+  expect([service.getState().status, listVisible(path())]).toEqual(['ready', ['Notes.md', 'Poster.png']])
 })

@@ -52,7 +52,7 @@ export async function adoptWorldImages(
   const known = readImages()
   // The world's document holds no drafts, so a store that has only that makes them anew.
   const usable = manifest.assets.filter((entry) => !isNewToStore || known.has(imageKey(entry)))
-  const files = await undoHalfMoves(directory, await listImageFiles(directory, manifest), manifest.assets)
+  const files = await undoHalfMoves(context, directory, await listImageFiles(directory, manifest), manifest.assets)
   const entries = new Map(followSpelling(usable, files).map((entry) => [entry.relativePath, entry]))
   const missing = new Set(await listMissing(folder, [...entries.values()], files))
 
