@@ -17,7 +17,7 @@ interface PictureRun {
   state: ImageGenerationData
 }
 
-/** An agent's order shows in the window a moment later. Whoever orders the same after that has seen it, and wants another picture. */
+/** An order shows to the other side a moment later. Whoever orders the same after that has seen it, and wants another picture. */
 const SHOWN_AFTER_MS = 3000
 
 /**
@@ -28,14 +28,15 @@ export function findPictureOfUser(store: PictureStore, entityId: string): ImageG
   return listPictureRuns(store).find((run) => run.entityId === entityId)?.state
 }
 
-/** The task with which an agent has ordered the picture of an asset before the user's order for the same could know of it. */
+/** The task with which an agent has ordered the picture of an asset when neither that nor the user's order could know of the other. */
 export function findPictureOfAgent(store: PictureStore, request: ImageGenerationRequest): LocalGenerationTask | undefined {
   if (!request.windowId || request.resumeTaskId || request.cloudTaskId) return undefined
   const tasks = store.tasks.listOpenGenerationTasks().filter((task) => isOpen(task) && readPicturedAsset(task))
   const run = tasks.length > 0 && listPictureRuns(store).find(({ windowId }) => windowId === request.windowId)
   if (!run || readOrderedImageEdit(run.state) || isRecord(run.state.assetRefinement)) return undefined
-  const unseenSince = Date.parse(toText(run.state.queuedAt)) - SHOWN_AFTER_MS
-  return tasks.find((task) => readPicturedAsset(task)?.entityId === run.entityId && Date.parse(task.createdAt) > unseenSince)
+  const queuedAt = Date.parse(toText(run.state.queuedAt))
+  const isUnseen = ({ createdAt }: LocalGenerationTask) => Math.abs(Date.parse(createdAt) - queuedAt) < SHOWN_AFTER_MS
+  return tasks.find((task) => readPicturedAsset(task)?.entityId === run.entityId && isUnseen(task))
 }
 
 const runsThatWaitForAgents = new Set<string>()

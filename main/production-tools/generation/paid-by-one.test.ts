@@ -243,6 +243,24 @@ test.each(['agent', 'user'] as const)(
   },
 )
 
+test('the picture that a user has queued is made also when an agent has another one made meanwhile', async () => {
+  const { store, call, calls, ask, createFilm } = await openTestTools()
+  const { projectId, worldId, episodeId, characterId: entityId, canvas } = await createFilm('Dawn', false)
+  store.settings.setActiveProjectId(projectId)
+  await call('sync_episode_to_canvas', { projectId, episodeId })
+  const queuedAt = new Date(Date.now() - 60_000).toISOString()
+  const data = { ...createNewRunPatch('of-the-user', queuedAt), prompt: 'Ann', scriptAssetBinding: {}, targetAsset: { entityId } }
+  store.canvas.saveCanvasDocument(projectId, {
+    ...canvas(),
+    windows: [...canvas().windows, createSampleWindow({ id: 'ann', type: 'image-generation', data })],
+  })
+  const order = { projectId, worldId, targetAsset: { kind: 'character_sheet', entityId } }
+  await expect(call('submit_image_generation', order)).rejects.toThrow('with a new operationId')
+  await call('submit_image_generation', { ...order, operationId: 'another' })
+  void ask('generateImage', { prompt: 'Ann', windowId: 'ann', runId: 'of-the-user', generationMode: 'local_byok' })
+  await expect.poll(() => calls.length).toBe(2)
+})
+
 test("an agent's next look of a person isn't held up by a user who waits for that agent's first", async () => {
   const { store, call, calls, ask, createFilm } = await openTestTools({ concurrency: 1 })
   const { projectId, worldId, episodeId, sceneId, characterId, canvas } = await createFilm('Dawn', false)
