@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { copyFile, link, rename, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -59,4 +59,19 @@ test('on Windows a file that a virus scanner holds for a moment moves all the sa
   vi.mocked(unlink).mockRejectedValueOnce({ code: 'EBUSY' })
   await moveWithoutOverwrite(path('source/a'), path('moved'))
   expect([existsSync(path('source/a')), readFileSync(path('moved'), 'utf8')]).toEqual([false, 'source/a'])
+})
+
+test('on Windows a folder that an open file keeps from moving leaves no trace in its place, which is watched', async () => {
+  const path = createTree()
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
+  vi.mocked(rename).mockRejectedValue({ code: 'EPERM' })
+  onTestFinished(() => {
+    platform.mockRestore()
+    vi.mocked(rename).mockReset()
+  })
+  const lastChange = () => statSync(path(''), { bigint: true }).mtimeNs
+  const before = lastChange()
+  await expect(moveWithoutOverwrite(path('source'), path('moved'))).rejects.toMatchObject({ code: 'EPERM' })
+  await expect(moveWithoutOverwrite(path('source'), path('taken'))).rejects.toMatchObject({ code: 'EEXIST' })
+  expect(lastChange()).toBe(before)
 })

@@ -84,13 +84,10 @@ async function verifyCopy(source: string, target: string): Promise<void> {
   await file.sync().finally(() => file.close())
 }
 
-/** The empty folder holds the name: a rename replaces it, but nothing that has content. */
 async function moveDirectory(source: string, target: string, before: Stats): Promise<void> {
-  await mkdir(target)
+  await holdFolderName(target)
   try {
     if (!isSameFile(await lstat(source), before)) throw failure('EBUSY', 'Source directory changed during the move.')
-    // Windows replaces no folder at all, so there the name needs no holding.
-    if (process.platform === 'win32') await rmdir(target)
     await retryWhileShared(() => rename(source, target)).catch(async (error: unknown) => {
       await assertFree(source)
       if (!NO_FOLDER_RENAME.includes(errorCode(error))) throw error
@@ -106,6 +103,15 @@ async function moveDirectory(source: string, target: string, before: Stats): Pro
       () => removeWhenEmpty(target),
     )
   }
+}
+
+/**
+ * The empty folder holds the name: a rename replaces it, but nothing that has content. Windows replaces no folder at all. There, a
+ * folder that comes and goes would only have the watched place scanned again at once, for as long as a file keeps the source from moving.
+ */
+async function holdFolderName(target: string): Promise<void> {
+  if (process.platform !== 'win32') await mkdir(target)
+  else if (await pathExists(target)) throw failure('EEXIST', 'Move destination already exists.')
 }
 
 /**
