@@ -46,7 +46,7 @@ const COLUMN_SIZES = new Map<CanvasNodeType, { width: number; height: number }>(
 
 /**
  * Story, script, assets, one video for each shot, and the cut. A node that exists keeps its place and what it has gathered, and a new one
- * covers none of those.
+ * covers none that is there.
  */
 export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLayout, document: CanvasDocument): CanvasWindow[] {
   const { episode, shots, bundle, assets } = contents
@@ -55,7 +55,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   const dataOf = (id: string) => stored.get(id)?.data ?? {}
   const origin = findOrigin(document, stored.get(ids.story), stored.get(ids.script))
   const updatedAt = new Date().toISOString()
-  const taken = document.windows.filter(({ id }) => ids.ownsWindow(id))
+  const taken = [...document.windows]
   const node = (id: string, type: CanvasNodeType, row: number, zIndex: number, title: string, data: JsonRecord): CanvasWindow => {
     const fields = { id, type, title, data: setFields({ ...dataOf(id), ...data }), updatedAt }
     const existing = stored.get(id)

@@ -26,6 +26,7 @@ export interface NodeTarget {
 }
 
 type Point = { x: number; y: number }
+type Size = { width: number; height: number }
 
 /** The window's point under which agents' new nodes appear, clear of the toolbar. */
 const VISIBLE_CANVAS_ANCHOR: Point = { x: 144, y: 152 }
@@ -90,30 +91,30 @@ export function createMediaWindow(type: CanvasNodeType, position: Point, zIndex:
 
 /** A new node in view that covers no other, above all of them. */
 export function placeNewWindow(document: CanvasDocument, type: CanvasNodeType): CanvasWindow {
-  return createMediaWindow(type, findFreePosition(document), nextZIndex(document))
+  return createMediaWindow(type, findFreePosition(document, getDefaultMediaNodeSize()), nextZIndex(document))
 }
 
 export function nextZIndex({ windows }: CanvasDocument): number {
   return windows.reduce((top, { zIndex }) => Math.max(top, zIndex), 0) + 1
 }
 
-/** Place number `index` of a grid, three wide, that begins in view. */
-export function gridPosition(viewport: CanvasViewport, size: { width: number; height: number }, index: number): Point {
+/** The first place of a grid that begins in view where the node covers no other. */
+export function findFreePosition({ viewport, windows }: CanvasDocument, size: Size): Point {
+  for (let index = 0; index < 3000; index += 1) {
+    const position = gridPosition(viewport, size, index)
+    if (!windows.some((other) => rectsIntersect({ ...position, ...size }, other))) return position
+  }
+  return gridPosition(viewport, size, 0)
+}
+
+/** Place number `index` of the grid, which is three wide. */
+function gridPosition(viewport: CanvasViewport, size: Size, index: number): Point {
   const { x, y, zoom } = toRecord(viewport)
   const scale = numberOr(zoom, 0) > 0 ? Number(zoom) : 1
   return {
     x: (VISIBLE_CANVAS_ANCHOR.x - numberOr(x, 0)) / scale + (index % 3) * (size.width + NODE_GAP),
     y: (VISIBLE_CANVAS_ANCHOR.y - numberOr(y, 0)) / scale + Math.floor(index / 3) * (size.height + NODE_GAP),
   }
-}
-
-function findFreePosition({ viewport, windows }: CanvasDocument): Point {
-  const size = getDefaultMediaNodeSize()
-  for (let index = 0; index < 3000; index += 1) {
-    const position = gridPosition(viewport, size, index)
-    if (!windows.some((other) => rectsIntersect({ ...position, ...size }, other))) return position
-  }
-  return gridPosition(viewport, size, 0)
 }
 
 function createCanvas({ name: title }: LocalProject): CanvasDocument {

@@ -1,7 +1,8 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
 import type { SkillAbTest, SkillRun } from '#schema/records/skill-run'
 import type { LocalStore } from '../../store'
-import { findCanvas, findWindow, gridPosition, nextZIndex, saveCanvas, withWindow } from './project-canvas'
+import { findCanvas, findFreePosition, findWindow, nextZIndex, saveCanvas, withWindow } from './project-canvas'
 
 const RUN_PREFIX = 'window__skill_run__'
 const TEST_PREFIX = 'window__skill_ab__'
@@ -36,14 +37,13 @@ function writeTrace(store: LocalStore, projectId: string, id: string, title: str
   const canvas = findCanvas(store, projectId)
   if (!canvas) return
   const { document } = canvas
-  const traces = document.windows.filter((window) => [RUN_PREFIX, TEST_PREFIX].some((prefix) => window.id.startsWith(prefix)))
-  const { x, y } = gridPosition(document.viewport, traceNodeSize, traces.length)
-  const place = { id, type: 'text-editor', x: Math.round(x), y: Math.round(y), ...traceNodeSize, zIndex: nextZIndex(document) }
-  saveCanvas(
-    store,
-    canvas,
-    withWindow(document, { ...(findWindow(document, id) ?? place), title, data, updatedAt: new Date().toISOString() }),
-  )
+  const node = findWindow(document, id) ?? placeTrace(document, id)
+  saveCanvas(store, canvas, withWindow(document, { ...node, title, data, updatedAt: new Date().toISOString() }))
+}
+
+function placeTrace(document: CanvasDocument, id: string) {
+  const { x, y } = findFreePosition(document, traceNodeSize)
+  return { id, type: 'text-editor' as const, x: Math.round(x), y: Math.round(y), ...traceNodeSize, zIndex: nextZIndex(document) }
 }
 
 function formatSkillRunTrace(run: SkillRun): string {
