@@ -1,3 +1,4 @@
+export { listShotsToUndo } from './canvas/undo-shots'
 export { listShotClips } from './canvas/video-target'
 export { evidencePage, type EvidencePage, evidenceUri } from './evidence-page'
 export { summarizeTask, waitForTasks } from './generation/awaited-tasks'

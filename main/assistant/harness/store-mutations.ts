@@ -21,7 +21,7 @@ const MUTATIONS_BY_PART = {
   worldImageHistory: ['activateWorldAssetImageVersion'],
   worldArchive: ['archiveWorld', 'restoreArchivedWorld'],
   worldAssetDeletion: ['deleteWorldAssets', 'undoWorldAssetDeletion'],
-  production: ['upsertEpisode', 'updateShot', 'replaceEpisodeShots'],
+  production: ['upsertEpisode', 'updateShot', 'exchangeShots'],
   shotCreative: ['recordShotTakeReview', 'createShotModulePlan', 'composeShotContract'],
   canvas: ['saveCanvasDocument', 'saveCanvasDocumentIfRevision'],
   mediaVersions: ['commitCanvasMediaVersion', 'upsertCanvasMediaVersion', 'activateCanvasMediaVersion'],

@@ -181,7 +181,10 @@ export class StudioHarness {
       instructions:
         'Full result is saved locally. Read read_studio_evidence by evidenceId and JSON pointer; do not assume omitted content.',
     }
-    return response(pointer, result.isError)
+    const [, ...notes] = result.content
+    const { content, isError } = response(pointer, result.isError)
+    // What an agent should know besides tells how to take a large change back.
+    return { isError, content: JSON.stringify(notes).length <= LONGEST_RESULT ? [...content, ...notes] : content }
   }
 
   readEvidence(evidenceId: string, pointer: string, offset: number, limit: number) {

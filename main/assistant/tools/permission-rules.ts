@@ -1,7 +1,7 @@
 import { type JsonRecord, readString } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS } from '#schema/records/world'
 import { productionToolKind } from '#schema/records/production-tools'
-import { listShotClips } from '../../production-tools'
+import { listShotClips, listShotsToUndo } from '../../production-tools'
 import type { LocalStore } from '../../store'
 import { needsPermission, requestedItems } from './tool-kinds'
 
@@ -68,8 +68,10 @@ export class PermissionRules {
   losesClips(tool: string, args: JsonRecord): boolean {
     const episodeId = readString(args, 'episodeId')
     if (tool !== 'replace_episode_shots' || episodeId === undefined) return false
+    const undoToken = readString(args, 'undoToken')
     try {
-      return listShotClips(this.#store, episodeId).length > 0
+      const leaving = undoToken === undefined ? undefined : listShotsToUndo(this.#store, episodeId, undoToken)
+      return listShotClips(this.#store, episodeId, leaving).length > 0
     } catch {
       // What a canvas holds that can't be read now may come back.
       return true

@@ -292,6 +292,19 @@ export class ShotRepository {
     return this.listShots(episodeId)
   }
 
+  /** Takes shots out of an episode, and brings back others that were taken out so, with their plans and reviews. */
+  exchangeShots(episodeId: string, leaving: readonly string[], returning: readonly string[]): void {
+    const time = timestamp()
+    const restore = this.#db.prepare(
+      `UPDATE shots SET deleted_at = NULL, updated_at = @time, revision = revision + 1
+      WHERE id = @id AND episode_id = @episodeId AND deleted_at IS NOT NULL`,
+    )
+    this.#db.transaction(() => {
+      for (const id of leaving) deleteShotRow(this.#db, id, time)
+      for (const id of returning) restore.run({ id, episodeId, time })
+    })()
+  }
+
   reconcileEpisodeShots(input: EpisodeShotReconciliationInput): EpisodeShotReconciliation {
     return reconcileEpisodeShots(this.#db, input)
   }

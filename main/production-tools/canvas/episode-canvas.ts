@@ -131,9 +131,7 @@ export function layOutEpisode(
     ...contents.assets.map(({ windowId }) => windowId),
     ...contents.shots.map(({ videoWindowId }) => videoWindowId),
   ]
-  // The node of a shot that is gone stays with its clip, with a prompt that somebody wrote there, and for as long as a paid run needs it.
-  const isKept = ({ id, data }: CanvasWindow) =>
-    laidOut.includes(id) || !ids.ownsWindow(id) || awaitsResult(data) || data.videoBlobHash || readOwnPrompt(data)
+  const isKept = (window: CanvasWindow) => laidOut.includes(window.id) || !ids.ownsWindow(window.id) || holdsWork(window)
   const before = { ...stored, windows: stored.windows.filter(isKept) }
   const managed = buildEpisodeWindows(contents, layout, before)
   const managedConnections = buildEpisodeConnections(contents, before)
@@ -158,6 +156,10 @@ export function layOutEpisode(
   })
   return { document: returnTogether(stored.windows, settleAgentEdit(stored, edited), ids.script), contents }
 }
+
+/** The node of a shot that is gone stays with its clip, with a prompt that somebody wrote there, and for as long as a paid run needs it. */
+export const holdsWork = ({ data }: CanvasWindow): boolean =>
+  awaitsResult(data) || toText(data.videoBlobHash) !== '' || readOwnPrompt(data) !== ''
 
 /** The canvas may not have been opened since the program was updated. */
 function withKeptReferences(document: CanvasDocument, scriptWindowId: string): CanvasDocument {

@@ -2,9 +2,11 @@ import { z } from 'zod'
 import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
 import { addShot, replaceShots } from '../canvas/new-shot'
 import { followChange } from '../canvas/follow-change'
+import { undoShotChange } from '../canvas/undo-shots'
 import { listShotClips, placeShotVideos } from '../canvas/video-target'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
 import { found } from '../lookups'
+import { replacedFields } from '../replaced-fields'
 import { defineTool, NotedAnswer } from '../tool'
 import { readShotReferences } from './shot-references'
 
@@ -46,7 +48,12 @@ export const episodeTools = {
       targetDurationSeconds: z.number().positive().optional(),
       status: entityStatus.optional(),
     },
-    run: (episode, { localStore }) => localStore.production.upsertEpisode(episode),
+    run(given, { localStore: { production } }) {
+      const { projectId, sourceScriptWindowId: key } = given
+      const before = key && production.listEpisodes({ projectId }).find(({ sourceScriptWindowId }) => sourceScriptWindowId === key)
+      const episode = production.upsertEpisode(given)
+      return before ? { ...episode, replaced: replacedFields(before, episode, Object.keys(given)) } : episode
+    },
   }),
   list_shots: defineTool({
     description: "List an episode's shots in their order.",
@@ -60,25 +67,40 @@ export const episodeTools = {
   }),
   replace_episode_shots: defineTool({
     description:
-      "Replace ALL shots of an episode by new ones. The old ones' plans and reviews are deleted; finished clips leave the film and stay on the canvas. Once clips exist, use update_shot and create_shot.",
+      'Replace ALL shots of an episode. Finished clips leave the film and stay on the canvas. Once clips exist, use update_shot and create_shot.',
     input: {
       episodeId: id,
-      shots: z.array(z.object({ index: z.int().positive(), prompt: text.describe(SHOT_PROMPT), ...shotFields })).max(500),
+      shots: z
+        .array(z.object({ index: z.int().positive(), prompt: text.describe(SHOT_PROMPT), ...shotFields }))
+        .max(500)
+        .optional(),
+      undoToken: id.optional().describe('In place of shots: takes that change back.'),
     },
-    run({ episodeId, shots: given }, { localStore: store }) {
-      const planned = given.map((shot) => readShotReferences(store, episodeId, shot))
+    run({ episodeId, shots: given, undoToken }, { localStore: store }) {
+      if ((given === undefined) === (undoToken === undefined)) throw new Error('Give either the new shots or an undoToken.')
+      if (undoToken !== undefined) {
+        const { result, undo } = undoShotChange(store, episodeId, undoToken)
+        return new NotedAnswer(result, { undo })
+      }
+      const planned = given!.map((shot) => readShotReferences(store, episodeId, shot))
+      const hadShots = store.production.listShots(episodeId).length > 0
       const removedClips = followChange(() => listShotClips(store, episodeId)) ?? []
-      const shots = replaceShots(store, episodeId, planned)
-      if (removedClips.length === 0) return shots
+      const { result: shots, undo } = replaceShots(store, episodeId, planned)
+      if (!hadShots) return shots
       const note =
-        'These clips left the film, and stay on the canvas. Put those that still fit on the new shots: sync_episode_to_canvas, shotVideos.'
-      return new NotedAnswer(shots, { removedClips, note })
+        removedClips.length > 0
+          ? 'These clips left the film, and stay on the canvas. Put those that still fit on the new shots: sync_episode_to_canvas, shotVideos.'
+          : undefined
+      return new NotedAnswer(shots, { removedClips, note, undo })
     },
   }),
   create_shot: defineTool({
     description: 'Add a shot to a film. Those from its index on move up, and its clip joins the others in the film.',
     input: { episodeId: id, index: z.int().positive(), prompt: text },
-    run: ({ episodeId, ...shot }, { localStore: store }) => addShot(store, episodeId, shot),
+    run({ episodeId, ...shot }, { localStore: store }) {
+      const { result, undo } = addShot(store, episodeId, shot)
+      return { ...result, undo }
+    },
   }),
   sync_episode_to_canvas: defineTool({
     description:

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { listMediaExtensions } from '#schema/media-types'
 import { id, text } from '../input-fragments'
 import { findProject } from '../lookups'
+import { replacedFields } from '../replaced-fields'
 import { defineTool } from '../tool'
 
 export const projectTools = {
@@ -27,7 +28,11 @@ export const projectTools = {
   set_project_active_world: defineTool({
     description: 'Bind a World to a project, whose shots then use its assets and style. null unbinds it.',
     input: { projectId: id, worldId: id.nullable() },
-    run: ({ projectId, worldId }, { localStore }) => localStore.projects.setProjectActiveWorldId(projectId, worldId),
+    run({ projectId, worldId }, { localStore }) {
+      const before = { worldId: findProject(localStore, projectId)?.activeWorldId }
+      const project = localStore.projects.setProjectActiveWorldId(projectId, worldId)
+      return { ...project, replaced: replacedFields(before, { worldId }) }
+    },
   }),
   import_local_asset: defineTool({
     description:

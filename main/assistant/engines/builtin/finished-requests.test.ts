@@ -79,6 +79,10 @@ test('what the latest change has replaced is told until another one is made, als
   expect([told.includes('First words'), told.includes('Second words')]).toEqual([false, true])
   ask({ role: 'user', content: 'Delete her' }, ...step(3, 'delete_world_assets', { worldId: 'world_a' }, { undoToken: 'token_a' }))
   expect(ask({ role: 'user', content: 'Undo that' })).toContain('token_a')
+  const undo = { tool: 'replace_episode_shots', args: { undoToken: 'token_b' } }
+  ask({ role: 'user', content: 'Anew' }, ...step(4, 'replace_episode_shots', { shots: SHOTS }, [[{ id: 'shot_b' }], { undo }]))
+  const anew = ask({ role: 'user', content: 'Undo that' })
+  expect([anew.includes('token_b'), anew.includes(SHOTS[0]!)]).toEqual([true, false])
 })
 
 test('a request that has ended without a word leaves no empty answer, which providers refuse', () => {

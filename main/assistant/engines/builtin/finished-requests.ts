@@ -110,24 +110,33 @@ function describeCalls(steps: readonly ModelMessage[], results: readonly ToolRes
   const done = new Set(calls.flatMap((call) => (isLookUp(call) ? [] : textsOf(call.input))))
   const isOnlyHere = ({ input }: { input: unknown }) => lengthOf(textsOf(input).filter((text) => !done.has(text))) > LONGEST.lookUp
   const written = new Set(textsOf(film))
-  const resultOfCall = (callId: string) => results.find(({ toolCallId }) => toolCallId === callId)
+  const answerOf = ({ toolCallId }: { toolCallId: string }) => readAnswer(results.find((result) => result.toolCallId === toolCallId))
   /** What it has made stands in the film. */
-  const isTold = ({ toolCallId }: { toolCallId: string }) => {
-    const result = resultOfCall(toolCallId)
-    const made = [result && resultOf(result)].flat().map(toRecord)
-    return made.length > 0 && made.every(({ id, replaced }) => typeof id === 'string' && written.has(id) && !replaced)
+  const isTold = (call: { toolCallId: string }) => {
+    const { made, outcome } = answerOf(call)
+    return made.length > 0 && made.every(({ id }) => typeof id === 'string' && written.has(id)) && !outcome.replaced && !outcome.undo
   }
   const told = calls
     .filter((call) => (!isLookUp(call) || isOnlyHere(call)) && !isTold(call))
-    .map((call) => ({ ...call, input: cutRepeats(call.input, written) }))
+    // Where one call takes it back, nobody needs the words of what it has made.
+    .map((call) => ({ ...call, input: answerOf(call).outcome.undo ? undefined : cutRepeats(call.input, written) }))
   const isLong = lengthOf(told.map(({ input }) => input)) > LONGEST.inputs
-  return told.map(({ toolName: tool, toolCallId, input }) => {
-    const result = resultOfCall(toolCallId)
-    const { replaced, undoToken, error } = toRecord(result && resultOf(result))
-    const failure = result?.output.type.startsWith('error') ? resultOf(result) : error
+  return told.map(({ toolName: tool, input, ...call }) => {
+    const { outcome } = answerOf(call)
+    const { replaced, undoToken, undo = undoToken && { tool: 'undo_world_asset_deletion', args: { undoToken } }, error } = outcome
     const said = isLong ? cutTexts(input, LONGEST.name) : input
-    return { tool, input: said, replaced, undoToken, failure: cutTexts(failure, LONGEST.told) }
+    return { tool, input: said, replaced, undo, failure: cutTexts(error, LONGEST.told) }
   })
+}
+
+/** The records that a call answers, and what it says of itself: with its only one, or behind them. */
+function readAnswer(result: ToolResultPart | undefined): { made: JsonRecord[]; outcome: JsonRecord } {
+  const value = result && resultOf(result)
+  const records = [value].flat(2).filter(isRecord)
+  const outcome = records.at(-1) ?? {}
+  const isNote = records.length > 1 && !('id' in outcome)
+  const failure = result?.output.type.startsWith('error') ? { error: value } : {}
+  return { made: isNote ? records.slice(0, -1) : records, outcome: { ...outcome, ...failure } }
 }
 
 /** A film's prompts are planned, checked and ordered. Once is enough. */

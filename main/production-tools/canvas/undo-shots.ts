@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { mergeCanvasDocuments, omitUnchangedEntities } from '#schema/canvas/merge-canvas-documents'
+import { followStoryboardEdits } from '#schema/canvas/removed-shots'
+import type { ShotRecord } from '#schema/production/shots/shot'
+import { toList } from '#schema/record-reading'
+import type { LocalStore } from '../../store'
+import { holdsWork, settleAgentEdit } from './episode-canvas'
+import { followChange } from './follow-change'
+import { findCanvas, requireCanvas, saveCanvas } from './project-canvas'
+
+/** An episode's shots and what is different on the canvas, before and after a change. */
+interface ShotChangeRecord {
+  undoToken: string
+  episodeId: string
+  shots: Record<'before' | 'after', Pick<ShotRecord, 'id' | 'index'>[]>
+  /** Nothing where the canvas doesn't show the episode. */
+  canvas?: Record<'before' | 'after', CanvasDocument> | undefined
+}
+
+/** The call that takes a change back. */
+export interface Undo {
+  tool: 'replace_episode_shots'
+  args: { episodeId: string; undoToken: string }
+}
+
+const KEY = 'agentShotChanges'
+/** Each holds the nodes that it has changed. */
+const MOST_KEPT = 8
+
+/** Changes which shots an episode has, so that one call takes it back, also after a restart. */
+export function changeShotsUndoably<Result>(store: LocalStore, episodeId: string, change: () => Result): { result: Result; undo: Undo } {
+  return store.write(() => {
+    const projectId = store.production.requireEpisodeProject(episodeId)
+    const readShots = () => store.production.listShots(episodeId).map(({ id, index }) => ({ id, index }))
+    const readDocument = () => followChange(() => findCanvas(store, projectId)?.document)
+    const [shotsBefore, before] = [readShots(), readDocument()]
+    const result = change()
+    const after = readDocument()
+    const undoToken = randomUUID()
+    keep(store, {
+      ...{ undoToken, episodeId },
+      shots: { before: shotsBefore, after: readShots() },
+      canvas: before && after && before !== after ? keepDifference(before, after) : undefined,
+    })
+    return { result, undo: { tool: 'replace_episode_shots', args: { episodeId, undoToken } } }
+  })
+}
+
+/** The shots come back with their clips, in their places. What was made of the shots that go stays on the canvas. */
+export function undoShotChange(store: LocalStore, episodeId: string, undoToken: string): { result: ShotRecord[]; undo: Undo } {
+  const found = findChange(store, episodeId, undoToken)
+  if (!found) throw new Error('This change of shots can no longer be undone.')
+  const { shots, canvas } = found
+  return changeShotsUndoably(store, episodeId, () => {
+    const [leaving, returning] = [listOthers(shots.after, shots.before), listOthers(shots.before, shots.after)]
+    store.production.exchangeShots(episodeId, leaving, returning)
+    for (const { id, index } of shots.before) {
+      const known = shots.after.find((shot) => shot.id === id)
+      const isMoved = known && known.index !== index && store.production.getShot(id)?.index === known.index
+      if (isMoved) store.production.updateShot(id, { index })
+    }
+    if (canvas) followChange(() => returnToCanvas(store, store.production.requireEpisodeProject(episodeId), canvas))
+    return store.production.listShots(episodeId)
+  })
+}
+
+/** The shots that would leave the episode. */
+export function listShotsToUndo(store: LocalStore, episodeId: string, undoToken: string): string[] {
+  const { shots } = findChange(store, episodeId, undoToken) ?? {}
+  return shots ? listOthers(shots.after, shots.before) : []
+}
+
+type Shots = ShotChangeRecord['shots']['before']
+
+const listOthers = (shots: Shots, known: Shots) => shots.flatMap(({ id }) => (known.some((shot) => shot.id === id) ? [] : id))
+
+function keepDifference(before: CanvasDocument, after: CanvasDocument): ShotChangeRecord['canvas'] {
+  const [changedFrom, changedTo] = omitUnchangedEntities(before, after)
+  return { before: changedFrom, after: changedTo }
+}
+
+/** What users and others have done there since then stays. */
+function returnToCanvas(store: LocalStore, projectId: string, { before, after }: NonNullable<ShotChangeRecord['canvas']>): void {
+  const canvas = requireCanvas(store, projectId)
+  const { document } = canvas
+  const isKnown = ({ id }: CanvasWindow) => before.windows.some((window) => window.id === id)
+  const added = new Set(after.windows.flatMap((window) => (isKnown(window) ? [] : window.id)))
+  const kept = document.windows.filter((window) => added.has(window.id) && holdsWork(window))
+  const keptIds = new Set(kept.map(({ id }) => id))
+  const earlier = { ...after, windows: after.windows.filter(({ id }) => !keptIds.has(id)) }
+  const united = mergeCanvasDocuments(earlier, before, document)
+  const present = new Set(united.windows.map(({ id }) => id))
+  const connections = united.connections.filter(({ fromWindowId, toWindowId }) => present.has(fromWindowId) && present.has(toWindowId))
+  const returned = followStoryboardEdits(document.windows, { ...united, connections })
+  saveCanvas(store, canvas, settleAgentEdit(document, returned))
+}
+
+function keep(store: LocalStore, change: ShotChangeRecord): void {
+  const { settings } = store.repositories
+  settings.setJson(KEY, [...toList(settings.getJson(KEY)), change].slice(-MOST_KEPT))
+}
+
+function findChange(store: LocalStore, episodeId: string, undoToken: string): ShotChangeRecord | undefined {
+  const changes = toList(store.repositories.settings.getJson(KEY)) as ShotChangeRecord[]
+  return changes.find((change) => change.undoToken === undoToken && change.episodeId === episodeId)
+}
