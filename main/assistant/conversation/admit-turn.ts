@@ -14,11 +14,12 @@ import type { AssistantRequestContext } from '#schema/records/assistant-request-
 import { normalizeAssistantSkills } from '#schema/records/assistant-schemas'
 import { describeFilm } from '../../production-tools'
 import type { LocalStore } from '../../store'
+import { readSavedHistory } from '../engines/builtin/saved-history'
 import { followOwnGenerations } from '../harness/own-generations'
 import { selectedShotIds } from '../harness/repair-scope'
 import { captureAssistantInput, recoverAssistantInputs } from '../inputs'
 import { assertTargetsUnchanged, captureRequestContext, requestContextPrompt } from '../request-context'
-import { EMPTY_PROJECT_NOTE, FOLLOW_UP_NOTE, generationsNote } from '../skills/instructions'
+import { CUT_OFF_NOTE, EMPTY_PROJECT_NOTE, FOLLOW_UP_NOTE, generationsNote } from '../skills/instructions'
 import type { Conversations } from './conversations'
 import type { LiveAssistantConversation } from './live-conversation'
 import { activeUser, assertProject } from './project-access'
@@ -147,7 +148,7 @@ function tellEngine(
   store: LocalStore,
   state: AssistantConversation,
   { message: { text, context, input }, run }: Request,
-  { editable }: AssistantTurnInput,
+  { editable, engine }: AssistantTurnInput,
 ): Omit<AdmittedTurn, 'entry'> {
   const own = requestContextPrompt(context, text, describeFilm(store, state.projectId))
   const left = Math.max(0, run.limits.mediaGenerations - run.usage.mediaGenerations)
@@ -155,14 +156,22 @@ function tellEngine(
     ...(run.goal ? [FOLLOW_UP_NOTE] : []),
     ...(editable ? [generationsNote(left)] : []),
     ...(isEmptyProject(store, state.projectId) ? [EMPTY_PROJECT_NOTE] : []),
+    ...(wasCutOff(state) ? [CUT_OFF_NOTE] : []),
   ]
   const request = [...notes, own].join('\n\n')
   if (!state.restored) return { prompt: request, input }
-  const prompt = resumePrompt(state.messages, request, store.assistant.assistantJournal(state.projectId, state.conversationId))
+  const journal = store.assistant.assistantJournal(state.projectId, state.conversationId)
+  const isKnown = engine === 'builtin' && readSavedHistory(journal, state.messages) !== undefined
+  const prompt = isKnown ? request : resumePrompt(state.messages, request, journal)
   const earlierInputs = state.messages.filter(({ role }) => role === 'user').map((message) => message.input)
   const { snapshot, omitted } = recoverAssistantInputs(earlierInputs, input)
   const note = `Historical media recovery omitted ${omitted} older input manifests to remain within the bounded request. Their frozen identities remain in history/evidence; they were not re-inspected. Do not infer their visual or audio contents.`
   return { prompt: omitted > 0 ? `${prompt}\n${note}` : prompt, input, recoveredInput: isEqual(snapshot, input) ? undefined : snapshot }
+}
+
+/** Its model would take the request for one that is still to be finished. */
+function wasCutOff({ messages, restored, interrupted, run }: AssistantConversation): boolean {
+  return restored === true && messages.length > 0 && (interrupted === true || run?.status === 'stopped' || !messages.at(-1)?.text)
 }
 
 function isEmptyProject({ canvas, projects }: LocalStore, projectId: string): boolean {

@@ -65,6 +65,14 @@ export class AssistantJournal {
     ).map(({ sequence, type, json, createdAt }) => ({ sequence, type, payload: JSON.parse(json), createdAt }))
   }
 
+  latestEvent(type: string): AssistantJournalEvent | undefined {
+    const [{ sequence } = { sequence: null }] = this.#rows<{ sequence: number | null }>(
+      'SELECT max(sequence) AS sequence FROM local_assistant_events WHERE conversation_id = @conversation AND type = @type',
+      { type },
+    )
+    return sequence === null ? undefined : this.events(sequence - 1, 1)[0]
+  }
+
   /** Stores a value as evidence, once, and answers its id. */
   put(value: unknown): string {
     const json = encode(value)

@@ -7,13 +7,14 @@ import { connectBuiltin } from './own-key-model'
 
 const LIGHT = 'Low morning light lies over the harbour, and a rope creaks. '.repeat(6)
 
-test('a small change of a film stays cheap, however much was done before it, and knows what it needs to go on and to undo', async () => {
+async function openFilm() {
   const model = await startTextModelStandIn()
   onTestFinished(() => model.close())
   const keys = { getTextProviderConfig: async () => model.configFor('gemini') }
-  const { projectId, worldId, episodeId, store, request, ended } = await openTestRuntime({
+  const opened = await openTestRuntime({
     engines: { connectBuiltin: (tools, options) => connectBuiltin(keys, tools, options, fetch) },
   })
+  const { request, ended } = opened
   const ask = async (prompt: string, ...steps: AssistantStep[]) => {
     const first = model.requests.length
     model.assistant.script(...steps, { text: `Done: ${prompt}` })
@@ -21,7 +22,13 @@ test('a small change of a film stays cheap, however much was done before it, and
     expect((await ended()).error).toBeUndefined()
     return model.requests.slice(first).map(({ json }) => JSON.stringify(json))
   }
+  return { ...opened, model, ask }
+}
 
+const readContents = (step: string | undefined) => toList(toRecord(JSON.parse(step!)).contents).map((content) => JSON.stringify(content))
+
+test('a small change of a film stays cheap, however much was done before it, and knows what it needs to go on and to undo', async () => {
+  const { projectId, worldId, episodeId, store, ask } = await openFilm()
   const shots = Array.from({ length: 10 }, (_, index) => ({ index: index + 1, prompt: LIGHT, durationSeconds: 5 }))
   const guide = (path: string) => ({ name: 'read_production_guide', args: { path } })
   const film = await ask(
@@ -43,7 +50,7 @@ test('a small change of a film stays cheap, however much was done before it, and
   expect(characters).toBeLessThan(65_000)
 
   const [step] = await ask('Undo that')
-  const told = toList(toRecord(JSON.parse(step!)).contents).map((content) => JSON.stringify(content))
+  const told = readContents(step)
   // The whole film as it is now, and the words that the last change has replaced.
   for (const { id } of store.production.listShots(episodeId)) expect(told.at(-1)).toContain(id)
   expect(told.map((content) => content.includes('Dusk.'))).toEqual([false, false, false, false, true, false, false])
@@ -51,3 +58,32 @@ test('a small change of a film stays cheap, however much was done before it, and
     ...[undefined, 'Done: Make the film', undefined, 'Done: Darker', undefined, 'Done: Brighter', undefined],
   ])
 })
+
+test.each(['a stop', 'a restart'])(
+  'after %s the conversation goes on as if there had been none, and the change can be undone',
+  async (end) => {
+    const opened = await openFilm()
+    const { projectId, shotIds, model, ask, runtime, calls } = opened
+    const [shotId] = shotIds
+    await ask('Hello')
+    await ask('Darker', { calls: [{ name: 'update_shot', args: { shotId, prompt: 'Dusk.' } }] })
+    const wait = { name: 'get_studio_execution', args: { waitForTasks: true } }
+    const change = { name: 'update_shot', args: { shotId, prompt: 'Noon.' } }
+    model.assistant.script({ calls: [change, { name: 'submit_video_generation', args: { shotId } }, wait] })
+    await opened.request({ prompt: 'Brighter' })
+    await expect.poll(() => calls.length).toBe(1)
+    if (end === 'a stop') await runtime.stop(projectId)
+    else await runtime.close()
+
+    const first = model.requests.length
+    model.assistant.script({ text: 'Done.' })
+    const { request, ended } = end === 'a stop' ? opened : opened.start()
+    await request({ prompt: 'Undo that' })
+    expect((await ended()).error).toBeUndefined()
+    const told = readContents(JSON.stringify(model.requests[first]!.json))
+    const asked = told.map((content) => /(?:Done: )?(?:Hello|Darker|Brighter|Undo that)/.exec(content)?.[0])
+    expect(asked).toEqual(['Hello', 'Done: Hello', 'Darker', 'Done: Darker', 'Brighter', 'Undo that'])
+    expect(told.join('')).not.toContain('saved-conversation')
+    expect(told.at(-2)).toMatch(/replaced[^]*Dusk/)
+  },
+)

@@ -13,6 +13,7 @@ import type { AgentConnectOptions, AgentSession, AssistantMediaPart, AssistantTo
 import { defaultMediaTokens } from './context-size'
 import { builtinErrorCode } from './model-errors'
 import { toModelResult } from './model-results'
+import { earlierMessages, readSavedHistory } from './saved-history'
 import { StepAccounts } from './step-accounts'
 import type { ModelLimits } from './step-budget'
 import { readJsonTexts } from './tool-schemas'
@@ -49,7 +50,7 @@ export function connectTextAgent(tools: AssistantToolSet, options: TextAgentOpti
   const accounts = new StepAccounts(tools, options.instructions)
   const modelTools = toModelTools(tools)
   // The library's own messages, kept as they came: they hold the signatures that some models demand back with their calls.
-  let history: ModelMessage[] = []
+  let history: ModelMessage[] = readSavedHistory(harness.journal, earlierMessages(harness.state)) ?? []
 
   /** Whether the model has called tools, and so wants another step. */
   async function runStep(turn: Turn, step: number): Promise<boolean> {
