@@ -1,10 +1,12 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { restoreReplacedWork } from '#schema/canvas/replaced-work/index'
 import { newFolder, startService, textNode } from '../workspace-folder/test-folder'
 import { openTestDevices, type TestDevice } from './test-devices'
 
-test('a deleted project that another device brings back leaves the recycle bin with all that was in its folder', async () => {
+async function openDevices() {
   const devices = await openTestDevices()
   async function open(device: TestDevice) {
     const [folder, root] = [await startService(device.store), newFolder()]
@@ -18,7 +20,11 @@ test('a deleted project that another device brings back leaves the recycle bin w
     }
     return { ...device, root, folder, settle }
   }
-  const [home, studio] = [await open(devices.home), await open(devices.studio)]
+  return [await open(devices.home), await open(devices.studio)] as const
+}
+
+test('a deleted project that another device brings back leaves the recycle bin with all that was in its folder', async () => {
+  const [home, studio] = await openDevices()
   const { id } = home.store.projects.createProject('Dawn')
   const write = (text: string) => home.folder.saveCanvasDocument(id, { windows: [textNode('Notes', text)], connections: [] })
   const findFile = (name: string) => readdirSync(studio.root, { recursive: true, encoding: 'utf8' }).find((path) => path.endsWith(name))
@@ -41,4 +47,25 @@ test('a deleted project that another device brings back leaves the recycle bin w
     [{ data: { text: 'two' } }],
     [{ data: { text: 'two' } }],
   ])
+})
+
+test('what was written right before a project was deleted is there when another device brings back what it has', async () => {
+  const [home, studio] = await openDevices()
+  const { id } = home.store.projects.createProject('Dawn')
+  home.folder.saveCanvasDocument(id, { windows: [textNode('Notes', 'one')], connections: [] })
+  await home.settle()
+  await studio.settle()
+  studio.folder.saveCanvasDocument(id, { windows: [textNode('Notes', 'two'), textNode('Scene', 'new')], connections: [] })
+  await studio.folder.flushPendingChanges()
+  await studio.folder.recycleBin.moveProjectToRecycleBin(id)
+  await studio.settle()
+  await home.settle()
+  const [deleted] = await home.folder.recycleBin.listRecycleBinItems()
+  await home.folder.recycleBin.restoreRecycleBinItems([deleted!.id])
+  await home.settle()
+  await studio.settle()
+
+  const [notes] = (studio.store.canvas.getCanvasDocument(id) as CanvasDocument).windows
+  expect([notes?.data.text, restoreReplacedWork('text-editor', notes!.data)?.data.text]).toEqual(['one', 'two'])
+  expect(await studio.folder.recycleBin.listRecycleBinItems()).toMatchObject([{ displayName: 'Scene', previewText: 'new' }])
 })

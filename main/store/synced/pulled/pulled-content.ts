@@ -1,3 +1,4 @@
+import { listOverwrittenWork, replaceCanvasWork } from '#schema/canvas/replaced-work/index'
 import { extensionFromMimeType } from '#schema/media-types'
 import { isEqual } from '#schema/is-equal'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
@@ -168,6 +169,7 @@ export class PulledContent {
     const { projects, canvasDocuments, pulledRows } = this.#core.repositories
     const project = readLocalProjectFromSyncPayload(payload, workspaceId)
     if (project.id !== entityId) throw new Error('Pulled project id does not match its sync entity.')
+    const isReturning = !projects.get(entityId)
     const { activeWorldId } = project
     const hasWorld = !activeWorldId || this.#hasWorldArrived(activeWorldId, workspaceId)
     projects.upsert({ ...project, activeWorldId: activeWorldId && this.#findLiveWorld(activeWorldId, workspaceId) })
@@ -179,7 +181,8 @@ export class PulledContent {
     const stored = isCurrent ? prepared.stored : this.#readCanvas(entityId)
     if (!stored || !isRecord(payload.canvas)) canvasDocuments.delete(entityId)
     if (isRecord(payload.canvas)) {
-      const canvas = isCurrent ? prepared : runAtOnce(settleArrivingCanvas(payload.canvas, stored, version))
+      const settled = isCurrent ? prepared : runAtOnce(settleArrivingCanvas(payload.canvas, stored, version))
+      const canvas = isReturning && stored ? withDeletedWork(settled, stored) : settled
       if (stored) this.#mediaVersions.keepReplacedMedia(entityId, stored, payload.canvas)
       if (stored) addUntoldReplacements(this.#core, entityId, canvas.overwritten)
       this.#canvas.storeArriving(entityId, stored, canvas.document, canvas.content)
@@ -237,6 +240,12 @@ export class PulledContent {
     replaceWorldDraftsFromSync(this.#core, entityId, workspaceId, payload)
     this.#bindWaitingProjects(entityId, workspaceId)
   }
+}
+
+/** Another device brings a deleted project back as it has it. What was written here before the deletion, it may never have got. */
+function withDeletedWork(arriving: ArrivingCanvas, stored: JsonRecord): ArrivingCanvas {
+  const document = replaceCanvasWork(stored, arriving.document, 'device')
+  return { ...arriving, document, overwritten: listOverwrittenWork(stored, document) }
 }
 
 /** With the runs of other devices as this one stores them: else they would look like something that it has changed. */
