@@ -7,7 +7,7 @@ export {
   type MigrationValidation,
 } from './migrations/migration-runner'
 export { openDatabase, type SchemaMode } from './open-database'
-export { CanvasDocumentRepository, type DocumentContent, prepareContent } from './canvas/canvas-document-repository'
+export { CanvasDocumentRepository, type DocumentContent } from './canvas/canvas-document-repository'
 export { newEntityId } from './entity-id'
 export { type ExistingAssetFile, findExistingAssetFiles } from './existing-asset-files'
 export { readJsonObject } from './json-column'

@@ -4,6 +4,7 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { SampleEditor } from '#schema/canvas/sample-edits'
 import type { JsonRecord } from '#schema/record-reading'
+import { runAtOnce } from '#schema/run-at-once'
 import { CanvasDocumentRepository } from './canvas-document-repository'
 import { openTestProject } from '../test-project'
 
@@ -190,4 +191,23 @@ describe('a large document', () => {
     expect(() => reopened.get('project_1')).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
     expect(() => reopened.save('project_1', {})).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
   })
+})
+
+test('a serial that arrives is written in steps, of which nobody sees anything before its end or after a kill', () => {
+  const { db, documents } = openDocuments()
+  const text = 'Gulls rise over the harbour. '.repeat(7000)
+  const document = createSampleDocument(Array.from({ length: 120 }, (_, at) => createSampleWindow({ id: `node-${at}`, data: { text } })))
+  const listProjects = () => db.prepare('SELECT id FROM projects').pluck().all()
+  const killed = documents.prepareContent(document)
+  while (listProjects().length === 1) killed.next()
+  killed.next()
+  expect(documents.get('project_1')).toBeNull()
+
+  const restarted = new CanvasDocumentRepository(db)
+  const content = runAtOnce(restarted.prepareContent(document))
+  expect(restarted.get('project_1')).toBeNull()
+  restarted.saveIfRevision('project_1', document, 0, content)
+  expect(restarted.getSnapshot('project_1')).toEqual({ document, revision: 1 })
+  expect(listProjects()).toEqual(['project_1'])
+  expect(db.prepare('SELECT DISTINCT project_id FROM canvas_document_changes').pluck().all()).toEqual(['project_1'])
 })

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import type { CanvasNews } from '#schema/canvas/canvas-changes'
 import { parseJson } from '#schema/large-json'
@@ -18,6 +19,9 @@ const PARTS_PER_STEP = 50
 const IN_PARTS = { windows: [], connections: [], groups: [] }
 const IN_PARTS_TEXT = JSON.stringify(IN_PARTS)
 
+/** In place of the key of a project's document. */
+const BERTH = 'canvas-on-its-way'
+
 interface Version {
   revision: number
   updatedAt: string
@@ -33,6 +37,7 @@ export class CanvasDocumentRepository {
   readonly #db: Database
   /** When each document was written that is known to be readable: to see whether a large one is takes ten times as long as to write it. */
   readonly #readableSince = new Map<string, string>()
+  #hasCleared = false
 
   constructor(db: Database) {
     this.#db = db
@@ -142,9 +147,40 @@ export class CanvasDocumentRepository {
   }
 
   /**
-   * Saves only over the revision that the writer has seen; 0 means that it has seen none. A text that can't be read stays. The content is
-   * what `prepareContent` has made of the document.
+   * For a document that is saved later, with time for other work wherever it yields. Writing a very large one takes too long for one
+   * transaction, so its parts go under a project that nobody sees, and change their project when the document is saved.
    */
+  *prepareContent(document: JsonRecord): Generator<void, DocumentContent> {
+    const parts = (yield* findPartsInSteps(IN_PARTS, document, Number.POSITIVE_INFINITY)) ?? []
+    if (parts.reduce((sum, { text }) => sum + text.length, 0) <= LONGEST_TEXT) return toContent(document)
+    const berthId = this.#makeBerth()
+    for (let start = 0; start < parts.length; start += PARTS_PER_STEP) {
+      yield
+      this.#db.transaction(() =>
+        this.#writeParts(berthId, parts.slice(start, start + PARTS_PER_STEP), { revision: 1, updatedAt: timestamp() }),
+      )()
+    }
+    return { text: IN_PARTS_TEXT, parts: [], berthId }
+  }
+
+  #makeBerth(): string {
+    // Of a program that was killed.
+    if (!this.#hasCleared) this.#db.prepare('DELETE FROM projects WHERE document_storage_key = ?').run(BERTH)
+    this.#hasCleared = true
+    const id = randomUUID()
+    const now = timestamp()
+    this.#db.transaction(() => {
+      this.#db
+        .prepare(
+          `INSERT INTO projects (id, name, document_storage_key, created_at, updated_at, deleted_at) VALUES (@id, '', @key, @now, @now, @now)`,
+        )
+        .run({ id, key: BERTH, now })
+      this.#writeWhole(id, { text: IN_PARTS_TEXT, parts: [] }, { revision: 1, updatedAt: now })
+    })()
+    return id
+  }
+
+  /** Saves only over the revision that the writer has seen; 0 means that it has seen none. A text that can't be read stays. */
   saveIfRevision(projectId: string, document: JsonRecord, expectedRevision: number, content = toContent(document)): CanvasSaveResult {
     const [now, revision] = [timestamp(), expectedRevision + 1]
     const save = this.#db.transaction(() => {
@@ -253,7 +289,7 @@ export class CanvasDocumentRepository {
       .get({ projectId, inParts: IN_PARTS_TEXT.length })
   }
 
-  #writeWhole(projectId: string, { text, parts }: DocumentContent, { revision, updatedAt }: Version): void {
+  #writeWhole(projectId: string, { text, parts, berthId }: DocumentContent, { revision, updatedAt }: Version): void {
     this.#db
       .prepare(
         `INSERT INTO canvas_documents (project_id, document_json, updated_at, revision) VALUES (@projectId, @text, @updatedAt, @revision)
@@ -262,6 +298,13 @@ export class CanvasDocumentRepository {
       .run({ projectId, text, updatedAt, revision })
     this.#db.prepare('DELETE FROM canvas_document_changes WHERE project_id = ?').run(projectId)
     this.#writeParts(projectId, parts, { revision, updatedAt })
+    if (berthId === undefined) return
+    this.#db
+      .prepare(
+        'UPDATE canvas_document_changes SET project_id = @projectId, revision = @revision, updated_at = @updatedAt WHERE project_id = @berthId',
+      )
+      .run({ projectId, berthId, revision, updatedAt })
+    this.#db.prepare('DELETE FROM projects WHERE id = ?').run(berthId)
   }
 
   #writeParts(projectId: string, parts: readonly ChangedPart[], { revision, updatedAt }: Version): void {
@@ -291,13 +334,8 @@ function mayName(jsonText: string): string {
 export interface DocumentContent {
   text: string
   parts: readonly ChangedPart[]
-}
-
-/** For a document that is saved later, with time for other work wherever it yields. */
-export function* prepareContent(document: JsonRecord): Generator<void, DocumentContent> {
-  const parts = yield* findPartsInSteps(IN_PARTS, document, Number.POSITIVE_INFINITY)
-  const length = parts?.reduce((sum, { text }) => sum + text.length, 0) ?? 0
-  return parts && length > LONGEST_TEXT ? { text: IN_PARTS_TEXT, parts } : toContent(document)
+  /** Where its parts have been written already. */
+  berthId?: string
 }
 
 function toContent(document: unknown): DocumentContent {

@@ -12,11 +12,13 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
 import type { ScriptData } from '#schema/canvas/node-data'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { expandGeneratedScriptGenerationUnit } from '#schema/production/shots/editorial-shots'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import { isScriptAssetInventoryReady } from '#interface-rules/script-state/index'
 import { planShotMerge } from '#schema/scripts/shots/shot-arrangement'
 import { findRefusedWorkbook } from '#schema/scripts/spreadsheets/refused-workbook'
@@ -594,7 +596,7 @@ test('a row that is moved or added in the workbook is like one in the table, and
 })
 
 test('a workbook that stayed open while the storyboard was edited brings its own corrections, and takes none back', async () => {
-  const { service, save, path, nodes, projectId } = await openTestFolder()
+  const { store, service, save, path, nodes, projectId } = await openTestFolder()
   const describe = (...descriptions: string[]) => {
     const shots = descriptions.map((visualDescription, at) => createSampleShot({ index: at + 1, id: `shot-${at}`, visualDescription }))
     return { id: 'plan', type: 'script', title: 'Plan', data: { status: 'succeeded', script: createSampleScript(shots) } }
@@ -628,6 +630,12 @@ test('a workbook that stayed open while the storyboard was edited brings its own
   await tell('Quay', 'Ferry', 'Calm')
   open = show()
   expect(await correct('Quay', 'Pier')).toEqual(['Pier', 'Ferry', 'Calm'])
+
+  // A program that lays no lock beside it saves what it has opened over the studio's later edit, which comes back with undo.
+  await tell('Pier', 'Ferry', 'Snow')
+  expect(await correct('Ferry', 'Boat')).toEqual(['Pier', 'Boat', 'Calm'])
+  const [replacement] = listWorkReplacements(store.canvas.getCanvasDocument(projectId) as unknown as CanvasDocument)
+  expect(replacement).toMatchObject({ by: 'folder', before: { windows: [describe('Pier', 'Ferry', 'Snow')] } })
 })
 
 test('a row that is added between two cuts of one clip in the workbook is a cut of that clip', async () => {

@@ -2,7 +2,7 @@ import { listOverwrittenWork, type OverwrittenWork } from '#schema/canvas/replac
 import { isEqual } from '#schema/is-equal'
 import { keepKnownParts } from '#schema/keep-known-parts'
 import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
-import { type DocumentContent, prepareContent } from '../../../db'
+import type { DocumentContent } from '../../../db'
 import { runInSteps } from '../../../platform/run-in-steps'
 import type { CanvasDocuments } from '../../canvas/canvas-documents'
 import { withOwnGenerationOnly } from '../../packages/executable-generation'
@@ -16,7 +16,7 @@ export interface ArrivingCanvas {
   document: JsonRecord
   overwritten: OverwrittenWork[]
   /** Where there is none yet. */
-  content: DocumentContent | undefined
+  content?: DocumentContent
 }
 
 const NODES_PER_STEP = 50
@@ -34,7 +34,8 @@ export async function prepareArrivingCanvas(
   try {
     if (version) await canvas.readAhead(projectId)
     const stored = version && canvas.peekCanvasDocument(projectId)
-    const prepared = await runInSteps(settleArrivingCanvas(arriving, stored, version))
+    const settled = await runInSteps(settleArrivingCanvas(arriving, stored, version))
+    const prepared = stored ? settled : { ...settled, content: await runInSteps(canvasDocuments.prepareContent(settled.document)) }
     return isEqual(version, canvasDocuments.getVersion(projectId)) ? prepared : undefined
   } catch {
     return undefined
@@ -53,7 +54,7 @@ export function* settleArrivingCanvas(
     return keepKnownParts(withOwnGenerationOnly(part, former), former)
   })
   const overwritten = stored ? listOverwrittenWork(stored, document) : []
-  return { stored, version, document, overwritten, content: stored ? undefined : yield* prepareContent(document) }
+  return { stored, version, document, overwritten }
 }
 
 /** A few nodes at a time. All else of the canvas is a part without an id. */
