@@ -87,3 +87,13 @@ test.each(['a stop', 'a restart'])(
     expect(told.at(-2)).toMatch(/replaced[^]*Dusk/)
   },
 )
+
+test('messages that the service has refused are not sent again', async () => {
+  const { model, ask, request, ended } = await openFilm()
+  await ask('Hello')
+  model.faults.at('assistant', { kind: 'fail', status: 400, message: 'maximum context length' })
+  await request({ prompt: 'All of it' })
+  expect((await ended()).error).toBe('AGENT_MODEL_CONTEXT_LIMIT')
+  const [next] = await ask('Go on')
+  expect(readContents(next)).toEqual([expect.stringMatching(/saved-conversation[^]*Hello[^]*Go on/)])
+})

@@ -9,17 +9,21 @@ import { toModelResult } from './model-results'
 const CUT_OFF = 'The request was ended before this call answered. Look what has come of it before you make it again.'
 const DECLINED = 'The user declined this call.'
 
+/** The event of a service that has refused the messages themselves. */
+export const REFUSED = 'model.refused'
+
 /** Without the request that is being answered and its answer. */
 export const earlierMessages = ({ messages }: AssistantConversation): AssistantMessage[] => messages.slice(0, -2)
 
 /**
  * What the model of an earlier connection knew, for the next one: after a stop, a failure or a restart, the conversation goes on as if
- * there had been none. Nothing where another engine has answered since.
+ * there had been none. Nothing where another engine has answered since, or the service refuses these messages.
  */
 export function readSavedHistory(journal: AssistantJournal, messages: readonly AssistantMessage[]): ModelMessage[] | undefined {
   const sent = messages.length > 0 ? journal.latestEvent('model.prepared') : undefined
   const asked = messages.findLastIndex(({ role, id, requestId }) => role === 'user' && (requestId ?? id) === sent?.payload.requestId)
-  if (!sent || asked < 0) return undefined
+  const refusal = sent && journal.latestEvent(REFUSED)
+  if (!sent || asked < 0 || (refusal && refusal.sequence > sent.sequence)) return undefined
   const later = messages.slice(asked + 2)
   // A request that no model has heard of is of no use to the next.
   if (later.some(({ text, role, operations }) => role === 'assistant' && (text || operations?.length))) return undefined

@@ -13,7 +13,7 @@ import type { AgentConnectOptions, AgentSession, AssistantMediaPart, AssistantTo
 import { defaultMediaTokens } from './context-size'
 import { builtinErrorCode } from './model-errors'
 import { toModelResult } from './model-results'
-import { earlierMessages, readSavedHistory } from './saved-history'
+import { earlierMessages, readSavedHistory, REFUSED } from './saved-history'
 import { StepAccounts } from './step-accounts'
 import type { ModelLimits } from './step-budget'
 import { readJsonTexts } from './tool-schemas'
@@ -34,6 +34,9 @@ interface Turn {
   startedAt: number
   hasAnswered: boolean
 }
+
+/** With the same messages the next request would fail, too. */
+const REFUSALS = new Set(['AGENT_MODEL_CONTEXT_LIMIT', 'AGENT_CLOUD_REQUEST_TOO_LARGE', 'AGENT_INPUT_UNSUPPORTED', 'AGENT_MODEL_FAILED'])
 
 /** The run's budget usually ends a turn long before. */
 const ASSISTANT_TURN_MAX_STEPS = 200
@@ -126,7 +129,9 @@ export function connectTextAgent(tools: AssistantToolSet, options: TextAgentOpti
         failed.abort()
         history = before
         signal.throwIfAborted()
-        throw new Error(builtinErrorCode(error))
+        const code = builtinErrorCode(error)
+        if (REFUSALS.has(code)) harness.recordTiming(REFUSED, { code })
+        throw new Error(code)
       }
     },
     close() {
