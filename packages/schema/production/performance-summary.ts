@@ -25,7 +25,7 @@ export function compactPerformanceSummary(...candidates: unknown[]): string | un
 export function characterPerformanceSummary(
   bundle: Pick<WorldBundle, 'assetImageVersions' | 'characters'>,
   characterId: string,
-  blobHash: string,
+  blobHash: string | null,
   ...candidates: unknown[]
 ): string | undefined {
   const told = candidates.map(toText).find(Boolean) ?? ''

@@ -49,6 +49,7 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
 
   const lockedSheet = findLockedMedium(world, ref, 'character_sheet')
   const sheet = lockedSheet?.blobHash ?? character.primarySheetBlobHash
+  const performanceSummary = characterPerformanceSummary(world.bundle, id, sheet, dna.visualDescription, dna.profile)
   if (sheet) {
     const isAttached = (asset: AssetAttachmentRecord) => asset.parentId === id && asset.blobHash === sheet
     findings.push(
@@ -57,7 +58,7 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
         attachmentId: lockedSheet === undefined ? world.bundle.characterAssets.find(isAttached)?.id : undefined,
         revision: lockedSheet?.entityRevision ?? character.revision,
         label: 'character_sheet',
-        performanceSummary: characterPerformanceSummary(world.bundle, id, sheet, dna.visualDescription, dna.profile),
+        performanceSummary,
       }),
     )
   } else {
@@ -77,6 +78,7 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
           label: 'voice_profile',
           voiceProfileName: voice?.name,
           voiceGender: voice?.gender,
+          performanceSummary,
         })
       : `说话角色「${name}」${lock.revision === undefined ? '缺少音色参考' : `在锁定版本 r${lock.revision} 没有可用音色参考`}。`,
   )

@@ -107,6 +107,7 @@ test('speakers come first, then the other characters, the scene, the props, the 
       label: 'voice_profile',
       voiceProfileName: '旁白',
       voiceGender: 'female',
+      performanceSummary: '短发，穿灰色风衣',
     },
     expect.objectContaining({ blobHash: 'a-sheet-r2', revision: 2 }),
   ])

@@ -47,17 +47,20 @@ test.each([
   ],
   ['老管家：“老奴不敢。”', '人类，老年男性，白须', 'male-006', undefined],
   ['二夫人：“去。”', '人类，中年女性，低髻', 'female-008', undefined],
-])('%s sounds as old as the speaker looks, whoever lends the voice', (prompt, performanceSummary, voiceId, told) => {
-  const [speakerName = ''] = prompt.split(/[（：(]/u).map((part) => part.trim())
-  const voice = findCatalogueVoice(`builtin-voice-${voiceId}`)
-  const references = [
-    { sourceKind: 'character_sheet', referenceName: speakerName, performanceSummary },
-    // Where several speak, their samples are shortened.
-    { mediaKind: 'audio', speakerName, blobHash: 'sha256:shortened', voiceProfileName: voice?.name } as const,
-  ]
-  const lines = composeProviderVideoPrompt({ prompt, references }).split('\n')
-  expect(lines.find((line) => /年事已高|Advanced in years/u.test(line))).toBe(told)
-})
+])(
+  '%s sounds as old as the speaker looks, whoever lends the voice, and whichever picture shows them',
+  (prompt, performanceSummary, voiceId, told) => {
+    const [speakerName = ''] = prompt.split(/[（：(]/u).map((part) => part.trim())
+    const voice = findCatalogueVoice(`builtin-voice-${voiceId}`)
+    const references = [
+      { sourceKind: 'manual-upload', referenceRole: 'character', referenceName: speakerName } as const,
+      // Where several speak, their samples are shortened.
+      { mediaKind: 'audio', speakerName, blobHash: 'sha256:shortened', voiceProfileName: voice?.name, performanceSummary } as const,
+    ]
+    const lines = composeProviderVideoPrompt({ prompt, references }).split('\n')
+    expect(lines.find((line) => /年事已高|Advanced in years/u.test(line))).toBe(told)
+  },
+)
 
 test.each(['compact', 'spaced'] as const)('speakers who were mentioned keep their lines behind %s markers', (markerStyle) => {
   const cast = ['Mara', 'Joe', 'Ann'].flatMap((name) => [

@@ -161,7 +161,7 @@ interface CastMember {
   speaker: string
   /** The marker of the speaker's picture. */
   visual: string | undefined
-  /** What the speaker looks like, in words. */
+  /** What the speaker looks like, in words. The voice tells it, since a clip may show another picture of them, or none. */
   look: string
 }
 
@@ -173,7 +173,7 @@ function readCast(references: readonly VideoPromptReference[], markerStyle: Refe
     .map((voice) => {
       const speaker = readSpeaker(voice.reference)
       const visual = findVisualReference(characters, voice.reference, speaker)
-      return { voice, speaker, visual: visual?.marker, look: cleanPromptText(visual?.reference.performanceSummary) }
+      return { voice, speaker, visual: visual?.marker, look: cleanPromptText(voice.reference.performanceSummary) }
     })
 }
 
