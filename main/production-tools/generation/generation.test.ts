@@ -173,7 +173,7 @@ test("an asset's picture is made in its World's style, and then goes with the sh
     .toMatchObject({ result: { savedWorldAsset: { entityId: characterId } } })
   expect(canvas().windows).toMatchObject([{ title: 'Ann', data: { status: 'complete', imageBlobHash: addTestBlob(store) } }])
 
-  const other = await call('create_character', { worldId, name: 'MaryAnn' })
+  const other = await call('create_character', { worldId, name: 'MaryAnn', gender: 'female' })
   await call('attach_character_asset', { worldId, entityId: other.id, blobHash: addTestBlob(store, 'other') })
   await call('set_active_project', { projectId: (await createFilm('Other')).projectId })
   const video = { projectId, prompt: 'At the door', promptContext: { dialogueOrNarration: 'Maryann (hoarse): "Hello."' } }

@@ -17,9 +17,16 @@ const ELDERLY = anyOf(
   /老女|老婦|お?婆さん|お?爺さん|おばあ(?:さん|ちゃん)|おじい(?:さん|ちゃん)/,
 )
 
+/** A kitten is young as a child is, but not whoever has one. */
+const YOUNG_ANIMAL = anyOf(
+  /^\s*(?:(?:an?|the|his|her|their|[\w-]+['’]s) )?(?:(?!(?:with|and|who|of|in|on|an?|the|his|her|their)\b)[\w-]+,? ){0,3}(?:kitten|puppy|cub)\b(?!['’]s)/,
+  /^[^，。、；着抱养牵带有和与を]{0,8}(?:小猫|幼猫|奶猫|小狗|幼犬|奶狗|幼崽|幼兽|[子仔][猫犬])(?![的のをと])/,
+)
+
 /** The first kind that a text names decides. */
 const AGE_WORDS: readonly (readonly [VoiceAgeTag, RegExp])[] = [
   ['elderly', ELDERLY],
+  ['child', YOUNG_ANIMAL],
   [
     'child',
     // After a grown-up it is somebody else: "a mother who lost her boy".

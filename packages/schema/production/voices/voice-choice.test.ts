@@ -38,6 +38,9 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
   ['a Japanese grandfather', { name: 'おじいさん', dna: direction({ ageGroup: 'elderly', language: 'other' }) }, 'male-006'],
   ['a Japanese girl', { name: '小さな女の子', dna: direction({ language: 'other' }) }, 'female-001'],
   ['an animal of unknown gender', { name: '阿黄', dna: { subjectForm: 'animal', profile: '他很忠诚' } }, 'male-028'],
+  ['a kitten, who sounds like a child', { name: 'Miso', dna: { profile: "Tom's kitten" } }, 'male-007'],
+  ['nobody of whom no gender is told', { name: 'Ann', dna: { profile: 'His neighbour' } }, undefined],
+  ['the same who has one', { name: 'Ann', currentVoiceId: 'builtin-voice-female-005' }, 'female-005'],
   ['boys and girls who call out together', { name: '孩子们', dna: direction({ ageGroup: 'child' }) }, 'male-007'],
   [
     'the same when a boy has that voice',
@@ -155,6 +158,12 @@ const ages: [string, string | undefined][] = [
   ['若い漁師', 'young'],
   ['やさしいお母さん', 'mature'],
   ["a girl in her grandmother's shawl", undefined],
+  ['A small, grey kitten with white paws', 'child'],
+  ['一只灰色的小猫', 'child'],
+  ['灰色の子猫', 'child'],
+  ['A neighbour with a kitten', undefined],
+  ['抱着小猫的邻居', undefined],
+  ['子猫と暮らす隣人', undefined],
 ]
 for (const [text, tag] of ages) test(`reads the age of "${text}"`, () => expect(inferVoiceAgeTag(text)).toBe(tag))
 

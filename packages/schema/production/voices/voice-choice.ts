@@ -1,9 +1,16 @@
 import { fnv1a32 } from '../../fingerprint'
 import { toRecord, type JsonRecord } from '../../record-reading'
 import { inferVoiceAgeTagFromCharacter, tellGrownUp, type VoiceAgeTag } from './voice-age'
-import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, isTeenageVoice, type VoiceGender, type VoiceTag } from './voice-catalogue'
+import {
+  type CatalogueVoice,
+  DEFAULT_VOICE_CATALOG,
+  findCatalogueVoice,
+  isTeenageVoice,
+  type VoiceGender,
+  type VoiceTag,
+} from './voice-catalogue'
 import { readCharacterVoiceDirection, type VoiceDirection } from './voice-direction'
-import { inferCharacterVoiceGender } from './voice-gender'
+import { inferCharacterVoiceGender, subjectLooksNonHuman } from './voice-gender'
 import {
   type CharacterVoiceProfile,
   createCharacterVoiceProfile,
@@ -62,6 +69,9 @@ export function resolveCharacterGender(input: CharacterVoiceMatchInput): VoiceGe
 export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVoice | undefined {
   const gender = resolveCharacterGender(input)
   if (gender) return selectVoiceOfGender(input, gender)
+  // Whoever has read of Ann knows that she is a woman. It is told before she speaks, or she would with a man's voice.
+  const isReadOf = readCharacterVoiceDirection(toRecord(input.dna).voiceDirection) !== undefined
+  if (!isReadOf && !subjectLooksNonHuman(input)) return findCatalogueVoice(input.currentVoiceId)
   // "The children" are of both, and nobody tells it of a fox, but no clip is made in which a speaker has no voice.
   const voices = (['male', 'female'] as const).flatMap((either) => selectVoiceOfGender(input, either) ?? [])
   const current = voices.find(({ id }) => id === input.currentVoiceId)

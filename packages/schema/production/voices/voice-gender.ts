@@ -43,6 +43,9 @@ const ROLE_WORDS: Record<VoiceGender, RegExp> = {
   male: /士子|书生|公子|郎君|少爷|僧人|和尚|高僧|太监|老翁|老汉|大叔|爷爷|お(?:じい|とう|にい|父|爺|兄)(?:さん|ちゃん|様)|父親|\bmonk\b|(?:young|teenage|teen|\b1[3-9]-year-old)\s+(?:chinese\s+)?scholar\b/i,
 }
 
+/** "His neighbour" tells of somebody else whether it is a man. */
+const WHOSE = /^\s*(?:(?:his|her)\b|彼女の)/iu
+
 /** The gender that is given, or told by the character's name and descriptions; never guessed for a non-human subject. */
 export function inferCharacterVoiceGender(character: DescribedCharacter): VoiceGender | undefined {
   const given = [character.gender, toRecord(character.dna).gender].find((gender) => isOneOf(['male', 'female'], gender))
@@ -51,12 +54,12 @@ export function inferCharacterVoiceGender(character: DescribedCharacter): VoiceG
   return (
     inferCharacterNameGender(character.name) ??
     descriptionsOf(character.dna)
-      .map(inferExplicitVoiceGender)
+      .map((text) => inferExplicitVoiceGender(text.replace(WHOSE, '')))
       .find((gender) => gender !== undefined)
   )
 }
 
-function subjectLooksNonHuman({ name, dna }: DescribedCharacter): boolean {
+export function subjectLooksNonHuman({ name, dna }: DescribedCharacter): boolean {
   const subjectForm = readString(dna, 'subjectForm')
   // A human who is described with "her dog" stays human.
   if (subjectForm === 'human') return false
