@@ -3,7 +3,8 @@ import { readCompositionClips } from '#schema/canvas/composition/composition-cli
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { failureMessage } from '#schema/generation/technical-message'
 import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
-import { readString, toRecord, toText } from '#schema/record-reading'
+import { voiceNameInAllLanguages } from '#schema/production/voices/voice-presentation'
+import { toRecord, toText } from '#schema/record-reading'
 import type { CharacterRecord, SceneRecord } from '#schema/records/world'
 import type { LocalStore } from '../store'
 import { findCanvas, findWindow, type LoadedCanvas } from './canvas/project-canvas'
@@ -84,7 +85,7 @@ function describeWorldTexts(store: LocalStore, worldId: string) {
   const describe = (asset: CharacterRecord | SceneRecord) => {
     const { id, name } = asset
     return 'dna' in asset
-      ? { id, name, dna: asset.dna, voice: readString(asset.voiceProfile, 'name') }
+      ? { id, name, dna: asset.dna, voice: voiceNameInAllLanguages(asset.voiceProfile) || undefined }
       : { id, name, metadata: asset.metadata }
   }
   return {

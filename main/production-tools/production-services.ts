@@ -1,4 +1,5 @@
 import type { CapabilityService } from '../capabilities'
+import type { NetworkSession } from '../platform/network'
 import type { ProductionGuide } from '../production-guide'
 import type { RenderWorker } from '../render-worker'
 import type { LocalStore, MediaTools } from '../store'
@@ -11,6 +12,7 @@ export interface ProductionServices {
   generationTasks: McpGenerationTaskManager
   media: MediaTools
   renderWorker: Pick<RenderWorker, 'runDesktopRenderJob'>
+  network: Pick<NetworkSession, 'fetch'>
   productionGuide?: ProductionGuide
   /** How long whoever waits for tasks will wait, whatever shorter time they name: each further call would cost a step of a model. */
   patienceSeconds?: number

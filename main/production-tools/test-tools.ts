@@ -11,15 +11,23 @@ import { connectInProcess, createMcpServer } from './create-mcp-server'
 import { createGenerationQueue } from './generation/interrupted-runs'
 import type { ProductionServices } from './production-services'
 
-interface TestOptions extends Partial<Pick<ProductionServices, 'renderWorker'>>, Pick<CapabilityOptions, 'cloud' | 'routing'> {
+interface TestOptions extends Partial<Pick<ProductionServices, 'renderWorker' | 'network'>>, Pick<CapabilityOptions, 'cloud' | 'routing'> {
   store?: LocalStore
   concurrency?: number
 }
 
 const NO_RENDER_WORKER = { runDesktopRenderJob: () => Promise.reject(new Error('No render worker in this test.')) }
 
+const NO_NETWORK = { fetch: () => Promise.reject(new Error('No network in this test.')) }
+
 /** The real queue, store and capability service. `calls` are the requests that reached a provider; the test answers them. */
-export function openTestServices({ store = openTestStore(), concurrency, renderWorker = NO_RENDER_WORKER, ...workers }: TestOptions = {}) {
+export function openTestServices({
+  store = openTestStore(),
+  concurrency,
+  renderWorker = NO_RENDER_WORKER,
+  network = NO_NETWORK,
+  ...workers
+}: TestOptions = {}) {
   const { service: capabilityService, calls, ask } = openTestCapabilities({ store, routing: { image: 'kie', video: 'kie' }, ...workers })
   const services: ProductionServices = {
     localStore: store,
@@ -27,6 +35,7 @@ export function openTestServices({ store = openTestStore(), concurrency, renderW
     generationTasks: createGenerationQueue({ localStore: store, capabilityService, renderWorker }, concurrency),
     media: createMediaTools(store),
     renderWorker,
+    network,
     productionGuide: openTestGuide(),
   }
   return { store, services, calls, ask }

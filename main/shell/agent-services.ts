@@ -27,7 +27,8 @@ export function agentServices(deps: Deps): Pick<DesktopServices, 'production' | 
     production(desktop, { capabilityService, renderWorker }): ProductionServices {
       const { store: localStore } = desktop
       const generationTasks = createGenerationQueue({ localStore, capabilityService, renderWorker }, generationConcurrency(env))
-      return { localStore, capabilityService, generationTasks, renderWorker, productionGuide, media: deps.mediaTools(desktop) }
+      const media = deps.mediaTools(desktop)
+      return { localStore, capabilityService, generationTasks, renderWorker, productionGuide, network, media }
     },
 
     mcpServer({ info: { userDataFolder, locale }, bridge, production }) {

@@ -16,6 +16,32 @@ test.each([
   expect(readProseLanguage(prompt)).toBe(readProseLanguage(added))
 })
 
+test('a coat turns red on the person who wears it, and what has not changed is drawn from words again', async () => {
+  const { store, call, calls, createFilm } = await openTestTools()
+  const { worldId, characterId, sceneId } = await createFilm('Dawn', false)
+  const draw = async (kind: string, entityId: string, options = {}) => {
+    const { id: taskId } = await call('submit_image_generation', { worldId, targetAsset: { kind, entityId }, ...options })
+    const ordered = await vi.waitUntil(() => calls.pop())
+    const blobHash = addTestBlob(store, taskId)
+    const { generationSource, referenceImages = [] } = ordered.request
+    ordered.succeed({ blobHash, mimeType: 'image/png', sizeBytes: 1, generationSource })
+    await expect.poll(() => call('get_generation_task', { taskId })).toMatchObject({ status: 'completed' })
+    return { blobHash, drawnFrom: referenceImages.map((reference) => reference.blobHash) }
+  }
+  const first = await draw('character_sheet', characterId)
+  const other = await draw('character_sheet', characterId, { prompt: 'Ann' })
+  expect([first.drawnFrom, other.drawnFrom]).toEqual([[], []])
+  await call('update_character', { characterId, visualDescription: 'A grey braid, a red coat' })
+  const red = await draw('character_sheet', characterId)
+  expect(red.drawnFrom).toEqual([other.blobHash])
+  expect((await draw('character_sheet', characterId)).drawnFrom).toEqual([])
+  expect((await draw('character_sheet', characterId, { prompt: 'With a cap' })).drawnFrom).toHaveLength(1)
+  expect((await draw('character_sheet', characterId, { prompt: 'With a hat', referenceImages: [] })).drawnFrom).toEqual([])
+  const room = await draw('scene_ref', sceneId)
+  await call('update_scene', { sceneId, visualDescription: 'Glass and brass, at night' })
+  expect((await draw('scene_ref', sceneId)).drawnFrom).toEqual([room.blobHash])
+})
+
 test('a changed description wins over the earlier picture that a new one is drawn from', async () => {
   const { store, call, calls, createFilm } = await openTestTools()
   const { worldId, characterId } = await createFilm()

@@ -1,4 +1,6 @@
 import { listScriptNames } from '#schema/canvas/generation-inputs/written-names'
+import { resolveWorldAssetCanonicalData } from '#schema/canvas/world-assets/canonical-data'
+import { findModel } from '#schema/canvas/world-assets/character-looks'
 import type { ImageGenerationRequest, ImageReference } from '#schema/generation/media-requests'
 import { setFields } from '#schema/production/set-fields'
 import { resolveWorldStyleOverrideProfile, resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
@@ -7,8 +9,9 @@ import { composeImageGenerationPromptDetailed, IMAGE_PROMPT_COMPOSER_VERSION } f
 import { createImageStyleContract, MAX_PROVIDER_IMAGE_REFERENCES } from '#schema/prompts/images/image-style-contract'
 import { excludeVisualStyleReferencesFromAssetGeneration } from '#schema/prompts/assets/world-asset-image-prompt'
 import { EARLIER_PICTURE_SOURCE } from '#schema/prompts/reference-bindings'
-import { readString } from '#schema/record-reading'
+import { readString, toText } from '#schema/record-reading'
 import type { WorldBundle } from '#schema/records/world'
+import { isSameText, readAssetTexts } from '#schema/worlds/image-version-texts'
 import type { LocalStore } from '../../store'
 import { composeCanonicalWorldAssetPrompt } from './asset-sheet-prompt'
 import { findMentions, listProjectWindows, resolveMcpVideoEntities, toWorldReference, unique } from './request-entities'
@@ -59,7 +62,8 @@ export function resolveMcpImageGenerationInput(
       })
     : undefined
   const ofWorld = (assembled?.references ?? []).filter(({ kind, blobHash }) => blobHash && kind !== 'voice_profile').map(toWorldReference)
-  const chosen = dedupeImageReferences([...ofWorld, ...(request.referenceImages ?? [])]).slice(0, MAX_PROVIDER_IMAGE_REFERENCES)
+  const given = request.referenceImages ?? (sheet && bundle ? listPresentPicture(bundle, sheet, request) : [])
+  const chosen = dedupeImageReferences([...ofWorld, ...given]).slice(0, MAX_PROVIDER_IMAGE_REFERENCES)
   const references = sheet ? excludeVisualStyleReferencesFromAssetGeneration(markEarlierPictures(chosen, bundle, sheet.entity.id)) : chosen
 
   const profile =
@@ -114,6 +118,34 @@ export function resolveMcpImageGenerationInput(
       }),
     },
   }
+}
+
+/**
+ * What an asset is drawn from when it has changed: a man whose coat turns red keeps his face. One that hasn't is drawn from the same words
+ * again, as in the interface: whoever asks for that wants another picture. Somebody with several looks has the face of the first.
+ */
+function listPresentPicture(
+  bundle: WorldBundle,
+  { kind, entity }: NonNullable<WorldImageTarget['asset']>,
+  { prompt }: ImageToolRequest,
+): ImageReference[] {
+  const blobHash = resolveWorldAssetCanonicalData({ entityType: kind, entityId: entity.id }, bundle)?.previewBlobHash
+  const hasFirstLook = 'dna' in entity && findModel(bundle.characters, entity) !== undefined
+  if (!blobHash || hasFirstLook) return []
+  const { source, generationSource } =
+    bundle.assetImageVersions.find(({ entityId, isCurrent }) => isCurrent && entityId === entity.id) ?? {}
+  const { name } = entity
+  // Many pass the bare name, which adds nothing.
+  const addedTo = (words: string) =>
+    words
+      .replace(name, '')
+      .replace(/^[@＠]/u, '')
+      .trim()
+  const isAsDrawn =
+    addedTo(toText(generationSource?.originalPrompt)) === addedTo(prompt) &&
+    isSameText(generationSource?.assetTexts, readAssetTexts(entity))
+  if (source === 'generated' && isAsDrawn) return []
+  return [{ blobHash, label: name, referenceName: name, referenceRole: kind, sourceKind: EARLIER_PICTURE_SOURCE }]
 }
 
 /** Those of the asset itself, whose description may have changed since. */

@@ -40,7 +40,7 @@ export async function prepareImageGeneration(services: ProductionServices, given
   assertRequestResolves(store, request)
   const completed = resolveMcpImageGenerationInput(store, request, target)
   if (choice.localProvider === 'kie' && completed.referenceImages?.length && modelId?.includes('text-to-image')) {
-    throw optionsUnsupported('Reference images require an image-to-image KIE model; select its exact modelId.')
+    throw optionsUnsupported('Reference images require an image-to-image KIE model; select its exact modelId, or pass referenceImages [].')
   }
   const { workspaceId } = (target ? requireWorld(store, target.worldId).world : findProject(store, canvasTarget?.projectId)) ?? {}
   return { input: { ...completed, resolution: request.resolution, ...choice, generationMode, workspaceId }, target, canvasTarget }

@@ -55,7 +55,9 @@ export const imageRequest = z.object({
   targetAsset: z
     .object({ kind: z.enum(WORLD_IMAGE_TARGET_KINDS), entityId: id.optional(), label: text.optional() })
     .optional()
-    .describe("Saves the image as that asset's picture, in the World's style. Needs worldId, and a World that has a style."),
+    .describe(
+      "Saves the image as that asset's picture, in the World's style. Needs worldId, and a World that has a style. An asset that has changed is drawn from its present picture, unless referenceImages is [].",
+    ),
 })
 
 export const videoRequest = z.object({

@@ -1,15 +1,21 @@
+import { asNode } from '#schema/canvas/node-data'
+import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
+import type { VideoOrder } from '#schema/canvas/video-order/video-order'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels } from '#schema/production/voices/dialogue'
+import { voiceNameInAllLanguages } from '#schema/production/voices/voice-presentation'
+import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { mentionsAssetName } from '#schema/prompts/mentions/asset-name-search'
 import { type JsonRecord, readString, toText } from '#schema/record-reading'
-import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
+import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
+import { orderSurroundings, requireCanvas } from '../canvas/project-canvas'
 import { listShotClips } from '../canvas/video-target'
 import { normalizeShotPolicy } from '../generation/shot-policy'
-import { listWorldEpisodes, requireWorld } from '../lookups'
+import { findShot, listWorldEpisodes, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 
 type Asset = CharacterRecord | SceneRecord
@@ -38,7 +44,19 @@ export function changeAsset<Changed extends Asset>(
   const isNewLook = lookOf(earlier) !== lookOf(current)
   const warnings = [isNewLook && warnOfEarlierLook(store, changed.worldId, changed.id), warnOfVoice(store, before, changed, asksForVoice)]
   const warning = warnings.filter(Boolean).join(' ') || undefined
-  return { ...changed, earlierTexts: undefined, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
+  return { ...withVoiceName(changed), earlierTexts: undefined, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
+}
+
+/** The voice under the names by which its user finds it. */
+export function withVoiceName<Described extends object>(asset: Described): Described {
+  const voice = 'voiceProfile' in asset ? readCharacterVoiceProfile(asset.voiceProfile) : null
+  return voice ? { ...asset, voiceProfile: { ...voice, name: voiceNameInAllLanguages(voice) } } : asset
+}
+
+/** Who has no gender speaks with no voice, unless somebody has told how they sound. */
+export function warnOfMissingVoice({ name, voiceProfile }: CharacterRecord): string | undefined {
+  const isMissing = readCharacterVoiceProfile(voiceProfile) === null
+  return isMissing ? `${name} has no voice yet. If ${name} speaks, give the gender with update_character.` : undefined
 }
 
 /** Null for those that are new. Texts have names of their own. */
@@ -58,14 +76,13 @@ function warnOfVoice(store: LocalStore, before: Asset, changed: Asset, asksForVo
   if (before.voiceProfile?.sampleBlobHash === changed.voiceProfile?.sampleBlobHash)
     return asksForVoice ? tellOfSameVoice(changed) : undefined
   const names = [before.name, changed.name]
-  const speaks = ({ dialogue }: ShotRecord) =>
-    extractDialogueSpeakerLabels(dialogue).some((label) => names.includes(cleanDialogueSpeakerLabel(label)))
-  return followChange(() => {
-    const shots = listWorldEpisodes(store, changed.worldId).flatMap(({ id }) => listShotsWithClips(store, id, speaks))
-    return shots.length > 0
-      ? `${changed.name} has another voice now. To hear it, make the clips of these shots with their shotId: ${list(shots)}.`
-      : undefined
-  })
+  const clips = followChange(() =>
+    describeClips(store, changed.worldId, {
+      ofShot: ({ dialogue }) => extractDialogueSpeakerLabels(dialogue).some((label) => names.includes(cleanDialogueSpeakerLabel(label))),
+      ofNode: ({ references }) => references.some(({ kind, entityId }) => kind === 'audio' && entityId === changed.id),
+    }),
+  )
+  return clips && `${changed.name} has another voice now. To hear it, make ${clips}.`
 }
 
 /** Whoever has asked for another one would take the clips for out of date, and pay for the same voice again. */
@@ -80,25 +97,70 @@ export function warnOfEarlierLook(store: LocalStore, worldId: string, assetId?: 
     const bundle = requireWorld(store, worldId)
     const assets = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).filter(({ id }) => id === (assetId ?? id))
     const pictured = assets.filter(({ id }) => bundle.assetImageVersions.some(({ entityId, isCurrent }) => isCurrent && entityId === id))
-    const shows = (shot: ShotRecord) => {
-      const { characterIds, propIds, sceneId } = normalizeShotPolicy(shot, bundle)
-      return assets.some(({ id, name }) => [...characterIds, ...propIds, sceneId].includes(id) || mentionsAssetName(shot.prompt, name))
-    }
-    const concerns = assetId ? shows : () => true
-    const shots = listWorldEpisodes(store, worldId).flatMap(({ id }) => listShotsWithClips(store, id, concerns))
-    if (pictured.length === 0 && shots.length === 0) return undefined
+    const clips = describeClips(store, worldId, assetId ? showsAssets(bundle, [assetId]) : { ofShot: () => true, ofNode: () => true })
+    if (pictured.length === 0 && !clips) return undefined
     const next = [
       pictured.length > 0 && `make the pictures of ${list(pictured.map(({ name }) => name))} with submit_image_generation and targetAsset`,
-      shots.length > 0 && `${pictured.length > 0 ? 'then ' : ''}make the clips of these shots with their shotId: ${list(shots)}`,
+      clips && `${pictured.length > 0 ? 'then ' : ''}make ${clips}`,
     ]
     return `The film still shows the earlier look. To change that, ${next.filter(Boolean).join(', ')}.`
   })
 }
 
-function listShotsWithClips(store: LocalStore, episodeId: string, concerns: (shot: ShotRecord) => boolean): string[] {
+/** Which clips were made with the pictures that these assets have had until now. `when` follows the advice to make them anew. */
+export function warnOfEarlierPictures(store: LocalStore, worldId: string, assetIds: readonly string[], when = ''): string | undefined {
+  const clips = followChange(() => describeClips(store, worldId, showsAssets(requireWorld(store, worldId), assetIds)))
+  return clips && `Finished clips go on showing the earlier picture. To change that, make ${clips}${when}.`
+}
+
+/** What brings a clip to an answer: its shot, or for one without a shot what would be ordered for it now. */
+interface Concerns {
+  ofShot: (shot: ShotRecord) => boolean
+  ofNode: (order: VideoOrder) => boolean
+}
+
+function showsAssets(bundle: WorldBundle, assetIds: readonly string[]): Concerns {
+  const assets = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).filter(({ id }) => assetIds.includes(id))
+  return {
+    ofShot(shot) {
+      const { characterIds, propIds, sceneId } = normalizeShotPolicy(shot, bundle)
+      return assets.some(({ id, name }) => [...characterIds, ...propIds, sceneId].includes(id) || mentionsAssetName(shot.prompt, name))
+    },
+    ofNode: ({ references }) => references.some(({ kind, entityId = '' }) => kind !== 'audio' && assetIds.includes(entityId)),
+  }
+}
+
+/** The finished clips of a World's films, as the tools take them that order them anew. */
+function describeClips(store: LocalStore, worldId: string, { ofShot, ofNode }: Concerns): string | undefined {
+  const shots = listWorldEpisodes(store, worldId).flatMap(({ id }) => listShotsWithClips(store, id, ofShot))
+  const nodes = store.projects
+    .listProjects()
+    .filter(({ activeWorldId }) => activeWorldId === worldId)
+    .map(({ id }) => ({ projectId: id, windowIds: listNodesWithClips(store, id, ofNode) }))
+    .filter(({ windowIds }) => windowIds.length > 0)
+  const clips = [
+    ...(shots.length > 0 ? [`the clips of these shots with their shotId: ${list(shots)}`] : []),
+    ...nodes.map(({ projectId, windowIds }) => `the clips of project ${projectId} with their canvasWindowId: ${list(windowIds)}`),
+  ]
+  return clips.length > 0 ? clips.join('; and ') : undefined
+}
+
+function listShotsWithClips(store: LocalStore, episodeId: string, concerns: Concerns['ofShot']): string[] {
   const clips = listShotClips(store, episodeId)
   const shots = store.production.listShots(episodeId).filter(({ index }) => clips.some(({ shotIndex }) => shotIndex === index))
   return shots.filter(concerns).map(({ id }) => id)
+}
+
+/** Those that belong to no shot which the tools know, as in a film that the user has made. */
+function listNodesWithClips(store: LocalStore, projectId: string, concerns: Concerns['ofNode']): string[] {
+  const canvas = requireCanvas(store, projectId)
+  const surroundings = orderSurroundings(store, canvas)
+  return canvas.document.windows.flatMap((window) => {
+    const node = asNode(window, 'video-generation')
+    if (!node?.data.videoBlobHash || !node.data.prompt || findShot(store, node.data.shotId)) return []
+    const order = planVideoOrder(node, surroundings)
+    return order && concerns(order) ? window.id : []
+  })
 }
 
 /** Under the names that the tools take. */

@@ -13,6 +13,7 @@ import { orderAndWait, summarizeTask } from '../generation/awaited-tasks'
 import { preflightImageGenerationBatch, preflightVideoGenerationBatch } from '../generation/credit-preflight'
 import { imageGeneration } from '../generation/image-generation'
 import { findTaskNode } from '../generation/interrupted-runs'
+import { fetchLinkedMedia } from '../generation/linked-media'
 import { freezeGenerationMode, modelUnavailable, requestedMcpModelId, routeMismatch } from '../generation/model-choice'
 import { assertNoPicturesUnderWay } from '../generation/pictures-under-way'
 import { type PreparedImageGeneration, prepareImageGeneration } from '../generation/prepare-image'
@@ -30,6 +31,7 @@ import { planVideoRequests, resumedVideo, videoGenerations } from '../generation
 import { id, MAX_WAIT_SECONDS, operationId } from '../input-fragments'
 import type { ProductionServices } from '../production-services'
 import { closedObject, defineTool } from '../tool'
+import { warnOfEarlierPictures } from './asset-changes'
 
 export const BATCH_LIMITS = { submitMin: 2, previewMin: 1, max: 50 }
 /** What the user's own provider makes where a request leaves it open. */
@@ -50,7 +52,7 @@ export const generationTools = {
     input: imageRequest.shape,
     run: (request, services, callerHasGone) =>
       answerMedia(services, { tool: 'generate_image', request }, callerHasGone, async () => {
-        const prepared = await prepareImageGeneration(services, request)
+        const prepared = await prepareImageGeneration(services, await fetchLinkedMedia(services, request))
         assertNoPicturesUnderWay(services.localStore, [prepared])
         return enqueue(services, [imageGeneration(services, prepared)])
       }),
@@ -61,7 +63,7 @@ export const generationTools = {
     input: videoRequest.shape,
     run: (request, services, callerHasGone) =>
       answerMedia(services, { tool: 'generate_video', request }, callerHasGone, async () => {
-        const prepared = await prepareVideoGeneration(services, request)
+        const prepared = await prepareVideoGeneration(services, await fetchLinkedMedia(services, request))
         await planVideoRequests(services, [prepared])
         assertMayOrderVideos(services.localStore, [prepared])
         return enqueue(services, videoGenerations(services, [prepared]))
@@ -95,7 +97,8 @@ export const generationTools = {
     input: { ...imageRequest.shape, operationId },
     async run(input, services) {
       const tasks = await submitImages(services, 'submit_image_generation', input, [withoutOperationId(input)])
-      return { ...submitted(tasks), replaced: replacedBy(tasks, [input], (item) => findAssetPicture(services.localStore, item))?.[0] }
+      const replaced = replacedBy(tasks, [input], (item) => findAssetPicture(services.localStore, item))
+      return { ...submitted(tasks), replaced: replaced?.[0], warning: warnOfClips(services.localStore, [input], replaced) }
     },
   }),
   submit_image_generation_batch: defineTool({
@@ -104,7 +107,7 @@ export const generationTools = {
     async run(input, services) {
       const tasks = await submitImages(services, 'submit_image_generation_batch', input, input.items)
       const replaced = replacedBy(tasks, input.items, (item) => findAssetPicture(services.localStore, item))
-      return { ...createBatchSubmissionResult(tasks), replaced }
+      return { ...createBatchSubmissionResult(tasks), replaced, warning: warnOfClips(services.localStore, input.items, replaced) }
     },
   }),
   submit_video_generation: defineTool({
@@ -144,9 +147,21 @@ export const generationTools = {
 }
 
 /** What the results will take the place of, as the tools take it that bring it back. A task that has ended has done so already. */
-function replacedBy<Item>(tasks: readonly LocalGenerationTask[], items: readonly Item[], find: (item: Item) => object | undefined) {
+function replacedBy<Item, Replaced extends object>(
+  tasks: readonly LocalGenerationTask[],
+  items: readonly Item[],
+  find: (item: Item) => Replaced | undefined,
+) {
   const replaced = followChange(() => items.flatMap((item, index) => (tasks[index]?.status === 'queued' && find(item)) || []))
   return replaced && replaced.length > 0 ? replaced : undefined
+}
+
+/** Who only hears of a new picture would take the film for changed. */
+function warnOfClips(store: LocalStore, items: readonly ImageToolRequest[], replaced: readonly { entityId: string }[] = []) {
+  const assetIds = replaced.map(({ entityId }) => entityId)
+  const worldIds = new Set(assetIds.length > 0 ? items.flatMap(({ worldId }) => worldId ?? []) : [])
+  const warn = (worldId: string) => warnOfEarlierPictures(store, worldId, assetIds, ', once the new picture is complete') ?? []
+  return [...worldIds].flatMap(warn).join(' ') || undefined
 }
 
 function findNodeClip(store: LocalStore, item: VideoToolRequest) {
@@ -176,7 +191,7 @@ async function answerMedia(
 
 function submitImages(services: ProductionServices, tool: string, input: { operationId?: string }, items: ImageToolRequest[]) {
   return submitIdempotently(services.localStore, tool, input, async (assertActor) => {
-    const prepared = await prepareImages(services, items)
+    const prepared = await prepareImages(services, await fetchAllLinkedMedia(services, items))
     // A single submission is what tells whether the cloud's provider is back.
     if (items.length > 1) await preflightImageGenerationBatch(services, prepared)
     assertActor()
@@ -190,7 +205,7 @@ function submitImages(services: ProductionServices, tool: string, input: { opera
 
 function submitVideos(services: ProductionServices, tool: string, input: { operationId?: string }, items: VideoToolRequest[]) {
   return submitIdempotently(services.localStore, tool, input, async (assertActor) => {
-    const prepared = await prepareVideos(services, items)
+    const prepared = await prepareVideos(services, await fetchAllLinkedMedia(services, items))
     await planVideoRequests(services, prepared)
     if (items.length > 1) await preflightVideoGenerationBatch(services, prepared)
     assertActor()
@@ -200,11 +215,14 @@ function submitVideos(services: ProductionServices, tool: string, input: { opera
   })
 }
 
-const prepareImages = (services: ProductionServices, items: ImageToolRequest[]) =>
+const prepareImages = (services: ProductionServices, items: readonly ImageToolRequest[]) =>
   Promise.all(items.map((item) => prepareImageGeneration(services, item)))
 
-const prepareVideos = (services: ProductionServices, items: VideoToolRequest[]) =>
+const prepareVideos = (services: ProductionServices, items: readonly VideoToolRequest[]) =>
   Promise.all(items.map((item) => prepareVideoGeneration(services, item)))
+
+const fetchAllLinkedMedia = <Item extends ImageToolRequest | VideoToolRequest>(services: ProductionServices, items: readonly Item[]) =>
+  Promise.all(items.map((item) => fetchLinkedMedia(services, item)))
 
 const withoutOperationId = <Request extends { operationId?: string }>({ operationId: _id, ...request }: Request) => request
 

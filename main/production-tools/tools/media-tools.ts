@@ -42,7 +42,7 @@ export const mediaTools = {
     },
   }),
   activate_canvas_media_version: defineTool({
-    description: 'Show an earlier version on its node. What depends on the node follows, and the history stays.',
+    description: 'Show an earlier version on its node. What depends on the node follows.',
     input: {
       ...node,
       blobHash: blobHash.optional().describe('Of the version to show.'),
@@ -62,8 +62,7 @@ export const mediaTools = {
     },
   }),
   replace_canvas_media: defineTool({
-    description:
-      'Put a stored image or video on a node of its kind. The earlier one stays in the history, and what depends on the node follows.',
+    description: 'Put a stored image or video on a node of its kind. The earlier one stays in the history.',
     input: {
       ...node,
       blobHash,
@@ -93,7 +92,7 @@ export const mediaTools = {
     },
   }),
   get_video_frame_metadata: defineTool({
-    description: 'Measure a stored video: size, duration, frame rate and number of frames.',
+    description: 'Measure a stored video: size, duration, frame rate, frames.',
     input: { videoBlobHash: blobHash },
     run: (video, { media }) => media.getStoredVideoFrameMetadata(video),
   }),

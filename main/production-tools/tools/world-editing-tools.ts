@@ -9,7 +9,7 @@ import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { assetKind, blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
 import { findMedia, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
-import { changeAsset } from './asset-changes'
+import { changeAsset, warnOfEarlierPictures } from './asset-changes'
 import { assetLook, describeWorld, refreshed, restateFacts } from './world-tools'
 
 const patch = {
@@ -48,7 +48,7 @@ export const worldEditingTools = {
     },
   }),
   archive_world: defineTool({
-    description: 'Archive a World, and unbind it from its projects. update_world with status "ready" brings it back.',
+    description: 'Archive a World, and unbind it from its projects.',
     input: { worldId: id },
     run({ worldId }, { localStore }) {
       localStore.worldArchive.archiveWorld(worldId)
@@ -72,7 +72,7 @@ export const worldEditingTools = {
     },
   }),
   undo_world_asset_deletion: defineTool({
-    description: 'Bring back what the latest deletion removed. Only that one can be undone, and only until the studio closes.',
+    description: 'Bring back what the latest deletion removed, as long as the studio is open.',
     input: { undoToken: id },
     run({ undoToken }, { localStore: store }) {
       const bundle = store.worldAssetDeletion.undoWorldAssetDeletion(undoToken)
@@ -83,8 +83,7 @@ export const worldEditingTools = {
     },
   }),
   save_world_asset_image: defineTool({
-    description:
-      'Make a stored image the picture of a character, scene or prop, by which all shots show it. The earlier one stays in its history.',
+    description: 'Make a stored image the picture of a character, scene or prop. The earlier one stays in its history.',
     input: {
       ...entity,
       blobHash,
@@ -108,7 +107,7 @@ export const worldEditingTools = {
         },
       })
       refreshMaterializedWorldCanvases(store, worldId)
-      return saved
+      return { ...saved, warning: warnOfEarlierPictures(store, worldId, [entityId]) }
     },
   }),
   list_world_asset_image_versions: defineTool({
@@ -127,7 +126,7 @@ export const worldEditingTools = {
     run(key, { localStore: store }) {
       const { version } = store.worldImageHistory.activateWorldAssetImageVersion(key)
       refreshMaterializedWorldCanvases(store, key.worldId)
-      return summarizeVersion(version)
+      return { ...summarizeVersion(version), warning: warnOfEarlierPictures(store, key.worldId, [key.entityId]) }
     },
   }),
 }

@@ -10,7 +10,7 @@ import { blobHash, entityStatus, id, jsonObject, text } from '../input-fragments
 import { findMedia, requireWorld } from '../lookups'
 import { mergeFacts, replacedFields } from '../replaced-fields'
 import { defineTool } from '../tool'
-import { changeAsset, warnOfEarlierLook } from './asset-changes'
+import { changeAsset, warnOfEarlierLook, warnOfMissingVoice, withVoiceName } from './asset-changes'
 
 const PROMPT_FACTS = ['imagePrompt', 'sourcePrompt']
 
@@ -29,7 +29,7 @@ const style = jsonObject
 const lore = jsonObject
   .optional()
   .describe('Free facts of the setting, such as {"era":"…","rules":"…"}. Those that are left out stay; null takes one away.')
-const gender = z.enum(['male', 'female']).optional().describe('Also chooses a default voice, which the user can change in the World.')
+const gender = z.enum(['male', 'female']).optional().describe('Chooses a default voice, too. The user can change it in the World.')
 const dna = jsonObject
   .optional()
   .describe(
@@ -47,12 +47,12 @@ const attachment = { blobHash, label: text.optional() }
 
 export const worldTools = {
   list_worlds: defineTool({
-    description: 'List the Worlds. A World holds the characters, scenes, props and style that stay the same across shots and projects.',
+    description: 'List the Worlds. Each holds the characters, scenes, props and style that shots and projects share.',
     input: {},
     run: (_input, { localStore }) => localStore.worlds.listWorlds(),
   }),
   get_world: defineTool({
-    description: 'Read a World with its style, characters, scenes, props and their pictures.',
+    description: 'Read a World with all that it holds.',
     input: { worldId: id },
     run: ({ worldId }, { localStore }) => describeWorld(requireWorld(localStore, worldId)),
   }),
@@ -87,15 +87,11 @@ export const worldTools = {
       ...texts,
       dna,
     },
-    run: ({ worldId, gender, dna, ...described }, { localStore: store }) =>
-      refreshed(
-        store,
-        store.worlds.createCharacter(worldId, {
-          name: described.name,
-          gender,
-          dna: createWorldAssetPromptMetadata(dna, described, 'profile'),
-        }),
-      ),
+    run({ worldId, gender, dna, ...described }, { localStore: store }) {
+      const facts = createWorldAssetPromptMetadata(dna, described, 'profile')
+      const created = refreshed(store, store.worlds.createCharacter(worldId, { name: described.name, gender, dna: facts }))
+      return { ...withVoiceName(created), warning: warnOfMissingVoice(created) }
+    },
   }),
   update_character: defineTool({
     description: 'Change a character. What is left out stays, also in dna; null takes one of its facts away.',
@@ -135,7 +131,7 @@ export function describeWorld(bundle: WorldBundle) {
     pictures.map((picture) => ({ ...picture, generationSource: undefined, generationPrompt: undefined, previewUrl: undefined }))
   return {
     ...bundle,
-    characters: bundle.characters.map(({ voiceProfile: voice, ...character }) => ({
+    characters: bundle.characters.map(withVoiceName).map(({ voiceProfile: voice, ...character }) => ({
       ...character,
       voiceProfile: voice && { id: voice.id, name: voice.name },
     })),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DEFAULT_VOICE_CATALOG } from './voice-catalogue'
-import { voiceDescription, voiceDisplayName } from './voice-presentation'
+import { voiceDescription, voiceDisplayName, voiceNameInAllLanguages } from './voice-presentation'
 
 test('every built-in voice has an English name of its own and an English description', () => {
   const names = DEFAULT_VOICE_CATALOG.map((voice) => voiceDisplayName(voice, 'en'))
@@ -10,5 +10,6 @@ test('every built-in voice has an English name of its own and an English descrip
 })
 
 test('an uploaded voice keeps its name, also one that a built-in voice has', () => {
-  expect(voiceDisplayName({ id: 'upload', name: '少女-2' }, 'en')).toBe('少女-2')
+  const upload = { id: 'upload', name: '少女-2' }
+  expect([voiceDisplayName(upload, 'en'), voiceNameInAllLanguages(upload)]).toEqual(['少女-2', '少女-2'])
 })

@@ -10,6 +10,12 @@ export function voiceDisplayName({ id, name }: { id?: string; name: string }, lo
   return name.replace(/^[^-]+/, (kind) => VOICE_NAMES[kind]?.[locale] ?? kind).replace(/-(?=\d+$)/, ' ')
 }
 
+/** For an agent, which speaks its user's language and doesn't know that of the interface. */
+export function voiceNameInAllLanguages({ id, name = '' }: { id?: string; name?: string }): string {
+  const [en, zh, ja] = (['en', 'zh', 'ja'] as const).map((locale) => voiceDisplayName({ id, name }, locale))
+  return en === name ? name : `${en} (zh ${zh}, ja ${ja})`
+}
+
 export function voiceDescription({ description }: CatalogueVoice, locale: Locale): string {
   if (locale === 'zh') return description
   const tones = description.split('、').map((tone) => VOICE_TONES[tone]?.[locale] ?? tone)
