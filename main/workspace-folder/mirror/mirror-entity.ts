@@ -162,6 +162,7 @@ export function recycleBinHost(context: FolderContext): RecycleBinHost {
     store: context.store,
     requireActiveRoot: () => context.requireActiveRoot(),
     findEntityDirectory: (scope, kind, id) => findEntityDirectory(context, scope, kind, id),
+    unwatchEntity: (directory) => context.watchers.unwatchEntity(directory),
     reconcileFromStore: (kind, id) => reconcileFromStore(context, kind, id),
     acknowledgeClientEntityDeletion: (kind, id) => acknowledgeDeletion(context, kind, id),
     markDirty(kind, id) {

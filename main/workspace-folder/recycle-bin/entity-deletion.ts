@@ -28,6 +28,7 @@ export async function archiveEntity(host: RecycleBinHost, kind: EntityKind, enti
   if (!sourcePath) throw new Error(`${ENTITY_LABELS[kind]} folder was not found. Rescan the Workspace before deleting it.`)
   try {
     const snapshot = takeEntitySnapshot(store, kind, entityId)
+    host.unwatchEntity(sourcePath)
     const entry = await moveToTrash({ rootPath, scope, sourcePath, kind, entityId, displayName: name, snapshot })
     try {
       store.write(() => {

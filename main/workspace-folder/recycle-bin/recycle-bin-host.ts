@@ -6,6 +6,8 @@ export interface RecycleBinHost {
   store: LocalStore
   requireActiveRoot(): string
   findEntityDirectory(scope: WorkspaceScope, kind: EntityKind, entityId: string): Promise<string | undefined>
+  /** Windows moves no folder any further while it is watched. The next full scan watches it again if it is still there. */
+  unwatchEntity(directory: string): void
   /** Writes what the store has of the entity into its folder. */
   reconcileFromStore(kind: EntityKind, entityId: string): Promise<void>
   /** Keeps the next scan from taking the missing folder for a removal made on disk. */

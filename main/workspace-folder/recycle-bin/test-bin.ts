@@ -26,6 +26,7 @@ export async function openTestBin(store: LocalStore = openTestStore()) {
     mutateWorkspace: (work) => work(),
     settleDeletions: nothing,
     findEntityDirectory: async (where, kind, id) => (await indexEntityDirectories(where.rootPath, kind)).get(id)?.[0],
+    unwatchEntity: () => {},
     reconcileFromStore: nothing,
     acknowledgeClientEntityDeletion: nothing,
     markDirty: () => {},
