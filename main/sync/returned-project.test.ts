@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { restoreReplacedWork } from '#schema/canvas/replaced-work/index'
+import { addTestBlob } from '../store/test-store'
 import { newFolder, startService, textNode } from '../workspace-folder/test-folder'
 import { openTestDevices, type TestDevice } from './test-devices'
 
@@ -68,4 +69,30 @@ test('what was written right before a project was deleted is there when another 
   const [notes] = (studio.store.canvas.getCanvasDocument(id) as CanvasDocument).windows
   expect([notes?.data.text, restoreReplacedWork('text-editor', notes!.data)?.data.text]).toEqual(['one', 'two'])
   expect(await studio.folder.recycleBin.listRecycleBinItems()).toMatchObject([{ displayName: 'Scene', previewText: 'new' }])
+})
+
+test('so are the pictures and texts of a deleted World, in the histories of its assets, and who was made last', async () => {
+  const [home, studio] = await openDevices()
+  const { id: worldId } = home.store.worlds.createWorld({ name: 'Harbour' })
+  const { id: entityId } = home.store.worlds.createCharacter(worldId, { name: 'Ann', dna: { profile: 'The pilot' } })
+  await home.settle()
+  await studio.settle()
+  studio.store.worlds.updateCharacter(entityId, { dna: { profile: 'The keeper' } })
+  studio.store.worlds.createCharacter(worldId, { name: 'Bo' })
+  const image = { blobHash: addTestBlob(studio.store), imageVersion: { source: 'generated' as const } }
+  studio.store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', entityId, name: 'Ann', ...image })
+  await studio.folder.flushPendingChanges()
+  await studio.folder.recycleBin.moveWorldToRecycleBin(worldId)
+  await studio.settle()
+  await home.settle()
+  const [deleted] = await home.folder.recycleBin.listRecycleBinItems()
+  await home.folder.recycleBin.restoreRecycleBinItems([deleted!.id])
+  await home.settle()
+  await studio.settle()
+
+  const { characters, assetImageVersions } = studio.store.worlds.getWorld(worldId)!
+  expect(characters).toMatchObject([{ name: 'Ann', dna: { profile: 'The pilot' } }])
+  const assetTexts = { profile: 'The keeper' }
+  expect(assetImageVersions).toMatchObject([{ blobHash: image.blobHash, isCurrent: false, generationSource: { assetTexts } }])
+  expect(await studio.folder.recycleBin.listRecycleBinItems()).toMatchObject([{ displayName: 'Bo' }])
 })

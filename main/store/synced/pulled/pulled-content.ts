@@ -4,7 +4,10 @@ import { isEqual } from '#schema/is-equal'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import type { PulledSyncEntity, SyncEntityKey } from '#schema/records/sync-operation'
 import { runAtOnce } from '#schema/run-at-once'
+import type { WorldBundle } from '#schema/records/world'
 import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
+import { withImagesOfBoth } from '#schema/worlds/merged-images'
+import { withReplacedTexts } from '#schema/worlds/replaced-texts'
 import { type PackedSnapshot, RepairQueries } from '../../../db'
 import { storeBlobFile } from '../../blobs/blob-files'
 import type { AssetFacts, BlobStore } from '../../blobs/blob-store'
@@ -190,6 +193,15 @@ export class PulledContent {
     replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload)
   }
 
+  /** As for a project, the other device may lack what was made here before the deletion. Null for a world that wasn't deleted. */
+  #reviveWorld(worldId: string): WorldBundle | null {
+    const { worlds } = this.#core.repositories
+    const { name, status, deletedAt } = worlds.findWorldStanding(worldId) ?? {}
+    if (!deletedAt || name === undefined || status === undefined) return null
+    worlds.reviveWorld(worldId, name, status)
+    return worlds.getWorld(worldId)
+  }
+
   /** True also for one that was deleted before it could come. */
   #hasWorldArrived(worldId: string, workspaceId: string): boolean {
     if (findWorldInWorkspace(this.#core, worldId, workspaceId)) return true
@@ -228,7 +240,9 @@ export class PulledContent {
     for (const blob of readSyncRows(payload.assetBlobs, 'asset blobs')) pulledRows.insertSyncRow('asset_blobs', blob)
     const bundle = readLocalWorldBundleFromSyncPayload(payload)
     validateSyncWorldBundle(bundle, entityId, workspaceId)
-    const settled = keepLockedPictures(this.#core, withCharacterGendersAndVoices(bundle))
+    const arriving = keepLockedPictures(this.#core, withCharacterGendersAndVoices(bundle))
+    const deleted = this.#reviveWorld(entityId)
+    const settled = deleted ? withReplacedTexts(withImagesOfBoth(arriving, deleted), deleted) : arriving
     const known = new Map(states.list(entityId).map((stored) => [stored.entityId, stored.state]))
     const { runs } = replaceWorldUnderRuns(this.#core, settled, workspaceId, 'device')
     const ownRunIds = new Map(runs.map((run) => [run.entityId, run.state.generationRunId]))
