@@ -319,6 +319,29 @@ test("a deleted asset's node comes back to its place, with the lines that the us
   expect(canvas().connections).toContainEqual(expect.objectContaining(line))
 })
 
+test('a stage and the clip of a shot are as before once an agent passes back what it has replaced there', async () => {
+  const { store, call, createFilm, storeClip } = await openTestTools()
+  const { projectId, episodeId, shotIds, node } = await createFilm()
+  const figure = { id: 'ann', kind: 'actor', name: 'Ann', transform: { position: [0, 0, 1] } }
+  const expectedRevision = store.canvas.getCanvasDocumentRevision(projectId)
+  const { windowId, data, ...first } = await call('update_director_stage', { projectId, expectedRevision, objects: [figure] })
+  const edit = { projectId, windowId }
+  const emptied = await call('update_director_stage', { ...edit, expectedRevision: first.revision, objects: [] })
+  const back = await call('update_director_stage', { ...edit, expectedRevision: emptied.revision, ...emptied.replaced })
+  expect(back.data.objects).toEqual(data.objects)
+
+  const place = async (colour: string) => {
+    const { blobHash } = await storeClip(colour)
+    const answer = await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId: shotIds[0], blobHash }] })
+    return { ...answer, blobHash }
+  }
+  const red = await place('red')
+  expect(red).not.toHaveProperty('replaced')
+  const [replaced] = (await place('blue')).replaced
+  await call('activate_canvas_media_version', { projectId, ...replaced })
+  expect(node(episodeIds(episodeId).video(shotIds[0])).data.videoBlobHash).toBe(red.blobHash)
+})
+
 test('a tool answers what it has stored, also when a canvas cannot follow', async () => {
   const { store, call, createFilm } = await openTestTools()
   const { projectId, worldId, shotIds } = await createFilm()

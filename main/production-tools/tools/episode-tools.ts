@@ -3,7 +3,7 @@ import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
 import { addShot, replaceShots } from '../canvas/new-shot'
 import { followChange } from '../canvas/follow-change'
 import { undoShotChange } from '../canvas/undo-shots'
-import { listShotClips, placeShotVideos } from '../canvas/video-target'
+import { findClip, listShotClips, placeShotVideos } from '../canvas/video-target'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
 import { found } from '../lookups'
 import { replacedFields } from '../replaced-fields'
@@ -119,8 +119,12 @@ export const episodeTools = {
     run: ({ shotVideos = [], ...input }, { localStore: store }) =>
       store.write(() => {
         const result = syncEpisodeToCanvas(store, input)
+        const replaced = shotVideos.flatMap(({ shotId, blobHash: next }) => {
+          const { windowId, blobHash = next } = findClip(store, { shotId }) ?? {}
+          return blobHash === next ? [] : { windowId, blobHash }
+        })
         placeShotVideos(store, input.projectId, input.episodeId, shotVideos)
-        return result
+        return { ...result, replaced: replaced.length > 0 ? replaced : undefined }
       }),
   }),
 }

@@ -3,7 +3,11 @@ import { createTovanAssetUrl } from '#schema/blob-hash'
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
-import { createInitialDirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
+import {
+  createInitialDirectorStageData,
+  type DirectorStageData,
+  normalizeDirectorStageData,
+} from '#schema/production/director-stage/director-stage'
 import { persistDirectorStageCaptures } from '#schema/production/director-stage/director-stage-capture'
 import { touchDirectorStageCameras } from '#schema/production/director-stage/director-stage-editing'
 import {
@@ -20,6 +24,7 @@ import { createMediaWindow, findWindow, patchWindow, placeNewWindow, requireCanv
 import { noteSeenNodes } from '../canvas/seen-nodes'
 import { assetKind, expectedRevision, id, videoAspectRatio } from '../input-fragments'
 import { found } from '../lookups'
+import { replacedFields } from '../replaced-fields'
 import { defineTool } from '../tool'
 
 export const MAX_STAGE_CAMERAS = 12
@@ -117,7 +122,8 @@ export const stageTools = {
       )
       const revision = saveCanvas(store, canvas, withWindow(canvas.document, edited))
       noteSeenNodes(store, projectId, revision, [edited])
-      return { windowId: node.id, data, revision }
+      const replaced = windowId && replacedFields(describeStage(stored), describeStage(data))
+      return { windowId: node.id, data, revision, replaced: replaced || undefined }
     },
   }),
   capture_director_stage: defineTool({
@@ -175,6 +181,13 @@ export const stageTools = {
 }
 
 const isStage = ({ type }: CanvasWindow) => type === 'director-stage'
+
+/** What an agent sets of a stage, under the names of its tool. */
+const describeStage = ({ objects, cameras, activeCameraId, stage: { background, gridVisible } }: DirectorStageData) => ({
+  objects,
+  cameras: cameras.map(({ contentVersion: _mark, ...camera }) => camera),
+  ...{ activeCameraId, background, gridVisible },
+})
 
 const hasRepeats = (ids: readonly string[]) => new Set(ids).size < ids.length
 
