@@ -1,19 +1,20 @@
-import { asNode } from '#schema/canvas/node-data'
+import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
-import type { VideoOrder } from '#schema/canvas/video-order/video-order'
-import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
+import { readStoredOrder, type VideoOrder } from '#schema/canvas/video-order/video-order'
+import { listWorldEntities, resolveWorldAssetCanonicalData } from '#schema/canvas/world-assets/canonical-data'
 import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels } from '#schema/production/voices/dialogue'
 import { voiceNameInAllLanguages } from '#schema/production/voices/voice-presentation'
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { mentionsAssetName } from '#schema/prompts/mentions/asset-name-search'
-import { type JsonRecord, readString, toText } from '#schema/record-reading'
+import { isRecord, type JsonRecord, readString, toText } from '#schema/record-reading'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
+import { isSameText, readAssetTexts } from '#schema/worlds/image-version-texts'
 import type { LocalStore } from '../../store'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
 import { orderSurroundings, requireCanvas } from '../canvas/project-canvas'
-import { listShotClips } from '../canvas/video-target'
+import { findClipData, listShotClips } from '../canvas/video-target'
 import { normalizeShotPolicy } from '../generation/shot-policy'
 import { findShot, listWorldEpisodes, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
@@ -42,7 +43,8 @@ export function changeAsset<Changed extends Asset>(
   const [earlier, current] = [editedTexts(before), editedTexts(changed)]
   const replaced = { ...replacedFields(earlier, current), ...replacedFacts(before, changed) }
   const isNewLook = lookOf(earlier) !== lookOf(current)
-  const warnings = [isNewLook && warnOfEarlierLook(store, changed.worldId, changed.id), warnOfVoice(store, before, changed, asksForVoice)]
+  const isOtherPerson = earlier.gender !== current.gender
+  const warnings = [isNewLook && warnOfLook(store, changed, isOtherPerson), warnOfVoice(store, before, changed, asksForVoice)]
   const warning = warnings.filter(Boolean).join(' ') || undefined
   return { ...withVoiceName(changed), earlierTexts: undefined, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
 }
@@ -91,6 +93,15 @@ function tellOfSameVoice({ name, voiceProfile }: CharacterRecord): string {
   return `${name} keeps the same voice: ${reason}. New clips would sound the same. In the World the user can choose or upload another.`
 }
 
+/** Once a change is taken back, the picture shows what is written again. */
+function warnOfLook(store: LocalStore, asset: Asset, isOtherPerson: boolean): string | undefined {
+  const { worldId, id } = asset
+  const shown = store.worlds.getWorld(worldId)?.assetImageVersions.find(({ entityId, isCurrent }) => isCurrent && entityId === id)
+  const drawnFrom = shown?.generationSource.assetTexts
+  const isDrawn = !isOtherPerson && isRecord(drawnFrom) && isSameText(drawnFrom, readAssetTexts(asset))
+  return isDrawn ? warnOfEarlierPictures(store, worldId, [id]) : warnOfEarlierLook(store, worldId, id)
+}
+
 /** Which pictures and clips of a World, or of one of its assets, were made before a change of its look. Nothing when there are none. */
 export function warnOfEarlierLook(store: LocalStore, worldId: string, assetId?: string): string | undefined {
   return followChange(() => {
@@ -107,9 +118,19 @@ export function warnOfEarlierLook(store: LocalStore, worldId: string, assetId?: 
   })
 }
 
-/** Which clips were made with the pictures that these assets have had until now. `when` follows the advice to make them anew. */
-export function warnOfEarlierPictures(store: LocalStore, worldId: string, assetIds: readonly string[], when = ''): string | undefined {
-  const clips = followChange(() => describeClips(store, worldId, showsAssets(requireWorld(store, worldId), assetIds)))
+/** Which clips show these assets by other pictures than they have now, or than they will have once those are made that are ordered. */
+export function warnOfEarlierPictures(
+  store: LocalStore,
+  worldId: string,
+  assetIds: readonly string[],
+  { areOrdered = false } = {},
+): string | undefined {
+  const clips = followChange(() => {
+    const bundle = requireWorld(store, worldId)
+    const isOlder = areOrdered ? undefined : showsOtherPicture(bundle, assetIds)
+    return describeClips(store, worldId, { ...showsAssets(bundle, assetIds), isOlder })
+  })
+  const when = areOrdered ? ', once the new picture is complete' : ''
   return clips && `Finished clips go on showing the earlier picture. To change that, make ${clips}${when}.`
 }
 
@@ -117,6 +138,8 @@ export function warnOfEarlierPictures(store: LocalStore, worldId: string, assetI
 interface Concerns {
   ofShot: (shot: ShotRecord) => boolean
   ofNode: (order: VideoOrder) => boolean
+  /** Leaves out the clips that are as they would be made now. */
+  isOlder?: ((clip: VideoGenerationData) => boolean) | undefined
 }
 
 function showsAssets(bundle: WorldBundle, assetIds: readonly string[]): Concerns {
@@ -130,13 +153,22 @@ function showsAssets(bundle: WorldBundle, assetIds: readonly string[]): Concerns
   }
 }
 
+function showsOtherPicture(bundle: WorldBundle, assetIds: readonly string[]): Concerns['isOlder'] {
+  const pictures = WORLD_ASSET_KINDS.flatMap((entityType) =>
+    assetIds.map((entityId) => resolveWorldAssetCanonicalData({ entityType, entityId }, bundle)?.previewBlobHash),
+  )
+  return ({ generatedOrder }) => !readStoredOrder(generatedOrder)?.references.some(({ media }) => pictures.includes(media))
+}
+
 /** The finished clips of a World's films, as the tools take them that order them anew. */
-function describeClips(store: LocalStore, worldId: string, { ofShot, ofNode }: Concerns): string | undefined {
-  const shots = listWorldEpisodes(store, worldId).flatMap(({ id }) => listShotsWithClips(store, id, ofShot))
+function describeClips(store: LocalStore, worldId: string, { ofShot, ofNode, isOlder = () => true }: Concerns): string | undefined {
+  const shots = listWorldEpisodes(store, worldId)
+    .flatMap(({ id }) => listShotsWithClips(store, id, ofShot))
+    .filter((shotId) => isOlder(findClipData(store, { shotId })))
   const nodes = store.projects
     .listProjects()
     .filter(({ activeWorldId }) => activeWorldId === worldId)
-    .map(({ id }) => ({ projectId: id, windowIds: listNodesWithClips(store, id, ofNode) }))
+    .map(({ id }) => ({ projectId: id, windowIds: listNodesWithClips(store, id, { ofNode, isOlder }) }))
     .filter(({ windowIds }) => windowIds.length > 0)
   const clips = [
     ...(shots.length > 0 ? [`the clips of these shots with their shotId: ${list(shots)}`] : []),
@@ -152,14 +184,14 @@ function listShotsWithClips(store: LocalStore, episodeId: string, concerns: Conc
 }
 
 /** Those that belong to no shot which the tools know, as in a film that the user has made. */
-function listNodesWithClips(store: LocalStore, projectId: string, concerns: Concerns['ofNode']): string[] {
+function listNodesWithClips(store: LocalStore, projectId: string, { ofNode, isOlder }: Required<Omit<Concerns, 'ofShot'>>): string[] {
   const canvas = requireCanvas(store, projectId)
   const surroundings = orderSurroundings(store, canvas)
   return canvas.document.windows.flatMap((window) => {
     const node = asNode(window, 'video-generation')
-    if (!node?.data.videoBlobHash || !node.data.prompt || findShot(store, node.data.shotId)) return []
+    if (!node?.data.videoBlobHash || !node.data.prompt || !isOlder(node.data) || findShot(store, node.data.shotId)) return []
     const order = planVideoOrder(node, surroundings)
-    return order && concerns(order) ? window.id : []
+    return order && ofNode(order) ? window.id : []
   })
 }
 

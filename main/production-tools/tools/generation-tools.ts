@@ -160,7 +160,7 @@ function replacedBy<Item, Replaced extends object>(
 function warnOfClips(store: LocalStore, items: readonly ImageToolRequest[], replaced: readonly { entityId: string }[] = []) {
   const assetIds = replaced.map(({ entityId }) => entityId)
   const worldIds = new Set(assetIds.length > 0 ? items.flatMap(({ worldId }) => worldId ?? []) : [])
-  const warn = (worldId: string) => warnOfEarlierPictures(store, worldId, assetIds, ', once the new picture is complete') ?? []
+  const warn = (worldId: string) => warnOfEarlierPictures(store, worldId, assetIds, { areOrdered: true }) ?? []
   return [...worldIds].flatMap(warn).join(' ') || undefined
 }
 
