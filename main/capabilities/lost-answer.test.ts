@@ -27,6 +27,17 @@ test('a prompt for a model that nobody could reach was not paid for', async () =
   expect(normalizeGenerationError(failure).code).toBe('PROVIDER_UNAVAILABLE')
 })
 
+test('a prompt that never left the computer, whatever the system calls that, was not paid for', async () => {
+  const refused = (code: string) => Object.assign(new Error(`connect ${code} 192.0.2.1:443`), { code, syscall: 'connect' })
+  const told = async (cause: Error) => {
+    const failure = new TypeError('fetch failed', { cause })
+    return normalizeGenerationError(await tellingOfLostAnswer(() => Promise.reject(failure)).catch((error) => error)).code
+  }
+  expect(await told(refused('EACCES'))).toBe('PROVIDER_UNAVAILABLE')
+  expect(await told(new AggregateError([refused('ETIMEDOUT'), refused('ENETUNREACH')]))).toBe('PROVIDER_UNAVAILABLE')
+  expect(await told(Object.assign(new Error('read ETIMEDOUT'), { code: 'ETIMEDOUT', syscall: 'read' }))).toBe('PROVIDER_SUBMISSION_UNKNOWN')
+})
+
 test.each([
   ['generateScript', { prompt: '渡船离岸', generationMode: 'local_byok' }],
   ['extractNovelAssets', { text: '渡船离岸' }],

@@ -1,5 +1,5 @@
 import { provesNothingTaken, type ServiceAnswer } from '#schema/generation/service-refusals'
-import { toRecord, toText } from '#schema/record-reading'
+import { toList, toRecord, toText } from '#schema/record-reading'
 
 export interface ProviderFailureFacts extends ErrorOptions {
   retryable?: boolean
@@ -92,7 +92,15 @@ export function isPassingFailure(failure: unknown): boolean {
 
 /** Whether a request without an answer may have started a paid task all the same. */
 export function mayHaveBeenReceived(failure: unknown): boolean {
-  return !NOT_CONNECTED.test(describeFailure(failure))
+  return !NOT_CONNECTED.test(describeFailure(failure)) && !wasNeverConnected(failure)
+}
+
+/** Such as on a line that is down, or behind a firewall. There are many codes for it, and Windows has further ones. */
+function wasNeverConnected(failure: unknown, depth = 0): boolean {
+  const { syscall, errors, cause } = toRecord(failure)
+  // One for each address of the host.
+  const causes = [...toList(errors), ...(cause ? [cause] : [])]
+  return syscall === 'connect' || (depth < MAX_CAUSES && causes.length > 0 && causes.every((inner) => wasNeverConnected(inner, depth + 1)))
 }
 
 /** The failure of the request that costs money, told as what it is. `answer` is what the provider said, or somebody before it. */
