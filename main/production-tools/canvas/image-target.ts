@@ -67,7 +67,7 @@ export function ensureMcpImageCanvasWindow(
   const aspectRatioId = request.aspectRatio ?? readString(node.data, 'aspectRatioId') ?? '16:9'
   queueOnNode(store, canvas, { ...node, title: node.title || createImageTitle(request) }, taskId, {
     prompt,
-    ...recordReplacedWork(node.type, node.data, { prompt }),
+    ...recordReplacedWork(node.type, node.data, { prompt, aspectRatioId, imageResolution: request.resolution }),
     worldId: source.worldId,
     aspectRatioId,
     generationAspectRatioId: aspectRatioId,

@@ -308,6 +308,35 @@ test("the user's prompt for a picture that an agent replaces by its own is kept 
   expect(listWorkReplacements(canvas()).map(({ before }) => before.windows[0]?.data.prompt)).toEqual(['By my own hand'])
 })
 
+test.each([
+  {
+    type: 'image-generation',
+    tool: 'submit_image_generation',
+    own: { imageResolution: '2k', aspectRatioId: '16:9' },
+    given: { aspectRatio: '9:16' },
+  },
+  {
+    type: 'video-generation',
+    tool: 'submit_video_generation',
+    own: { generationMode: 'local', videoModel: 'seedance-2.0', videoResolution: '480p', videoDurationSeconds: 5 },
+    given: { durationSeconds: 8 },
+  },
+])(
+  'one undo takes back the settings that an agent has given to a node with the words of its user: $type',
+  async ({ type, tool, own, given }) => {
+    const { store, call, createFilm } = await openTestTools()
+    const { projectId, canvas, node } = await createFilm()
+    const data = { prompt: 'By my own hand', ...own }
+    store.canvas.saveCanvasDocument(projectId, { windows: [{ id: 'mine', type, x: 0, y: 0, data }] })
+    const seen = canvas()
+    await call(tool, { projectId, canvasWindowId: 'mine', prompt: data.prompt, ...given })
+    expect(node('mine').data).not.toMatchObject(own)
+    // While the user looks on, and when the project is opened later.
+    for (const known of [seen, undefined])
+      expect(listWorkReplacements(canvas(), known).map(({ before }) => before.windows[0]?.data)).toMatchObject([data])
+  },
+)
+
 test("a take for a shot of the interface's storyboard lands on its own node, and lays nothing out anew", async () => {
   const { store, call, calls, createFilm, storeClip } = await openTestTools()
   const { projectId, canvas, node } = await createFilm()

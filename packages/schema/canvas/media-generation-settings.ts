@@ -122,6 +122,23 @@ const KEPT_KEYS = [
 export const capturePromptSettings = (data: JsonRecord): JsonRecord =>
   Object.fromEntries(KEPT_KEYS.filter((key) => key !== 'prompt').map((key) => [key, data[key] ?? null]))
 
+const CHOSEN_KEYS = [
+  ...(['generationMode', 'aspectRatioId', 'cloudModelId', 'imageResolution', 'localImageProvider', 'videoModel'] as const),
+  ...(['cloudResolution', 'videoResolution', 'cloudDurationSeconds', 'videoDurationSeconds', 'generateAudio', 'voiceMode'] as const),
+] as const
+const PICTURE_KEYS = ['manualReferenceImages', 'manualReferenceMedia', 'pinnedReferenceIds'] as const
+
+/** The settings and pictures in `after` that are others than those that the node had. What only spells out a default is no change. */
+export function listNewSettings(before: JsonRecord, after: JsonRecord): JsonRecord {
+  const isNew = (key: string) => Object.hasOwn(after, key) && !isEqual(before[key], after[key])
+  const isFilled = (key: string) => toList(before[key]).length + toList(after[key]).length > 0
+  const keys = [
+    ...CHOSEN_KEYS.filter((key) => isNew(key) && before[key] != null),
+    ...PICTURE_KEYS.filter((key) => isNew(key) && isFilled(key)),
+  ]
+  return Object.fromEntries(keys.map((key) => [key, after[key] ?? null]))
+}
+
 const MAX_KEPT_SETTINGS = 20
 
 /**

@@ -3,7 +3,7 @@ import { isGeneratedScript, mapShotTexts } from '../../production/generated-scri
 import { setFields } from '../../production/set-fields'
 import { isRecord, type JsonRecord, readString, toList } from '../../record-reading'
 import { createId } from '../create-id'
-import { capturePromptSettings } from '../media-generation-settings'
+import { capturePromptSettings, listNewSettings } from '../media-generation-settings'
 import { unlessScriptIsDamaged } from '../script-shots'
 import { hashStableValue } from '../stable-hash'
 
@@ -14,6 +14,8 @@ export type Outsider = 'agent' | 'device' | 'folder' | 'package'
 interface OutsideWork {
   /** Stands for the work as it was left, which may be a whole chapter. */
   signature: string
+  /** Of the settings and pictures that an agent has changed last. */
+  settings?: string
   /** Nothing for an agent. */
   by?: Exclude<Outsider, 'agent'>
   /** The node's data as the user had it. It stays until the user goes on with the node, so that undo finds it later, too. */
@@ -71,28 +73,29 @@ export function recordReplacedWork(
   const known = readOutsideWork(type, before)
   const signature = signWork(type, after)
   // Agents also bring a storyboard's states up to date. The others change only what somebody has changed: be it a shot's length.
-  const isSame = by === 'agent' ? signWork(type, before) === signature : isEqual(pickWork(type, before), pickWork(type, after))
+  const settings = by === 'agent' ? signNewSettings(type, before, after) : undefined
+  const isSame = by === 'agent' ? !settings && signWork(type, before) === signature : isEqual(pickWork(type, before), pickWork(type, after))
   // Work that stays is still the user's when the outsider comes back.
   if (isSame) return known ? { ...NO_REPLACED_WORK, agentWork: known } : {}
   const replaced = isUsersWork(type, before, known, by) ? { id, data: pickWholeWork(type, before, by) } : known?.replaced
-  return { ...NO_REPLACED_WORK, agentWork: setFields({ signature, replaced, by: by === 'agent' ? undefined : by }) }
+  return { ...NO_REPLACED_WORK, agentWork: setFields({ signature, settings, replaced, by: by === 'agent' ? undefined : by }) }
 }
 
 /** Tells apart what outsiders have done to the node at different times. Nothing where the user has lost no work to them. */
 export function findReplacedWork(type: string, data: JsonRecord): string | undefined {
-  const { replaced, signature } = readOutsideWork(type, data) ?? {}
-  return replaced && `${replaced.id} ${signature}`
+  const { replaced, signature, settings = '' } = readOutsideWork(type, data) ?? {}
+  return replaced && `${replaced.id} ${signature}${settings}`
 }
 
 /** The same for what agents have done to work that was there, be it their own. */
 export function findAgentWork(type: string, data: JsonRecord): string | undefined {
   const work = readOutsideWork(type, data)
-  return work && !work.by ? `${work.replaced?.id ?? ''} ${work.signature}` : undefined
+  return work && !work.by ? `${work.replaced?.id ?? ''} ${work.signature}${work.settings ?? ''}` : undefined
 }
 
 /** The data with the work that the node showed until an agent changed it. Nothing when it showed none, or the same. */
 export function returnToSeenWork(type: string, data: JsonRecord, seen: JsonRecord): JsonRecord | undefined {
-  if (!hasWork(type, seen) || signWork(type, seen) === signWork(type, data)) return undefined
+  if (!hasWork(type, seen) || (signWork(type, seen) === signWork(type, data) && !signNewSettings(type, seen, data))) return undefined
   return returnFields(type, data, { ...pickWholeWork(type, seen, 'agent'), agentWork: readOutsideWork(type, seen) })
 }
 
@@ -122,6 +125,11 @@ const pickWholeWork = (type: string, data: JsonRecord, by: Outsider): JsonRecord
 })
 
 const MADE_OF_PROMPTS = ['image-generation', 'video-generation']
+
+function signNewSettings(type: string, before: JsonRecord, after: JsonRecord): string | undefined {
+  const settings = MADE_OF_PROMPTS.includes(type) ? listNewSettings(before, after) : {}
+  return Object.keys(settings).length > 0 ? hashStableValue(settings) : undefined
+}
 
 /** Null takes a field away. */
 const returnFields = (type: string, data: JsonRecord, own: JsonRecord): JsonRecord =>
