@@ -99,6 +99,11 @@ export const commonErrorTexts = {
     zh: '请先验证邮箱。',
     ja: '先にメールアドレスを認証してください。',
   },
+  fileHeld: {
+    en: '“{file}” is open in another program. Close it there, then try again.',
+    zh: '“{file}”正在其他程序中打开，请关闭后重试。',
+    ja: '「{file}」はほかのアプリで開かれています。閉じてから、もう一度お試しください。',
+  },
   fileMissing: {
     en: 'A file or its folder is no longer there.',
     zh: '文件或其所在文件夹已不存在。',

@@ -23,6 +23,13 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
     reads: 'A file or folder is write-protected or in use by another program. Choose another place, or free it and try again.',
   },
   {
+    name: 'a file that another program has open on Windows',
+    error: refused(
+      String.raw`EBUSY: resource busy or locked, rename 'F:\Filme\a.project\Lin's cat.mp4' -> 'F:\Filme\.trash\Lin's cat.mp4'`,
+    ),
+    reads: "“Lin's cat.mp4” is open in another program. Close it there, then try again.",
+  },
+  {
     name: 'a code in front of a sentence',
     error: refused('[PROVIDER_CONFIG_MISSING] No generation provider is configured for the selected model.'),
     reads: 'No provider is set up for this model. Add one in the settings.',

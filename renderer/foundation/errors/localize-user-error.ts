@@ -13,7 +13,7 @@ import { interpolateMessage } from '../texts/interpolate-message'
 import type { MessageKey } from '../texts/messages'
 import { keyOfErrorCode } from './error-keys'
 import { translateInterfaceText } from './interface-texts'
-import { keyOfMessagePattern } from './message-patterns'
+import { findHeldFile, keyOfMessagePattern } from './message-patterns'
 import { isObject, readTechnicalErrorCode, readTechnicalErrorMessage } from './technical-error'
 
 /** Codes that say little: a cause that the message names wins over them. */
@@ -52,7 +52,10 @@ export function localizeUserError(
     (code === 'PROVIDER_UNAVAILABLE' && isNetworkFault(message) ? 'common.errors.networkUnavailable' : undefined) ??
     (code ? keyOfErrorCode(code) : undefined) ??
     keyFromHttpStatus(error)
-  return key ? t(key) : (translateInterfaceText(message, t) ?? t(keyOfMessagePattern(message) ?? fallbackKey))
+  if (key) return t(key)
+  const file = findHeldFile(message)
+  if (file) return interpolateMessage(t('common.errors.fileHeld'), { file })
+  return translateInterfaceText(message, t) ?? t(keyOfMessagePattern(message) ?? fallbackKey)
 }
 
 /** For a stored generation failure: its message and code as `readTechnicalErrorMessage` and `readTechnicalErrorCode` gave them. */

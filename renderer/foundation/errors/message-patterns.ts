@@ -11,6 +11,13 @@ const FILE_FAILURES: readonly (readonly [RegExp, MessageKey])[] = [
   [/\bENOENT: /, 'common.errors.fileMissing'],
 ]
 
+/** Of a file that another program has open, in the words that come from Windows. The studio's own files, which begin with a dot, say nothing to users. */
+export function findHeldFile(message: string): string | undefined {
+  const path = /\bEBUSY: [^']*'((?:[A-Z]:|\\)\\.+?)'(?: -> '|$)/m.exec(message)?.[1]
+  const name = path?.split('\\').at(-1)
+  return name?.startsWith('.') ? undefined : name
+}
+
 /** For failures that carry neither a code nor a status. The first that matches counts. */
 const PATTERN_KEYS: readonly (readonly [RegExp, MessageKey])[] = [
   ...FILE_FAILURES,
