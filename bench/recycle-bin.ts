@@ -23,6 +23,7 @@ const host: RecycleBinHost = {
   findEntityDirectory: async () => directory,
   reconcileFromStore: async () => {},
   acknowledgeClientEntityDeletion: () => {},
+  unwatchEntity: () => {},
   markDirty: () => {},
   requestFullScan: () => {},
 }
