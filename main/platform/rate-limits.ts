@@ -16,29 +16,29 @@ interface Refusal extends ServiceAnswer {
 }
 
 /**
- * How long to wait before the same request is sent again, after `repeats` such pauses. Undefined when it is no use.
- * A request that the service itself has refused as one too many has started nothing and cost nothing.
+ * How long to wait before the same order is placed again, after `repeats` such pauses. Undefined when it is no use.
+ * An order that the service itself has refused as one too many has started nothing and cost nothing.
  */
-export function pauseBeforeRepeating({ status, headers, text }: Refusal, repeats: number): number | undefined {
-  if (
-    status !== 429 ||
-    !provesNothingTaken({ status, text }) ||
-    repeats >= MAX_REPEATS ||
-    USED_UP.test(text) ||
-    headers.get('x-should-retry') === 'false'
-  )
-    return undefined
+export function pauseBeforeRepeating(refusal: Refusal, repeats: number): number | undefined {
+  return provesNothingTaken(refusal) ? pauseAfter(refusal, repeats) : undefined
+}
+
+function pauseAfter({ status, headers, text }: Refusal, repeats: number): number | undefined {
+  if (status !== 429 || repeats >= MAX_REPEATS || USED_UP.test(text) || headers.get('x-should-retry') === 'false') return undefined
   const pause = toldPause(headers, text) ?? FIRST_PAUSE_MS * 2 ** repeats
   return pause <= LONGEST_PAUSE_MS ? pause : undefined
 }
 
-/** Sends the request again for as long as the service asks to wait. `send` begins anew each time, with a time limit of its own. */
+/**
+ * For texts: sends the request again for as long as the service asks to wait. `send` begins anew each time, with a time limit of its own.
+ * A gateway that only says "too many" is waited out, too. A text that is paid for twice costs less than a story that breaks off.
+ */
 export async function sendPatiently(send: () => Promise<Response>, signal?: AbortSignal | null): Promise<Response> {
   for (let repeats = 0; ; repeats += 1) {
     const response = await send()
     if (response.status !== 429) return response
     const text = await response.text()
-    const pause = pauseBeforeRepeating({ status: response.status, headers: response.headers, text }, repeats)
+    const pause = pauseAfter({ status: response.status, headers: response.headers, text }, repeats)
     if (pause === undefined) return new Response(text, response)
     await sleep(pause, undefined, signal ? { signal } : {})
   }

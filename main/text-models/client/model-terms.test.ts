@@ -103,7 +103,10 @@ test('one request too many is sent again after the time that the service names',
   const { client, standIn, steps } = await testTextModel('gemini')
   const body = { error: { code: 429, message: 'You exceeded your current quota.', details: [{ retryDelay: '0.01s' }] } }
   standIn.faults.at('script', { kind: 'fail', status: 429, body })
-  standIn.faults.at('script', { kind: 'fail', status: 429, headers: { 'retry-after-ms': '1' } })
+  const headers = { 'retry-after-ms': '1' }
+  standIn.faults.at('script', { kind: 'fail', status: 429, headers })
+  // A gateway has no error of the service's own.
+  standIn.faults.at('script', { kind: 'fail', status: 429, headers, body: { message: 'Too many requests' } })
   await client.generateScript(story)
-  expect(steps()).toEqual(['script', 'script', 'script'])
+  expect(steps()).toEqual(['script', 'script', 'script', 'script'])
 })
