@@ -29,6 +29,17 @@ test('an engine stays connected between turns; another mode gets a new one, whic
   expect(state()).toMatchObject({ conversationId, messages: { length: 6 } })
 })
 
+test('a new engine is told what the latest change has replaced', async () => {
+  const { send, ended, shotIds } = await openTestRuntime()
+  const turn = await send()
+  const { prompt } = await turn.call('get_shot', { shotId: shotIds[0] })
+  await turn.call('update_shot', { shotId: shotIds[0], prompt: 'Dusk.' })
+  turn.answer()
+  await ended()
+  const record = JSON.stringify({ calls: [{ tool: 'update_shot', replaced: { prompt } }] })
+  expect((await send({ editable: false })).prompt).toContain(record)
+})
+
 test('a long history is told in short, and can be read whole as evidence', async () => {
   const { send, ended } = await openTestRuntime()
   for (const text of ['Long. '.repeat(5000), 'Two', 'Three']) {

@@ -156,22 +156,22 @@ function tellEngine(
     ...(run.goal ? [FOLLOW_UP_NOTE] : []),
     ...(editable ? [generationsNote(left)] : []),
     ...(isEmptyProject(store, state.projectId) ? [EMPTY_PROJECT_NOTE] : []),
-    ...(wasCutOff(state) ? [CUT_OFF_NOTE] : []),
   ]
   const request = [...notes, own].join('\n\n')
   if (!state.restored) return { prompt: request, input }
   const journal = store.assistant.assistantJournal(state.projectId, state.conversationId)
   const isKnown = engine === 'builtin' && readSavedHistory(journal, state.messages) !== undefined
-  const prompt = isKnown ? request : resumePrompt(state.messages, request, journal)
+  const note = wasCutOff(state) ? `${CUT_OFF_NOTE}\n\n` : ''
+  const prompt = isKnown ? note + request : resumePrompt(state.messages, request, journal)
   const earlierInputs = state.messages.filter(({ role }) => role === 'user').map((message) => message.input)
   const { snapshot, omitted } = recoverAssistantInputs(earlierInputs, input)
-  const note = `Historical media recovery omitted ${omitted} older input manifests to remain within the bounded request. Their frozen identities remain in history/evidence; they were not re-inspected. Do not infer their visual or audio contents.`
-  return { prompt: omitted > 0 ? `${prompt}\n${note}` : prompt, input, recoveredInput: isEqual(snapshot, input) ? undefined : snapshot }
+  const omission = `Historical media recovery omitted ${omitted} older input manifests to remain within the bounded request. Their frozen identities remain in history/evidence; they were not re-inspected. Do not infer their visual or audio contents.`
+  return { prompt: omitted > 0 ? `${prompt}\n${omission}` : prompt, input, recoveredInput: isEqual(snapshot, input) ? undefined : snapshot }
 }
 
 /** Its model would take the request for one that is still to be finished. */
-function wasCutOff({ messages, restored, interrupted, run }: AssistantConversation): boolean {
-  return restored === true && messages.length > 0 && (interrupted === true || run?.status === 'stopped' || !messages.at(-1)?.text)
+function wasCutOff({ messages, interrupted, run }: AssistantConversation): boolean {
+  return messages.length > 0 && (interrupted === true || run?.status === 'stopped' || !messages.at(-1)?.text)
 }
 
 function isEmptyProject({ canvas, projects }: LocalStore, projectId: string): boolean {

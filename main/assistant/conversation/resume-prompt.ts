@@ -1,9 +1,12 @@
-import { cutText } from '#schema/record-reading'
-import type { AssistantMessage } from '#schema/records/assistant-conversation'
+import { cutText, type JsonRecord, toRecord } from '#schema/record-reading'
+import type { AssistantMessage, AssistantOperationReceipt } from '#schema/records/assistant-conversation'
 import type { AssistantInputManifest } from '#schema/records/assistant-inputs'
-import type { AssistantJournal } from '../../db'
+import { type AssistantJournal, parseEmbeddedJson } from '../../db'
 import { evidenceUri } from '../../production-tools'
+import type { ToolResult } from '../engine-contract'
 import { referenceBlock } from '../reference-block'
+import { REQUEST_RECORD } from '../request-context'
+import { ASSISTANT_READ_TOOLS } from '../tools/tool-kinds'
 
 /** In bytes. Until a provider has counted them, each counts as a token, and a small window must hold the instructions, too. */
 const LONGEST_WHOLE_HISTORY = 24_000
@@ -20,7 +23,25 @@ const PROJECTED =
 export function resumePrompt(messages: readonly AssistantMessage[], prompt: string, journal: AssistantJournal): string {
   const isLong = sizeOf(messages) > LONGEST_WHOLE_HISTORY
   const history = isLong ? projectHistory(messages, journal) : wholeHistory(messages)
-  return [isLong ? PROJECTED : WHOLE, referenceBlock('saved-conversation', history), 'Current user request:', prompt].join('\n')
+  const calls = describeLastChange(messages, journal)
+  return [
+    ...[isLong ? PROJECTED : WHOLE, referenceBlock('saved-conversation', history)],
+    ...(calls.length > 0 ? [referenceBlock(REQUEST_RECORD, { calls })] : []),
+    ...['Current user request:', prompt],
+  ].join('\n')
+}
+
+/** By it the latest change is undone. */
+function describeLastChange(messages: readonly AssistantMessage[], journal: AssistantJournal): object[] {
+  const hasChanged = ({ tool, evidenceId, status }: AssistantOperationReceipt) =>
+    evidenceId !== undefined && status === 'returned' && !ASSISTANT_READ_TOOLS.has(tool)
+  const latest = messages.findLast(({ operations }) => operations?.some(hasChanged))
+  return (latest?.operations ?? []).filter(hasChanged).flatMap(({ tool, evidenceId = '' }) => {
+    const { content } = journal.read(evidenceId) as ToolResult
+    const answers = content.map((block) => (block.type === 'text' ? toRecord(parseEmbeddedJson(block.text)) : {}))
+    const { replaced, undo, undoToken }: JsonRecord = Object.assign({}, ...answers)
+    return replaced || undo || undoToken ? { tool, replaced, undo, undoToken } : []
+  })
 }
 
 function wholeHistory(messages: readonly AssistantMessage[]) {

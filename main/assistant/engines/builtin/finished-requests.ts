@@ -2,11 +2,10 @@ import type { ModelMessage, ToolResultPart, UserModelMessage } from 'ai'
 import { cutText, isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { type AssistantJournal, parseEmbeddedJson } from '../../../db'
 import { referenceBlock } from '../../reference-block'
-import { FILM_STATE, SELECTION_NOTICE } from '../../request-context'
+import { FILM_STATE, REQUEST_RECORD, SELECTION_NOTICE } from '../../request-context'
 import { ASSISTANT_READ_TOOLS } from '../../tools/tool-kinds'
 import { archiveModelInput } from './context-size'
 
-const RECORD = 'studio-request-record'
 /** What the studio has told with a request. */
 const TOLD = ['studio-request-context', 'studio-inputs', 'saved-conversation']
 const LONGEST = { name: 120, told: 400, lookUp: 300, inputs: 8000, repeated: 40 }
@@ -44,7 +43,7 @@ function hasChanged([asked, ...steps]: [UserModelMessage, ...ModelMessage[]]): b
   const called = steps.flatMap(({ role, content }) => (role === 'assistant' && typeof content !== 'string' ? content : []))
   const tools = called.flatMap((part) => (part.type === 'tool-call' ? part.toolName : []))
   mapTexts(asked, (text) =>
-    mapBlocks(text, [RECORD], (record) => tools.push(...toList(toRecord(record).calls).map((call) => toText(toRecord(call).tool)))),
+    mapBlocks(text, [REQUEST_RECORD], (record) => tools.push(...toList(toRecord(record).calls).map((call) => toText(toRecord(call).tool)))),
   )
   return tools.some((tool) => !ASSISTANT_READ_TOOLS.has(tool))
 }
@@ -79,7 +78,7 @@ function shorten(
   }
   const answer = steps.map(textOf).findLast((text) => text !== '') ?? ''
   const request = shortenRequest(asked)
-  const note = `\n\n${referenceBlock(RECORD, record)}`
+  const note = `\n\n${referenceBlock(REQUEST_RECORD, record)}`
   const { content } = request
   const noted = typeof content === 'string' ? content + note : [...content, { type: 'text' as const, text: note }]
   const told = { ...request, content: noted }
@@ -97,7 +96,7 @@ function withoutState(data: unknown): unknown {
 function withoutDetails(asked: UserModelMessage): UserModelMessage {
   const nameOnly = (target: unknown) => ({ windowId: toRecord(target).windowId, title: toRecord(target).title })
   return mapTexts(asked, (text) => {
-    const brief = mapBlocks(text, [RECORD], (data) => ({ ...toRecord(data), calls: undefined }))
+    const brief = mapBlocks(text, [REQUEST_RECORD], (data) => ({ ...toRecord(data), calls: undefined }))
     return mapBlocks(brief, ['studio-request-context'], (data) => ({ targets: toList(toRecord(data).targets).map(nameOnly) }))
   })
 }
