@@ -51,8 +51,9 @@ export function changeAsset<Changed extends Asset>(
 
 /** The voice under the names by which its user finds it. */
 export function withVoiceName<Described extends object>(asset: Described): Described {
-  const voice = 'voiceProfile' in asset ? readCharacterVoiceProfile(asset.voiceProfile) : null
-  return voice ? { ...asset, voiceProfile: { ...voice, name: voiceNameInAllLanguages(voice) } } : asset
+  if (!('voiceProfile' in asset)) return asset
+  const voice = readCharacterVoiceProfile(asset.voiceProfile)
+  return { ...asset, voiceProfile: voice && { ...voice, name: voiceNameInAllLanguages(voice) } }
 }
 
 /** Who has no gender speaks with no voice, unless somebody has told how they sound. */
