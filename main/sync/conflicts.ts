@@ -1,7 +1,7 @@
 import type { SyncResolution } from '#bridge/sync'
 import { failureMessage } from '#schema/generation/technical-message'
 import { isEqual } from '#schema/is-equal'
-import { readString, toList, toRecord } from '#schema/record-reading'
+import { type JsonRecord, readString, toList, toRecord } from '#schema/record-reading'
 import type { PersonalSyncConflict, PulledSyncEntity, SyncOperation } from '#schema/records/sync-operation'
 import { downloadMissingAssets } from './media-transfer'
 import { fetchRemoteEntity } from './sync-cloud'
@@ -66,14 +66,36 @@ export async function automaticallyResolveConflict(run: SyncRun, operation: Sync
   })
 }
 
-/** This device has had it from the cloud or sent it there, and both have it still. */
-function isSharedWork({ store, queue }: SyncRun, remote: PulledSyncEntity): boolean {
+/** This device has had it from the cloud, sent it there or gone on with it out of a folder, and both have it still. */
+function isSharedWork(run: SyncRun, remote: PulledSyncEntity): boolean {
+  const { store, queue } = run
   const { workspaceId, entityType, entityId, deletedAt } = remote
-  const { syncState, worlds, projects } = store.repositories
-  const isHere = (entityType === 'world' ? worlds.getWorldRecord(entityId) : projects.get(entityId)) !== null
-  if (!isHere || deletedAt !== null || !queue.getConflicted(workspaceId, entityType, entityId)) return false
-  return syncState.getEntityState(remote).serverRevision !== null && store.sync.getSyncEntityOperation(remote)?.operationType === 'upsert'
+  if (!findLocal(run, remote) || deletedAt !== null || !queue.getConflicted(workspaceId, entityType, entityId)) return false
+  const isKnown = store.repositories.syncState.getEntityState(remote).serverRevision !== null
+  return (
+    (isKnown || (isEditedCopy(run, remote) && isCopyOf(run, remote))) &&
+    store.sync.getSyncEntityOperation(remote)?.operationType === 'upsert'
+  )
 }
+
+function findLocal({ store }: SyncRun, { entityType, entityId }: PulledSyncEntity): { updatedAt: string } | null {
+  const { worlds, projects } = store.repositories
+  return entityType === 'world' ? worlds.getWorldRecord(entityId) : projects.get(entityId)
+}
+
+/** Somebody has worked on it here since it came out of a folder. */
+function isEditedCopy(run: SyncRun, remote: PulledSyncEntity): boolean {
+  const arrivedAt = readChangeTime(run.queue.getArrivedSnapshot(remote))
+  return arrivedAt !== undefined && findLocal(run, remote)?.updatedAt !== arrivedAt
+}
+
+/** Whether what came out of the folder is an earlier state of what the cloud has. Each state is later than the one that it goes back to. */
+function isCopyOf({ queue }: SyncRun, remote: PulledSyncEntity): boolean {
+  const [arrivedAt, changedAt] = [queue.getArrivedSnapshot(remote), remote.payload].map(readChangeTime)
+  return arrivedAt !== undefined && changedAt !== undefined && changedAt >= arrivedAt
+}
+
+const readChangeTime = ({ project, bundle }: JsonRecord = {}) => readString(toRecord(project ?? toRecord(bundle).world), 'updatedAt')
 
 /** The work of both devices stays. Where that can't be, the conflict waits for the user, and keeps nothing else from the cloud. */
 function unite(run: SyncRun, remote: PulledSyncEntity): boolean {
@@ -89,7 +111,7 @@ function storeUnited(run: SyncRun, remote: PulledSyncEntity): boolean {
   const { entityType, entityId, payload } = remote
   return store.write(() => {
     const ours = store.sync.readSnapshot(entityType, entityId)
-    const common = queue.getCommonSnapshot(remote)
+    const common = queue.getCommonSnapshot(remote) ?? queue.getArrivedSnapshot(remote)
     const base = common && withRestoredParts(common, queue.listDeletedParts(remote), [payload, ours])
     const united = uniteSnapshots(base, payload, ours)
     const isTaken = takeRemote(run, { ...remote, payload: united })
@@ -117,16 +139,17 @@ function findProduction({ store }: SyncRun, remote: PulledSyncEntity): 'local' |
 
 /**
  * A local deletion does to what lives in the cloud. So does what this device has from elsewhere, such as an old copy of a
- * workspace folder, unless it was edited after the cloud's last change.
+ * workspace folder, unless that is later than what the cloud has, or was edited here.
  */
-function givesWay({ store }: SyncRun, remote: PulledSyncEntity): boolean {
-  const { entityType, entityId, deletedAt, payload } = remote
-  const { syncState, worlds, projects } = store.repositories
+function givesWay(run: SyncRun, remote: PulledSyncEntity): boolean {
+  const { store } = run
+  const { deletedAt, payload } = remote
   const operation = store.sync.getSyncEntityOperation(remote)
   if (operation?.operationType === 'delete') return deletedAt === null
-  if (!operation || syncState.getEntityState(remote).serverRevision !== null) return false
-  const local = entityType === 'world' ? worlds.getWorldRecord(entityId) : projects.get(entityId)
-  const changedAt = deletedAt ?? readString(toRecord(payload.project ?? toRecord(payload.bundle).world), 'updatedAt')
+  if (!operation || store.repositories.syncState.getEntityState(remote).serverRevision !== null) return false
+  if (deletedAt === null && isEditedCopy(run, remote)) return false
+  const local = findLocal(run, remote)
+  const changedAt = deletedAt ?? readChangeTime(payload)
   return local !== null && changedAt !== undefined && Date.parse(changedAt) >= Date.parse(local.updatedAt)
 }
 

@@ -1,6 +1,8 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { copyFolder } from '../../scripts/copy-folder.mjs'
 import { generate, imageNode, newFolder, picture, startService, textNode } from '../workspace-folder/test-folder'
 import { openTestDevices, type TestDevice } from './test-devices'
@@ -315,3 +317,30 @@ test('a picture that the cloud refuses stays in its project on every device', as
   }
   expect(home.listFiles()).toEqual(['Notes.md', 'Poster.png'])
 })
+
+test.each([-1, 0, 1])(
+  'what was written in a copied folder before the first synchronisation comes back with undo when the others have gone on: clock off by %s h',
+  async (hours) => {
+    const devices = await openTestDevices()
+    const home = await withFolder(devices.home)
+    const { id } = home.store.projects.createProject('Dawn')
+    const write = (device: TestDevice, text: string) =>
+      device.store.canvas.saveCanvasDocument(id, { windows: [textNode('Notes', text)], connections: [] })
+    write(home, 'one')
+    await home.settle()
+    const root = newFolder()
+    copyFolder(home.root, root)
+    const studio = await withFolder(devices.studio, root)
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + hours * 3_600_000 })
+    onTestFinished(() => void vi.useRealTimers())
+    write(studio, 'mine')
+    vi.useRealTimers()
+    write(home, 'theirs')
+    await home.settle()
+    await studio.settle()
+    const document = studio.store.canvas.getCanvasDocument(id) as unknown as CanvasDocument
+    const undone = listWorkReplacements(document).map(({ before }) => before)
+    expect(JSON.stringify([document, undone])).toMatch(/mine/)
+    expect(JSON.stringify([document, undone])).toMatch(/theirs/)
+  },
+)

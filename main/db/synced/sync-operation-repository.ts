@@ -309,6 +309,13 @@ export class SyncOperationRepository {
     return text === undefined ? undefined : unpackSnapshot(text)
   }
 
+  /** As it came out of a folder, when that was remembered as revision 0 and the cloud has given it no other yet. */
+  getArrivedSnapshot({ workspaceId, entityType, entityId }: Entity): JsonRecord | undefined {
+    const select = `SELECT payload_json FROM synced_snapshots WHERE server_revision = 0 AND ${OF_ENTITY}`
+    const text = this.#db.prepare<[object], string>(select).pluck().get({ workspaceId, entityType, entityId })
+    return text === undefined ? undefined : unpackSnapshot(text)
+  }
+
   /** As this device and the cloud last had them in common. */
   rememberDeletedParts(entity: Entity, parts: readonly { path: readonly string[]; part: JsonRecord }[]): void {
     const time = timestamp()

@@ -5,6 +5,7 @@ import { duplicateWorldBundle } from '#schema/worlds/world-bundle-copy'
 import { runInSteps } from '../../platform/run-in-steps'
 import type { StoreCore } from '../store-core'
 import { readLeftOut } from './left-out'
+import { packSnapshot } from './pack-snapshot'
 import { readProjectSyncPayload, readWorldSyncSnapshot } from './sync-snapshots'
 import { storeWorldBundle } from '../worlds/world-bundles'
 
@@ -77,6 +78,16 @@ export class SyncRecords {
     return entity !== undefined
   }
 
+  /** For what has come out of a folder: when the account's other devices have gone on with it, both sides go back to this. */
+  async rememberArrival(entityType: SyncEntityType, entityId: string): Promise<void> {
+    const { worlds, projects, syncOperations, syncState } = this.#core.repositories
+    const workspaceId = (entityType === 'world' ? worlds.getWorldRecord(entityId) : projects.get(entityId))?.workspaceId
+    if (!workspaceId || this.#core.requireExecutionWorkspace(workspaceId).kind !== 'personal') return
+    if (syncState.getEntityState({ workspaceId, entityType, entityId }).serverRevision !== null) return
+    const { text } = await packSnapshot(await this.#readInSteps(entityType, entityId))
+    syncOperations.rememberPackedSnapshot({ workspaceId, entityType, entityId }, 0, text)
+  }
+
   /** Empty for what is deleted or damaged, so that it isn't read again each time. */
   #findSnapshot({ entityType, entityId }: { entityType: string; entityId: string }): JsonRecord {
     try {
@@ -96,8 +107,10 @@ export class SyncRecords {
 
   /** For sending it. A large canvas is read in steps, between which other work has its turn. */
   async takeSnapshot(operation: SyncOperation): Promise<JsonRecord> {
-    const { entityType, entityId } = operation
-    if (hasSnapshot(operation)) return operation.payload
+    return hasSnapshot(operation) ? operation.payload : this.#readInSteps(operation.entityType, operation.entityId)
+  }
+
+  async #readInSteps(entityType: string, entityId: string): Promise<JsonRecord> {
     if (entityType !== 'project') return this.readSnapshot(entityType, entityId)
     const canvas = await runInSteps(this.#core.repositories.canvasDocuments.getInSteps(entityId))
     return readProjectSyncPayload(this.#core, entityId, canvas)

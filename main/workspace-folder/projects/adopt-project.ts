@@ -53,7 +53,10 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   const isNewToStore = isNew || (store.canvas.getCanvasDocumentRevision(projectId) === 0 && indexed.size > 0)
   const canvasHash = await adoptCanvas(context, folder, { folderWins: adoption.folderWins || isNewToStore, isNewToStore })
   const { assets, ...left } = await adoptProjectFiles(context, folder, files, { ...adoption, isNewToStore })
-  if (isNewToStore) adoption.newProjectIds.add(projectId)
+  if (isNewToStore) {
+    adoption.newProjectIds.add(projectId)
+    await store.sync.rememberArrival('project', projectId)
+  }
   if (!left.readOn && adoption.newProjectIds.delete(projectId)) await adoptVideoVersions(context, folder.directory, projectId)
   const manifest = { ...folder.manifest, canvasHash, assets }
   if (!isEqual(manifest, folder.manifest)) await writeManifest(folder.directory, manifest)

@@ -57,6 +57,7 @@ export async function adoptWorldDirectory(context: FolderContext, found: EntityF
   const hasUnknownFiles = (await listImageFiles(named.directory, opened.manifest)).some(({ relativePath }) => !indexed.has(relativePath))
   if (hasUnknownFiles) await adoption.takeBackFromRecycleBin()
   const { assets, ...left } = await adoptWorldImages(context, await openWorldFolder(context, named, worldId), { isNewToStore })
+  if (isNewToStore) await context.store.sync.rememberArrival('world', worldId)
   const folder = await openWorldFolder(context, named, worldId)
   // An image that was not read yet may be one that an asset seems to lack.
   const canWait = left.readOn ? () => true : createTurnLimit()
