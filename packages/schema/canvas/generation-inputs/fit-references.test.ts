@@ -129,8 +129,9 @@ test('who is only heard needs no picture, and nothing else is left out for it', 
 test.each([
   { shown: 'Bea steps onto the quay.', isSent: true },
   { shown: 'Ann hears Bea’s voice.', isSent: false },
-])('who is only heard in the storyboard is seen where the user writes so: $shown', ({ shown, isSent }) => {
-  const prompt = `Primary shot: ${shown} Around lie ${THINGS.map((name) => `@${name}`).join(', ')}.\nDialogue: Bea: "Land!"`
+  { shown: 'Ann listens.', isSent: false, added: '\nSFX: Waves.\nBound references: @Bea. The @basket stands there.' },
+])('who is only heard in the storyboard is seen where the user writes so: $shown', ({ shown, isSent, added = '' }) => {
+  const prompt = `Primary shot: ${shown} Around lie ${THINGS.map((name) => `@${name}`).join(', ')}.\nDialogue: Bea: "Land!"${added}`
   const speech = {
     dialogueOrNarration: 'Bea (off-screen): "Land!"',
     speechMode: 'offscreen_dialogue',

@@ -177,14 +177,17 @@ export function indexVideoReferences<R extends VideoPromptReference>(
 export const BINDING_LINE_LABELS = { zh: '资产绑定', en: 'Bound references' }
 /** A full stop inside a name follows a title. Behind any other begins what the user has added to the line. */
 const BOUND_NAME = `@(?:[^\\n@,.。]|${ABBREVIATED_NAME_PART})+`
-const BINDING_LINE = new RegExp(
-  `^(?:${Object.values(BINDING_LINE_LABELS).join('|')}): ${BOUND_NAME}(?:, ${BOUND_NAME})*\\.(?:\\n|$)`,
-  'gmu',
-)
+const BINDINGS = `^(?:${Object.values(BINDING_LINE_LABELS).join('|')}): ${BOUND_NAME}(?:, ${BOUND_NAME})*\\.`
+const BINDING_LINE = new RegExp(`${BINDINGS}(?:\\n|$)`, 'gmu')
 
 /** The block of bindings says what each upload is. A bare list of them tells a generator nothing more. */
 export function withoutBindingLine(prompt: string): string {
   return prompt.replace(BINDING_LINE, '').trimEnd()
+}
+
+/** What the prompt tells of the picture: no name is seen there for being bound, also where the user has written on behind it. */
+export function withoutBindings(prompt: string): string {
+  return prompt.replace(new RegExp(BINDINGS, 'gmu'), '')
 }
 
 /** Takes the mentions out of the line that binds assets to the prompt. */

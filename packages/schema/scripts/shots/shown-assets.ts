@@ -6,7 +6,7 @@ import type {
 } from '../../production/generated-script'
 import { findShownNames } from '../../prompts/mentions/asset-name-search'
 import { extractDialogueFromVideoPrompt, normalizeVideoPromptLayout } from '../../prompts/video/video-prompt-layout'
-import { withoutBindingLine } from '../../prompts/video/video-reference-bindings'
+import { withoutBindings } from '../../prompts/video/video-reference-bindings'
 import { toText } from '../../record-reading'
 import { castOfShot, identifyPersons } from '../assets/character-forms'
 import { resolveScriptDialogueSpeakers } from '../mentions/dialogue-speakers'
@@ -88,5 +88,5 @@ function listPictureTexts({ visualDescription, directorPlan = {} }: Cut): string
 function readPictureOfUser({ finalPrompt, finalPromptSource }: GeneratedScriptShot): string {
   if (finalPromptSource !== 'user') return ''
   const speech = extractDialogueFromVideoPrompt(finalPrompt)?.split('\n') ?? []
-  return speech.reduce((told, line) => told.replace(line, ''), withoutBindingLine(normalizeVideoPromptLayout(finalPrompt)))
+  return speech.reduce((told, line) => told.replace(line, ''), withoutBindings(normalizeVideoPromptLayout(finalPrompt)))
 }
