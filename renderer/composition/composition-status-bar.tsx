@@ -8,7 +8,7 @@ import {
 import type { CompositionExportBlocker } from '#schema/canvas/composition/composition-export'
 import { COMPOSITION_EXPORT_INTERRUPTED, type CompositionData } from '#schema/canvas/composition/composition-record'
 import type { OutputSize } from '#schema/canvas/composition/export-presets'
-import { keyOfFileFailure } from '../foundation/errors'
+import { describeFileFailure } from '../foundation/errors'
 import { type Translate, useI18n } from '../foundation/texts/i18n'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { CardNotice } from '../library/collections/card-notice'
@@ -57,8 +57,8 @@ function Status({ data: { status, composeError, clipOrderMode }, clips, blockerL
 
 export function ExportFailureNotice({ error }: { error: string }) {
   const { t } = useI18n()
-  const known = error === COMPOSITION_EXPORT_INTERRUPTED ? 'canvas.compositionDialog.status.exportInterrupted' : keyOfFileFailure(error)
-  const detail = known ? t(known) : error
+  const isInterrupted = error === COMPOSITION_EXPORT_INTERRUPTED
+  const detail = isInterrupted ? t('canvas.compositionDialog.status.exportInterrupted') : (describeFileFailure(error, t) ?? error)
   return <CardNotice tone="danger" icon={WARNING} summary={t('common.cardNotices.exportFailed')} detail={detail} />
 }
 

@@ -1,4 +1,4 @@
-import { keyOfFileFailure, readTechnicalErrorMessage } from '../foundation/errors'
+import { describeFileFailure, readTechnicalErrorMessage } from '../foundation/errors'
 import type { Translate } from '../foundation/texts/i18n'
 import type { ToastOptions } from '../foundation/toasts'
 
@@ -13,6 +13,6 @@ export function packageProblem(error: unknown, t: Translate): ToastOptions {
 
 /** What any notice adds when a file or folder of the user's was in the way, such as a film that a player holds open. */
 export function fileProblem(error: unknown, t: Translate): ToastOptions {
-  const key = keyOfFileFailure(error)
-  return key ? { description: t(key) } : {}
+  const description = describeFileFailure(error, t)
+  return description ? { description } : {}
 }

@@ -1,5 +1,5 @@
 import type { RecycleBinBatchResult, RecycleBinItem } from '#bridge/local-store/workspace-folder'
-import { keyOfFileFailure } from '../../foundation/errors'
+import { describeFileFailure } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 
@@ -21,10 +21,6 @@ export function reportRecycleBinBatch(
   t: Translate,
 ): RecycleBinReport {
   const nameOf = (id: string) => listed.find((item) => item.id === id)?.displayName ?? id
-  const reasonOf = (message: string) => {
-    const key = keyOfFileFailure(message)
-    return key ? t(key) : message
-  }
   const notes = kind === 'restore' ? done.flatMap((item) => notesOf(item, t)) : []
   const message =
     failures.length === 0
@@ -32,7 +28,7 @@ export function reportRecycleBinBatch(
       : interpolateMessage(t('recycleBin.messages.partial'), { success: done.length, failed: failures.length })
   return {
     message,
-    lines: [...failures.map((failure) => `${nameOf(failure.id)}: ${reasonOf(failure.message)}`), ...notes],
+    lines: [...failures.map((failure) => `${nameOf(failure.id)}: ${describeFileFailure(failure.message, t) ?? failure.message}`), ...notes],
     failedIds: failures.map(({ id }) => id),
   }
 }

@@ -1,7 +1,7 @@
 export { keyOfErrorCode } from './error-keys'
 export { localizeGenerationFailureStage, localizeProviderStatus } from './generation-status'
 export { keyFromHttpStatus, localizeGenerationError, localizeUserError } from './localize-user-error'
-export { keyOfFileFailure } from './message-patterns'
+export { describeFileFailure } from './message-patterns'
 export { localizeSpreadsheetProblem } from './spreadsheet-problem'
 export { readTechnicalErrorCode, readTechnicalErrorMessage, stripTechnicalPrefixes } from './technical-error'
 export { isWorkspaceWriteRequired } from './workspace-write-required'

@@ -13,7 +13,7 @@ import { interpolateMessage } from '../texts/interpolate-message'
 import type { MessageKey } from '../texts/messages'
 import { keyOfErrorCode } from './error-keys'
 import { translateInterfaceText } from './interface-texts'
-import { findHeldFile, keyOfMessagePattern } from './message-patterns'
+import { describeFileFailure, keyOfMessagePattern } from './message-patterns'
 import { isObject, readTechnicalErrorCode, readTechnicalErrorMessage } from './technical-error'
 
 /** Codes that say little: a cause that the message names wins over them. */
@@ -53,9 +53,7 @@ export function localizeUserError(
     (code ? keyOfErrorCode(code) : undefined) ??
     keyFromHttpStatus(error)
   if (key) return t(key)
-  const file = findHeldFile(message)
-  if (file) return interpolateMessage(t('common.errors.fileHeld'), { file })
-  return translateInterfaceText(message, t) ?? t(keyOfMessagePattern(message) ?? fallbackKey)
+  return translateInterfaceText(message, t) ?? describeFileFailure(message, t) ?? t(keyOfMessagePattern(message) ?? fallbackKey)
 }
 
 /** For a stored generation failure: its message and code as `readTechnicalErrorMessage` and `readTechnicalErrorCode` gave them. */

@@ -1,3 +1,5 @@
+import type { Translate } from '../texts/i18n'
+import { interpolateMessage } from '../texts/interpolate-message'
 import type { MessageKey } from '../texts/messages'
 import { readTechnicalErrorMessage } from './technical-error'
 
@@ -11,16 +13,8 @@ const FILE_FAILURES: readonly (readonly [RegExp, MessageKey])[] = [
   [/\bENOENT: /, 'common.errors.fileMissing'],
 ]
 
-/** Of a file that another program has open, in the words that come from Windows. The studio's own files, which begin with a dot, say nothing to users. */
-export function findHeldFile(message: string): string | undefined {
-  const path = /\bEBUSY: [^']*'((?:[A-Z]:|\\)\\.+?)'(?: -> '|$)/m.exec(message)?.[1]
-  const name = path?.split('\\').at(-1)
-  return name?.startsWith('.') ? undefined : name
-}
-
 /** For failures that carry neither a code nor a status. The first that matches counts. */
 const PATTERN_KEYS: readonly (readonly [RegExp, MessageKey])[] = [
-  ...FILE_FAILURES,
   [/\b(http\s*)?(401|403)\b|unauthori[sz]ed|forbidden|invalid token|session.+invalid/i, 'common.errors.authenticationFailed'],
   [
     /\bhttp\s*402\b|payment required|overdraw balance|insufficient (credits?|balance)|credit balance is insufficient/i,
@@ -74,7 +68,19 @@ const PATTERN_KEYS: readonly (readonly [RegExp, MessageKey])[] = [
 export const keyOfMessagePattern = (message: string): MessageKey | undefined => findKey(PATTERN_KEYS, message)
 
 /** Why a file or folder of the user's could not be read or written. */
-export const keyOfFileFailure = (error: unknown): MessageKey | undefined => findKey(FILE_FAILURES, readTechnicalErrorMessage(error))
+export function describeFileFailure(error: unknown, t: Translate): string | undefined {
+  const message = readTechnicalErrorMessage(error)
+  const file = findHeldFile(message)
+  if (file) return interpolateMessage(t('common.errors.fileHeld'), { file })
+  const key = findKey(FILE_FAILURES, message)
+  return key && t(key)
+}
+
+/** The name of a file that another program has open, from the words of Windows. Those of the studio's own files say nothing to users. */
+function findHeldFile(message: string): string | undefined {
+  const path = /\bEBUSY: [^']*'((?:[A-Z]:|\\)\\.+?)'(?: -> '|$)/m.exec(message)?.[1]
+  return path?.includes('\\.tovan') ? undefined : path?.split('\\').at(-1)
+}
 
 const findKey = (keys: readonly (readonly [RegExp, MessageKey])[], message: string): MessageKey | undefined =>
   keys.find(([pattern]) => pattern.test(message))?.[1]

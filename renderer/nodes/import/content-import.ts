@@ -8,7 +8,7 @@ import { localStore } from '../../library/local-store'
 import { blobToDataUrl } from '../../workbench/clipboard/clipboard-image'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { classifyCanvasFile } from '../../workbench/files/canvas-file-types'
-import { importErrorOf } from './import-errors'
+import { describeImportFailure } from './import-errors'
 import { offsetImportPosition } from './import-places'
 import { createUploadedMediaVersion, persistImportedMediaHistory } from './imported-media-versions'
 import { createSlot } from '../../workbench/features/slot'
@@ -102,7 +102,7 @@ export function createContentImport(editor: CanvasEditor, { importExternalMedia 
         const media = { ...asset, width, height, durationSeconds: null, filePath: '' }
         await persistImportedMediaHistory(store, createUploadedMediaVersion(project.id, { id, data }, 'image', media), originalImage)
       } catch (error) {
-        if (editor.isOpen()) appToast.errorFrom(error, t(importErrorOf(error)))
+        if (editor.isOpen()) appToast.errorFrom(error, describeImportFailure(error, t))
       } finally {
         appToast.dismiss(notice)
       }

@@ -16,7 +16,7 @@ import type { CanvasMediaKind } from '../../workbench/node-types/module-definiti
 import { classifyCanvasExternalMedia } from '../../workbench/files/canvas-file-types'
 import { createExternalMediaData, MEDIA_NODE_TYPES } from './external-media-data'
 import { createExternalMediaTitle } from './external-media-title'
-import { IMPORT_ERRORS, importErrorOf } from './import-errors'
+import { describeImportFailure, IMPORT_ERRORS } from './import-errors'
 import { placeBatch } from './import-places'
 import { recordImportedMedia } from './imported-media-versions'
 
@@ -99,7 +99,7 @@ export function createExternalMediaImport(editor: CanvasEditor): ExternalMediaIm
       for (const { kind, window, media } of nodes) await recordImportedMedia(store, projectId, window, kind, media)
       return true
     } catch (error) {
-      if (editor.isOpen()) appToast.errorFrom(error, get().t(importErrorOf(error)))
+      if (editor.isOpen()) appToast.errorFrom(error, describeImportFailure(error, get().t))
       return false
     }
   }

@@ -13,7 +13,7 @@ import type { CanvasMediaKind } from '../../workbench/node-types/module-definiti
 import { classifyCanvasExternalMedia } from '../../workbench/files/canvas-file-types'
 import { MEDIA_NODE_TYPES, replaceMediaData } from './external-media-data'
 import { createExternalMediaTitle } from './external-media-title'
-import { IMPORT_ERRORS, importErrorOf } from './import-errors'
+import { describeImportFailure, IMPORT_ERRORS } from './import-errors'
 import { recordImportedMedia } from './imported-media-versions'
 
 export interface ExternalMediaReplacement {
@@ -43,7 +43,7 @@ export function createExternalMediaReplacement(editor: CanvasEditor): ExternalMe
       if (item?.status === 'imported' && item.media.kind === kind) return item.media
       if (editor.isOpen()) appToast.error(t(IMPORT_ERRORS[item?.status === 'failed' ? item.errorCode : 'read_failed']))
     } catch (error) {
-      if (editor.isOpen()) appToast.errorFrom(error, t(importErrorOf(error)))
+      if (editor.isOpen()) appToast.errorFrom(error, describeImportFailure(error, t))
     } finally {
       appToast.dismiss(notice)
     }
@@ -77,7 +77,7 @@ export function createExternalMediaReplacement(editor: CanvasEditor): ExternalMe
         await recordImportedMedia(localStore()!, project.id, shown, kind, media)
       } catch (error) {
         // The node shows the file all the same.
-        appToast.errorFrom(error, t(importErrorOf(error)))
+        appToast.errorFrom(error, describeImportFailure(error, t))
       }
       captureAnalyticsEvent('media replaced', { source: 'canvas_upload', media_kind: kind })
       return true

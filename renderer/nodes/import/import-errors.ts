@@ -1,5 +1,5 @@
-import { keyOfFileFailure } from '../../foundation/errors'
-import type { MessageKey } from '../../foundation/texts/messages'
+import { describeFileFailure } from '../../foundation/errors'
+import type { Translate } from '../../foundation/texts/i18n'
 
 /** What the user is told of a file that the store didn't take. */
 export const IMPORT_ERRORS = {
@@ -11,4 +11,4 @@ export const IMPORT_ERRORS = {
 } as const
 
 /** The same of an import that failed as a whole. */
-export const importErrorOf = (error: unknown): MessageKey => keyOfFileFailure(error) ?? IMPORT_ERRORS.read_failed
+export const describeImportFailure = (error: unknown, t: Translate): string => describeFileFailure(error, t) ?? t(IMPORT_ERRORS.read_failed)
