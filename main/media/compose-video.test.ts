@@ -1,4 +1,6 @@
 import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import fs from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Entry, open } from 'yauzl'
@@ -80,6 +82,22 @@ test('a film that could not be saved where the user wants it leaves the studio w
   onTestFinished(() => restarted.mockRestore())
   store.blobReclamation.releaseReplacedFilms([])
   expect(listFiles()).toEqual([blobHash])
+})
+
+test('a film that is to replace one which a player has open on Windows is refused before the work, not after it', async () => {
+  const { store, media, numbered, destination } = openStudio()
+  const blobHash = await numbered(30)
+  writeFileSync(destination, 'the earlier film')
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
+  const held = vi.spyOn(fs, 'rename').mockRejectedValue(Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' }))
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    platform.mockRestore()
+    held.mockRestore()
+    syncBuiltinESMExports()
+  })
+  await expect(media.composeStoredVideo({ clips: [{ blobHash }] }, destination)).rejects.toMatchObject({ code: 'EBUSY' })
+  expect(store.blobs.listAccessibleAssetBlobHashes()).toEqual([blobHash])
 })
 
 test('every frame of a film is the one that its clip shows at that time, across rates, odd trims and stretches', async () => {

@@ -1,4 +1,4 @@
-import { access, constants, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
 import { type ComposeVideoClip, getCompositionDuration } from '#schema/canvas/composition/composition-clip'
 import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
@@ -7,7 +7,7 @@ import { withPlainOpening } from '#schema/canvas/composition/main-track'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { LocalStore } from '../store'
 import { withCurrentFilePaths } from './current-asset-file'
-import { copyToDestination } from './export-media'
+import { assertDestination, copyToDestination } from './export-media'
 import { freezeLocalOperationAccess } from './operation-access'
 import { writeHdrFilter } from './hdr-colours'
 import { probeStreams, probeVideoFrameMetadata } from './probe-media'
@@ -52,7 +52,7 @@ export async function composeStoredVideo(
 ): Promise<StoredAsset & { exportPath?: string }> {
   const assertAccess = freezeLocalOperationAccess(store)
   // Otherwise the user would learn of it after minutes of work.
-  if (exportPath !== undefined) await access(dirname(exportPath), constants.W_OK)
+  if (exportPath !== undefined) await assertDestination(exportPath)
   const { clips } = request
   const multiTrack = request.width !== undefined || request.height !== undefined || clips.some(isPlaced)
   const { width = 1920, height = 1080, fps = 30, videoBitrate = '8M', audioBitrate = '192k' } = request

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
-import { constants, copyFile, open, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { access, constants, copyFile, open, rm } from 'node:fs/promises'
 import { dirname, extname, join, posix } from 'node:path'
 import type { MediaExport, MediaPackageExport } from '#bridge/local-store/media'
 import { chooseMediaExtension, normalizeMediaExportFileName } from '#schema/media-export-name'
 import { extensionFromMimeType, inferAssetKind, normalizeMimeType } from '#schema/media-types'
 import { exportFileName } from '#schema/package-file-name'
 import type { DialogText } from '../platform/dialogs'
-import { renameReplacingWithWindowsRetry } from '../platform/shared-files'
+import { assertNotHeld, renameReplacingWithWindowsRetry, retryWhileShared } from '../platform/shared-files'
 import type { AssetFile } from '../store/blobs/blob-store'
 import { createStoredZip } from '../store/packages/stored-zip-writer'
 import type { ChooseDestination } from '../store/requests/services'
@@ -66,6 +67,12 @@ export async function exportStoredMediaPackage(
     }
   })
   return { status: 'exported', filePath, itemCount: items.length } as const
+}
+
+/** Fails when no file can be written there, or when a player shows the earlier one on Windows. */
+export async function assertDestination(path: string): Promise<void> {
+  await access(dirname(path), constants.W_OK)
+  if (existsSync(path)) await retryWhileShared(() => assertNotHeld(path))
 }
 
 /** The copy gets its name when it is complete: a failure leaves an earlier file of that name alone. */

@@ -27,6 +27,11 @@ export function isWindowsSharingFailure(error: unknown): boolean {
   return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(isRecord(error) ? String(error.code) : '')
 }
 
+/** Fails where another program keeps a file from being moved or replaced, as only Windows has it. */
+export async function assertNotHeld(path: string): Promise<void> {
+  if (process.platform === 'win32') await rename(path, path)
+}
+
 export async function retryWhileShared<Result>(work: () => Promise<Result>, check?: () => Promise<void> | void): Promise<Result> {
   for (let attempt = 1; ; attempt++) {
     await check?.()

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 import { constants, copyFile, link, lstat, mkdir, open, readdir, rename, rm, rmdir, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
-import { retryWhileShared } from '../../platform/shared-files'
+import { assertNotHeld, retryWhileShared } from '../../platform/shared-files'
 import { hashFile } from '../../store/blobs/blob-files'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { temporaryPathFor } from '../formats/atomic-files'
@@ -120,7 +120,7 @@ async function holdFolderName(target: string): Promise<void> {
  */
 export async function assertFree(path: string): Promise<void> {
   if (process.platform !== 'win32') return
-  if (!(await lstat(path)).isDirectory()) return rename(path, path)
+  if (!(await lstat(path)).isDirectory()) return assertNotHeld(path)
   for (const { name } of await listEntries(path)) await assertFree(join(path, name))
 }
 
