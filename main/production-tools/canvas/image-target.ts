@@ -65,15 +65,13 @@ export function ensureMcpImageCanvasWindow(
   // The panel composes the prompt anew for each picture, but an asset's sheet only tools can write.
   const prompt = (source.worldAssetTarget ? undefined : readString(source, 'originalPrompt')) ?? request.prompt
   const aspectRatioId = request.aspectRatio ?? readString(node.data, 'aspectRatioId') ?? '16:9'
+  const { generationMode, cloudModelId, resolution: imageResolution } = request
+  const ordered = { prompt, aspectRatioId, imageResolution, generationMode, cloudModelId }
   queueOnNode(store, canvas, { ...node, title: node.title || createImageTitle(request) }, taskId, {
-    prompt,
-    ...recordReplacedWork(node.type, node.data, { prompt, aspectRatioId, imageResolution: request.resolution }),
+    ...ordered,
+    ...recordReplacedWork(node.type, node.data, { ...node.data, ...ordered }),
     worldId: source.worldId,
-    aspectRatioId,
     generationAspectRatioId: aspectRatioId,
-    imageResolution: request.resolution,
-    generationMode: request.generationMode,
-    cloudModelId: request.cloudModelId,
     generationCloudModelId: request.cloudModelId,
     localModelId: request.localModelId,
     targetAsset: {

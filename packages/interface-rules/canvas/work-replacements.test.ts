@@ -7,7 +7,7 @@ import { hashStableValue } from '#schema/canvas/stable-hash'
 import { setFields } from '#schema/production/set-fields'
 import type { JsonRecord } from '#schema/record-reading'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
-import { listWorkReplacements } from './work-replacements'
+import { listWorkReplacements, returnReplacedWork } from './work-replacements'
 
 const script = (finalPrompt: string) => createSampleScript([createSampleShot({ index: 1, finalPrompt })])
 
@@ -41,6 +41,73 @@ test.each<[type: string, mine: JsonRecord, theirs: JsonRecord]>([
   const [replacement] = listWorkReplacements(createSampleDocument([createSampleWindow({ id: 'node', type, data: theirs })]))
   expect(replacement).toMatchObject({ commit: { transactionId: 'kept', screen: 'node' } })
   expect(replacement?.before.windows[0]?.data).toEqual(mine)
+})
+
+const [mine, coat, hat] = ['mine', 'coat', 'hat'].map((id) => ({ id, blobHash: id }))
+const small = { cloudResolution: '480p' }
+const large = { cloudResolution: '1080p' }
+
+test.each<{ name: string; own: JsonRecord; steps: [by: 'agent' | 'user', patch: JsonRecord][]; back: JsonRecord }>([
+  {
+    name: 'a size and an upload',
+    own: { manualReferenceImages: [mine], cloudResolution: '720p' },
+    steps: [
+      ['agent', {}],
+      ['user', { ...large, manualReferenceImages: undefined, manualReferenceMedia: [mine, hat] }],
+    ],
+    back: { ...large, manualReferenceMedia: [mine, hat] },
+  },
+  {
+    name: 'an upload beside the pictures of an agent',
+    own: { ...large, manualReferenceMedia: [mine], pinnedReferenceIds: ['mine'] },
+    steps: [
+      ['agent', { ...small, manualReferenceMedia: [coat], pinnedReferenceIds: ['coat'] }],
+      ['user', { manualReferenceMedia: [coat, hat], pinnedReferenceIds: ['coat', 'hat'] }],
+    ],
+    back: { ...large, manualReferenceMedia: [mine, hat], pinnedReferenceIds: ['mine', 'hat'] },
+  },
+  {
+    name: 'a model in the place of the one that an agent has chosen',
+    own: { cloudModelId: 'first', autoModel: true, aspectRatioId: '9:16' },
+    steps: [
+      ['agent', { cloudModelId: 'second', autoModel: false, cloudModelSelectionSource: 'manual', aspectRatioId: '16:9' }],
+      ['user', { cloudModelId: 'third' }],
+    ],
+    back: { cloudModelId: 'third', autoModel: false, cloudModelSelectionSource: 'manual', aspectRatioId: '9:16' },
+  },
+  {
+    name: 'a size between two changes of agents',
+    own: { cloudResolution: '720p', videoDurationSeconds: 5 },
+    steps: [
+      ['agent', { ...small, videoDurationSeconds: 8 }],
+      ['user', large],
+      ['agent', { ...small, videoDurationSeconds: 10 }],
+    ],
+    back: { ...large, videoDurationSeconds: 5 },
+  },
+])('a prompt that comes back leaves what the user has chosen since an agent replaced it: $name', ({ own, steps, back }) => {
+  const type = 'video-generation'
+  const whole = { prompt: 'Mine', promptSource: 'user', promptMentionReferences: [{ id: 'ann' }] }
+  const replace = (data: JsonRecord, patch: JsonRecord, at: number) => {
+    const after = { ...data, ...patch, prompt: `Theirs ${at}`, promptSource: 'script', promptMentionReferences: [] }
+    return { ...after, ...recordReplacedWork(type, data, after) }
+  }
+  const data = steps.reduce<JsonRecord>(
+    (before, [by, patch], at) => setFields(by === 'agent' ? replace(before, patch, at) : { ...before, ...patch }),
+    { ...whole, ...own },
+  )
+  const document = createSampleDocument([createSampleWindow({ id: 'clip', type, data })])
+  expect(returnReplacedWork(document, 'clip')?.windows[0]?.data).toEqual({ ...whole, ...back })
+})
+
+test.each([
+  ['of an earlier version leaves', {}, ['Ann']],
+  ['replaces', { extractedAssets: ['Ben'] }, ['Ben']],
+])('a text that comes back with a record %s what was read from it', (_record, known, extractedAssets) => {
+  const [signature, data] = [hashStableValue('Theirs'), { text: 'Mine', ...known }]
+  const story = { text: 'Theirs', extractedAssets: ['Ann'], agentWork: { signature, replaced: { id: 'kept', data } } }
+  const document = createSampleDocument([createSampleWindow({ id: 'story', type: 'text-editor', data: story })])
+  expect(returnReplacedWork(document, 'story')?.windows[0]?.data).toEqual({ text: 'Mine', extractedAssets })
 })
 
 test('a storyboard that was damaged since an agent changed it keeps no canvas from opening', () => {

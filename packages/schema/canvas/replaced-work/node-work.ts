@@ -6,6 +6,7 @@ import { createId } from '../create-id'
 import { capturePromptSettings, listNewSettings } from '../media-generation-settings'
 import { unlessScriptIsDamaged } from '../script-shots'
 import { hashStableValue } from '../stable-hash'
+import { listReplacedChoices, returnChoices } from './own-choices'
 
 /** Who changes a canvas without its user. */
 export type Outsider = 'agent' | 'device' | 'folder' | 'package'
@@ -14,8 +15,10 @@ export type Outsider = 'agent' | 'device' | 'folder' | 'package'
 interface OutsideWork {
   /** Stands for the work as it was left, which may be a whole chapter. */
   signature: string
-  /** Of the settings and pictures that an agent has changed last. */
+  /** Another one each time that an agent changes settings or pictures. */
   settings?: string
+  /** The settings and pictures of an agent that are in the place of the user's. */
+  choices?: JsonRecord
   /** Nothing for an agent. */
   by?: Exclude<Outsider, 'agent'>
   /** The node's data as the user had it. It stays until the user goes on with the node, so that undo finds it later, too. */
@@ -28,16 +31,18 @@ interface WorkFields {
   others?: readonly string[]
   /** They are no work, but go and come back with it. */
   companions?: readonly string[]
+  /** The same, but for records of earlier versions, which don't know them: there they stay. */
+  findings?: readonly string[]
 }
 
 /** The fields of a node's data in which people and outsiders work. */
 const WORK_FIELDS: Readonly<Record<string, WorkFields>> = {
   // What was read from it, and where it came from.
-  'text-editor': { essential: ['text'], companions: ['sourceDocument', 'extractedAssets', 'worldDraft'] },
+  'text-editor': { essential: ['text'], findings: ['sourceDocument', 'extractedAssets', 'worldDraft'] },
   'image-generation': { essential: ['prompt'] },
   // Without it, the prompt would follow its shot again.
   'video-generation': { essential: ['prompt'], companions: ['promptSource'] },
-  script: { essential: ['script'], companions: ['assetSourceSignature'] },
+  script: { essential: ['script'], findings: ['assetSourceSignature'] },
   'director-stage': { essential: ['objects', 'cameras'], others: ['activeCameraId', 'stage', 'timeline'] },
   composition: {
     essential: ['clips'],
@@ -60,8 +65,8 @@ export const NO_REPLACED_WORK: Readonly<Record<string, undefined>> = Object.from
 export const withoutReplacedWork = (data: JsonRecord): JsonRecord => setFields({ ...data, ...NO_REPLACED_WORK })
 
 /**
- * What an outsider's change adds to a node's data. Of several in a row the user's own work is kept. Nodes that are changed together have
- * the same `id`, and one undo brings all back.
+ * What an outsider's change adds to a node's data. `after` is the whole data of a picture or a clip, and of anything else at least its work.
+ * Of several changes in a row the user's own work is kept. Nodes that are changed together have the same `id`, and one undo brings all back.
  */
 export function recordReplacedWork(
   type: string,
@@ -73,12 +78,22 @@ export function recordReplacedWork(
   const known = readOutsideWork(type, before)
   const signature = signWork(type, after)
   // Agents also bring a storyboard's states up to date. The others change only what somebody has changed: be it a shot's length.
-  const settings = by === 'agent' ? signNewSettings(type, before, after) : undefined
+  const settings = by === 'agent' && hasNewSettings(type, before, after) ? createId('settings') : undefined
   const isSame = by === 'agent' ? !settings && signWork(type, before) === signature : isEqual(pickWork(type, before), pickWork(type, after))
   // Work that stays is still the user's when the outsider comes back.
   if (isSame) return known ? { ...NO_REPLACED_WORK, agentWork: known } : {}
-  const replaced = isUsersWork(type, before, known, by) ? { id, data: pickWholeWork(type, before, by) } : known?.replaced
-  return { ...NO_REPLACED_WORK, agentWork: setFields({ signature, settings, replaced, by: by === 'agent' ? undefined : by }) }
+  const isUsers = isUsersWork(type, before, known, by)
+  const own = isUsers ? pickWholeWork(type, before, by) : known?.replaced && readOwnWork(type, before, known.replaced, known.choices)
+  const replaced = own && { id: isUsers ? id : known!.replaced!.id, data: own }
+  const choices = own && by === 'agent' && MADE_OF_PROMPTS.includes(type) ? listReplacedChoices(own, after) : undefined
+  return { ...NO_REPLACED_WORK, agentWork: setFields({ signature, settings, choices, replaced, by: by === 'agent' ? undefined : by }) }
+}
+
+/** With what the user has chosen since an agent changed the node. Records of earlier versions know no settings, and leave them. */
+function readOwnWork(type: string, data: JsonRecord, replaced: { data: JsonRecord }, choices: JsonRecord | undefined): JsonRecord {
+  if (!MADE_OF_PROMPTS.includes(type)) return replaced.data
+  const own = { ...returnChoices(type, data, {}, {}), ...replaced.data }
+  return choices ? { ...own, ...returnChoices(type, data, own, choices) } : own
 }
 
 /** Tells apart what outsiders have done to the node at different times. Nothing where the user has lost no work to them. */
@@ -95,7 +110,7 @@ export function findAgentWork(type: string, data: JsonRecord): string | undefine
 
 /** The data with the work that the node showed until an agent changed it. Nothing when it showed none, or the same. */
 export function returnToSeenWork(type: string, data: JsonRecord, seen: JsonRecord): JsonRecord | undefined {
-  if (!hasWork(type, seen) || (signWork(type, seen) === signWork(type, data) && !signNewSettings(type, seen, data))) return undefined
+  if (!hasWork(type, seen) || (signWork(type, seen) === signWork(type, data) && !hasNewSettings(type, seen, data))) return undefined
   return returnFields(type, data, { ...pickWholeWork(type, seen, 'agent'), agentWork: readOutsideWork(type, seen) })
 }
 
@@ -114,26 +129,28 @@ export function restoreReplacedWork(
   const isSeen = isLost && isUsersWork(type, seen, readOutsideWork(type, seen), work?.by)
   if (!work?.replaced || !(isSeen || isLeftByOutsider(type, data, work))) return undefined
   const { id } = work.replaced
-  const own = isSeen ? pickWholeWork(type, seen, work.by ?? 'agent') : work.replaced.data
+  const own = isSeen ? pickWholeWork(type, seen, work.by ?? 'agent') : readOwnWork(type, data, work.replaced, work.choices)
   return { id, data: returnFields(type, data, own), by: work.by ?? 'agent' }
 }
 
 /** An agent also changes what a prompt is made with: settings, pictures, and what the user has written for the provider in its place. */
 const pickWholeWork = (type: string, data: JsonRecord, by: Outsider): JsonRecord => ({
   ...(by === 'agent' && MADE_OF_PROMPTS.includes(type) && capturePromptSettings(data)),
-  ...pickKeptWork(type, data),
+  ...Object.fromEntries(listFindings(type).map((field) => [field, data[field] ?? null])),
+  ...setFields(pickFields(data, listWorkFields(type))),
 })
 
 const MADE_OF_PROMPTS = ['image-generation', 'video-generation']
 
-function signNewSettings(type: string, before: JsonRecord, after: JsonRecord): string | undefined {
-  const settings = MADE_OF_PROMPTS.includes(type) ? listNewSettings(before, after) : {}
-  return Object.keys(settings).length > 0 ? hashStableValue(settings) : undefined
-}
+const hasNewSettings = (type: string, before: JsonRecord, after: JsonRecord) =>
+  MADE_OF_PROMPTS.includes(type) && Object.keys(listNewSettings(before, after)).length > 0
 
 /** Null takes a field away. */
 const returnFields = (type: string, data: JsonRecord, own: JsonRecord): JsonRecord =>
-  setFields({ ...withoutWork(type, data), ...Object.fromEntries(Object.entries(own).map(([field, value]) => [field, value ?? undefined])) })
+  setFields({
+    ...withoutFields(data, listWorkFields(type)),
+    ...Object.fromEntries(Object.entries(own).map(([field, value]) => [field, value ?? undefined])),
+  })
 
 /** The data without what an outsider has replaced, where the user has gone on with the outsider's work: nothing leads back behind that. */
 export function forgetReplacedWork(type: string, data: JsonRecord): JsonRecord {
@@ -143,7 +160,7 @@ export function forgetReplacedWork(type: string, data: JsonRecord): JsonRecord {
 
 /** The data with the work of `other` in place of its own. */
 export const exchangeWork = (type: string, data: JsonRecord, other: JsonRecord): JsonRecord =>
-  setFields({ ...withoutWork(type, data), ...pickKeptWork(type, other) })
+  setFields({ ...withoutFields(data, listKeptFields(type)), ...pickKeptWork(type, other) })
 
 export const isSameWork = (type: string, one: JsonRecord, other: JsonRecord) => signWork(type, one) === signWork(type, other)
 
@@ -198,11 +215,15 @@ const listFields = (type: string): readonly string[] => {
   return [...essential, ...others]
 }
 
-const listKeptFields = (type: string) => [...listFields(type), ...(WORK_FIELDS[type]?.companions ?? [])]
+const listWorkFields = (type: string) => [...listFields(type), ...(WORK_FIELDS[type]?.companions ?? [])]
 
-const withoutWork = (type: string, data: JsonRecord): JsonRecord => ({
+const listFindings = (type: string) => WORK_FIELDS[type]?.findings ?? []
+
+const listKeptFields = (type: string) => [...listWorkFields(type), ...listFindings(type)]
+
+const withoutFields = (data: JsonRecord, fields: readonly string[]): JsonRecord => ({
   ...withoutReplacedWork(data),
-  ...pickFields({}, listKeptFields(type)),
+  ...pickFields({}, fields),
 })
 
 const pickFields = (data: JsonRecord, fields: readonly string[]) => Object.fromEntries(fields.map((field) => [field, data[field]]))

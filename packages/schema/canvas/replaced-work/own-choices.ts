@@ -1,0 +1,63 @@
+import { isEqual } from '../../is-equal'
+import { isRecord, type JsonRecord, toText } from '../../record-reading'
+import { readNodeUploads } from '../generation-inputs/index'
+import { mergeJsonValue } from '../merge-json-value'
+
+/** What users choose of a picture or a clip besides its words. What stands in one line is chosen together. */
+const CHOICES: readonly (readonly string[])[] = [
+  ['generationMode', 'generationModeSelectionSource'],
+  ['cloudModelId', 'videoModel', 'autoModel', 'cloudModelSelectionSource'],
+  ['localImageProvider', 'localImageProviderSelectionSource'],
+  ['cloudDurationSeconds', 'videoDurationSeconds', 'videoDurationSource'],
+  ['voiceMode', 'voiceModeSelectionSource'],
+  ...['aspectRatioId', 'imageResolution', 'cloudResolution', 'videoResolution', 'generateAudio'].map((field) => [field]),
+  ...['frameGenerationMode', 'videoOperation', 'referencePolicy', 'referenceInputOrder', 'pinnedReferenceIds'].map((field) => [field]),
+]
+const UPLOADS = ['manualReferenceImages', 'manualReferenceMedia']
+
+/** What an agent has left otherwise than the user had it. Null stands for what it has taken away. */
+export function listReplacedChoices(own: JsonRecord, after: JsonRecord): JsonRecord {
+  const replaced = [...CHOICES.flat(), ...UPLOADS].filter((field) => !isEqual(own[field] ?? null, after[field] ?? null))
+  return Object.fromEntries(replaced.map((field) => [field, after[field] ?? null]))
+}
+
+/**
+ * What the user has chosen: `own`, where the node still has what an agent has `left` in its place, and else what it has now. An upload
+ * joins those that come back.
+ */
+export function returnChoices(type: string, data: JsonRecord, own: JsonRecord, left: JsonRecord): JsonRecord {
+  const isReplaced = (field: string) => Object.hasOwn(left, field)
+  const choices = CHOICES.flatMap((fields) => {
+    const replaced = fields.filter(isReplaced)
+    const isStill = replaced.every((field) => isEqual(data[field] ?? null, left[field]))
+    if (isStill) return fields.map((field) => [field, (isReplaced(field) ? own : data)[field] ?? null])
+    return fields.map((field) => [field, mergeChoice(left[field], own[field], data[field]) ?? null])
+  })
+  return { ...Object.fromEntries(choices), ...returnUploads(type, data, own, left) }
+}
+
+function returnUploads(type: string, data: JsonRecord, own: JsonRecord, left: JsonRecord): JsonRecord {
+  const pick = (from: JsonRecord) => Object.fromEntries(UPLOADS.map((field) => [field, from[field] ?? null]))
+  if (!UPLOADS.some((field) => Object.hasOwn(left, field))) return pick(data)
+  const [theirs, mine, now] = [{ ...own, ...left }, own, data].map(readNodeUploads)
+  if (isEqual(theirs, now)) return pick(own)
+  const [images, media] = type === 'video-generation' ? [null, mergeList(theirs, mine, now)] : [mergeList(theirs, mine, now), null]
+  return { manualReferenceImages: images, manualReferenceMedia: media }
+}
+
+/** Of a list or a record each item is a choice. */
+function mergeChoice(left: unknown, own: unknown, now: unknown): unknown {
+  if ([left, own, now].some(Array.isArray)) return mergeList(left, own, now)
+  return isRecord(now) && isRecord(own) ? mergeJsonValue(left, own, now) : now
+}
+
+function mergeList(...versions: [left: unknown, own: unknown, now: unknown]): unknown[] {
+  const [left, own, now] = versions.map((list) => (Array.isArray(list) ? list : []).map(asEntity))
+  const merged = mergeJsonValue(left, now, own) as { id: string; item?: unknown }[]
+  return merged.map(({ id, item }) => item ?? id)
+}
+
+/** An id, or an upload. Those of earlier versions are told apart by their files. */
+function asEntity(item: unknown) {
+  return isRecord(item) ? { id: toText(item.id) || toText(item.blobHash), item } : { id: toText(item) }
+}
