@@ -27,10 +27,14 @@ export function createDirectorStageWorkflow(editor: CanvasEditor, store = storeG
     // The nodes that were written take the shape of their media, and keep their corner.
     const before = editor.documentRef.current.windows
     const unchanged = new Set(before)
+    const taken = [...before]
     const windows = document.windows.map((window) => {
       if (unchanged.has(window)) return window
       const shaped = { ...normalizeWorkbenchWindow(window), x: window.x, y: window.y }
-      return before.some(({ id }) => id === window.id) ? shaped : moveBelowCovered(shaped, before)
+      if (before.some(({ id }) => id === window.id)) return shaped
+      const placed = moveBelowCovered(shaped, taken)
+      taken.push(placed)
+      return placed
     })
     if (!editor.isOpen() || !editor.saveDocument({ ...document, windows }, recordedCanvasHistoryCommit(kind))) {
       throw new Error('The canvas did not take the Director Stage output.')

@@ -3,6 +3,8 @@ import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { DirectorStageData } from '#schema/production/director-stage/director-stage'
+import { createDirectorStageCameraState } from '#schema/production/director-stage/director-stage-output'
 import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
@@ -13,6 +15,8 @@ import { mergeScriptShotsById } from '#schema/scripts/shots/shot-merging'
 import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import { openTestTools } from '../test-tools'
 import { openTestStoryboard } from './test-storyboard'
+
+const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 test('the clips of replaced shots are named, and can be put on the new ones', async () => {
   const { client, call, createFilm, storeClip } = await openTestTools()
@@ -133,6 +137,28 @@ test('whatever an agent adds lies on free space, also beside what is no part of 
   await call('start_skill_run', { projectId, skillId: 'noir', skillVersion: '1' })
   const boxes = canvas().windows
   expect(boxes).toHaveLength(10)
+  expect(boxes.filter((box) => boxes.some((other) => other !== box && rectsIntersect(box, other)))).toEqual([])
+})
+
+test('the pictures of a stage lie on free space, beside it where there is some', async () => {
+  const runDesktopRenderJob = async ({ data, cameraIds }: { data: DirectorStageData; cameraIds: string[] }) => ({
+    captures: data.cameras
+      .filter(({ id }) => cameraIds.includes(id))
+      .map((camera) => {
+        const [cameraState, cameraContentVersion] = [createDirectorStageCameraState(camera), camera.contentVersion]
+        return { dataUrl: `data:image/png;base64,${PNG}`, width: 1, height: 1, cameraId: camera.id, cameraState, cameraContentVersion }
+      }),
+  })
+  const { store, call, createFilm } = await openTestTools({ renderWorker: { runDesktopRenderJob: runDesktopRenderJob as never } })
+  const { projectId, canvas, node } = await createFilm()
+  const cameras = ['a', 'b', 'c'].map((id) => ({ id, name: id, position: [0, 1, 5], target: [0, 1, 0] }))
+  const { windowId } = await call('update_director_stage', { projectId, expectedRevision: 0, cameras })
+  const { x, y, width } = node(windowId)
+  const note = createSampleWindow({ id: 'note', type: 'text-editor', x: x + width + 90, y: y + 40 })
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: [...canvas().windows, note] })
+  const { outputs } = await call('capture_director_stage', { projectId, windowId })
+  expect(outputs).toHaveLength(3)
+  const boxes = canvas().windows
   expect(boxes.filter((box) => boxes.some((other) => other !== box && rectsIntersect(box, other)))).toEqual([])
 })
 

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { findFreePosition } from '#schema/canvas/free-position'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
 import {
   createInitialDirectorStageData,
@@ -146,13 +147,19 @@ export const stageTools = {
         if (line.fromWindowId === windowId) store.mediaVersions.ensureCanvasMediaVersion(projectId, line.toWindowId)
       }
       const { captures } = await renderWorker.runDesktopRenderJob({ kind: 'capture_director_stage', data, cameraIds })
+      const added: CanvasWindow[] = []
       const outputs = await persistDirectorStageCaptures(
         {
           projectId,
           activeWorldId: canvas.project.activeWorldId,
           getDocument: () => requireCanvas(store, projectId).document,
           imageSize: getDefaultMediaNodeSize(),
-          createImageWindow: (position, zIndex) => createMediaWindow('image-generation', position, zIndex),
+          createImageWindow(position, zIndex) {
+            const taken = [...requireCanvas(store, projectId).document.windows, ...added]
+            const place = findFreePosition(position, getDefaultMediaNodeSize(), taken)
+            added.push(createMediaWindow('image-generation', place, zIndex))
+            return added.at(-1)!
+          },
           async storeGeneratedAsset(picture) {
             assertAccess()
             const stored = await store.assets.storeGeneratedAsset(picture)

@@ -2,7 +2,7 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import { createId } from '#schema/canvas/create-id'
 import { createGenerationRunId, createNewRunPatch } from '#schema/canvas/generation-state/index'
 import { signGuideBoardVideo } from '../canvas/guide-board-sources'
-import { findFreePosition } from '../layout/free-position'
+import { findFreePosition } from '#schema/canvas/free-position'
 import { rowGap } from '../layout/layout-gaps'
 import { getScriptBatchLayoutOrigin } from '../layout/script-batches'
 import type { CanvasNode, ImageGenerationData } from '#schema/canvas/node-data'

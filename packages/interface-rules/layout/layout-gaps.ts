@@ -8,9 +8,9 @@ export const DEFAULT_GROUP_LAYOUT_GAP = 64
 /** Between a node and what is made from it beside it. */
 export const derivedModuleGap = 96
 
-/** Between the shot videos of a script. Seen from far away, a title is twice as high, and still has room between two rows. */
+/** Between the shot videos of a script. */
 export const columnGap = 96
-export const rowGap = 72
+export { rowGap } from '#schema/canvas/free-position'
 
 /** Between the frames of automatic groups that stand below each other, and below the script node. */
 export const scriptBatchGroupEdgeGap = 48

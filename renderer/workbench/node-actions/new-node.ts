@@ -1,5 +1,5 @@
 import { rectsIntersect } from '#interface-rules/layout/canvas-selection'
-import { findFreePosition } from '#interface-rules/layout/free-position'
+import { findFreePosition } from '#schema/canvas/free-position'
 import { derivedModuleGap } from '#interface-rules/layout/layout-gaps'
 import { createUniqueCompositionTitle } from '#interface-rules/layout/script-composition'
 import type { CanvasPoint } from '#canvas/canvas-point'

@@ -1,11 +1,12 @@
-import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
-import type { CanvasPosition } from './arrange-boxes'
-import { rectsIntersect } from './canvas-selection'
-import { rowGap } from './layout-gaps'
+import { type CanvasBox, type CanvasSize, rectsIntersect } from './canvas-bounds'
+
+type CanvasPosition = Pick<CanvasBox, 'x' | 'y'>
 
 // World units around a node. The gaps are larger, so that a node that moved beyond another never touches it again.
 const TITLE_ROOM = 28
 const SIDE_GAP = 48
+/** Seen from far away, a title is twice as high, and still has room between two rows. */
+export const rowGap = 72
 
 /** The wanted place, or the next one straight to a side of it where the node covers no other. Rows grow to the right first, as one reads. */
 export function findFreePosition(wanted: CanvasPosition, { width, height }: CanvasSize, taken: readonly CanvasBox[]): CanvasPosition {
