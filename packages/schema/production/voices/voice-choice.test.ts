@@ -49,6 +49,14 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
   ],
   ['a woman with a dog', { name: 'Ada', dna: { subjectForm: 'human', profile: 'A young English woman and her dog' } }, 'female-005'],
 ]
+test.each([
+  ['Her long red hair is braided', 'female'],
+  ['His face is scarred', 'male'],
+  ['彼女の長い髪は赤い', 'female'],
+  ['His neighbour with red hair', null],
+  ['彼女の隣人', null],
+])('"%s" tells the gender %s', (profile, gender) => expect(resolveCharacterGender({ name: 'Ash', dna: { profile } })).toBe(gender))
+
 for (const [who, input, id] of choices) {
   test(`finds a voice for ${who}`, () => expect(selectDefaultVoice(input)?.id).toBe(id && `builtin-voice-${id}`))
 }

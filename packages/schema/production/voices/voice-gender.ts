@@ -43,8 +43,10 @@ const ROLE_WORDS: Record<VoiceGender, RegExp> = {
   male: /士子|书生|公子|郎君|少爷|僧人|和尚|高僧|太监|老翁|老汉|大叔|爷爷|お(?:じい|とう|にい|父|爺|兄)(?:さん|ちゃん|様)|父親|\bmonk\b|(?:young|teenage|teen|\b1[3-9]-year-old)\s+(?:chinese\s+)?scholar\b/i,
 }
 
-/** "His neighbour" tells of somebody else whether it is a man. */
+/** "His neighbour" tells of somebody else whether it is a man, and "her red hair" of the character. */
 const WHOSE = /^\s*(?:(?:his|her)\b|彼女の)/iu
+const OWN_FEATURE =
+  /^\s*(?:(?:his|her) (?:(?!(?:with|and|who|whose|of|in|on)\b)[\w-]+,? ){0,3}(?:hair|eyes|eyebrows|face|features|skin|cheeks|lips|smile|hands|build|figure|posture|voice|expression|clothes|clothing|outfit|coat|dress|jacket|shirt|uniform|hat|scarf)\b|彼女の[^、。の]{0,6}(?:髪|目|瞳|顔|肌|頬|唇|声|表情|服|着物|姿))/iu
 
 /** The gender that is given, or told by the character's name and descriptions; never guessed for a non-human subject. */
 export function inferCharacterVoiceGender(character: DescribedCharacter): VoiceGender | undefined {
@@ -54,7 +56,7 @@ export function inferCharacterVoiceGender(character: DescribedCharacter): VoiceG
   return (
     inferCharacterNameGender(character.name) ??
     descriptionsOf(character.dna)
-      .map((text) => inferExplicitVoiceGender(text.replace(WHOSE, '')))
+      .map((text) => inferExplicitVoiceGender(OWN_FEATURE.test(text) ? text : text.replace(WHOSE, '')))
       .find((gender) => gender !== undefined)
   )
 }
