@@ -6,7 +6,7 @@ import { describeHeldFile } from '#schema/held-file'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { createTextWorkbook } from '#schema/scripts/spreadsheets/sample-workbook'
 import { parseScriptSpreadsheet } from '#schema/scripts/spreadsheets/storyboard-spreadsheet'
-import { generate, imageNode, listVisible, openTestFolder, picture, startService, textNode } from '../test-folder'
+import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, startService, textNode } from '../test-folder'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -108,4 +108,15 @@ test('a file that a broken move has left with two names keeps nothing from the f
   release()
   await service.rescan()
   expect([service.getState().status, listVisible(path())]).toEqual(['ready', ['Notes.md', 'Poster.png']])
+})
+
+test('a workspace folder whose move an open file prevents is told to be in use, and moves when the file is free', async () => {
+  const { service, path, save } = await openTestFolder()
+  await save(textNode('Notes', 'one'))
+  const target = newFolder()
+  const release = await holdFiles(path('Notes.md'))
+  const failure: unknown = await service.selectRoot(target).catch((error) => error)
+  expect(service.toPublicError(failure, 'select').message).toBe('[WORKSPACE_RESOURCE_BUSY]')
+  release()
+  expect(await service.selectRoot(target)).toMatchObject({ rootPath: target, status: 'ready', projectCount: 1 })
 })

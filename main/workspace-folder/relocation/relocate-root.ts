@@ -13,6 +13,7 @@ import {
   workspaceMarkerName,
 } from '../formats'
 import { errorCode, isInside, pathExists } from '../paths'
+import { assertFree } from '../paths/safe-move'
 import {
   isEmptyFolder,
   listFolders,
@@ -97,7 +98,11 @@ async function move(journal: RelocationJournal, advance: Advance): Promise<void>
     try {
       return await renameOntoTarget(sourceRoot, targetRoot)
     } catch (error) {
-      if (errorCode(error) !== 'EXDEV') throw error
+      if (errorCode(error) !== 'EXDEV') {
+        // Windows calls it a lack of permission when another program has one of the files open.
+        await assertFree(sourceRoot)
+        throw error
+      }
       await advance({ mode: 'copy', phase: 'prepared' })
     }
   }
