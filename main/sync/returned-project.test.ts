@@ -50,6 +50,25 @@ test('a deleted project that another device brings back leaves the recycle bin w
   ])
 })
 
+test('a project that returns with later work says of nothing that it was replaced which the other device had had', async () => {
+  const [home, studio] = await openDevices()
+  const { id } = home.store.projects.createProject('Dawn')
+  const write = (text: string) => home.folder.saveCanvasDocument(id, { windows: [textNode('Notes', text)], connections: [] })
+  write('one')
+  await home.settle()
+  await studio.settle()
+  const deleted = await home.folder.recycleBin.moveProjectToRecycleBin(id)
+  await home.settle()
+  await studio.settle()
+  await home.folder.recycleBin.restoreRecycleBinItems([deleted.id])
+  write('two')
+  await home.settle()
+  await studio.settle()
+
+  const [notes] = (studio.store.canvas.getCanvasDocument(id) as CanvasDocument).windows
+  expect(notes?.data).toEqual({ text: 'two' })
+})
+
 test('what was written right before a project was deleted is there when another device brings back what it has', async () => {
   const [home, studio] = await openDevices()
   const { id } = home.store.projects.createProject('Dawn')

@@ -15,6 +15,8 @@ export interface LeftOut {
   awaitedFiles: Record<string, string[]>
   /** What another device has said of the files that it hasn't sent, by the entity's key and the file's hash. */
   absentFiles: Record<string, Record<string, FileAbsence>>
+  /** What was deleted here before its last edits had gone, by the entity's key: should it come back, the other devices lack them. */
+  unsentBeforeDeletion: Record<string, true>
 }
 
 type Core = Pick<StoreCore, 'repositories'>
@@ -29,6 +31,7 @@ export function readLeftOut({ repositories: { settings } }: Core, workspaceId: s
     unsentFiles: toRecord(stored.unsentFiles) as Record<string, string[]>,
     awaitedFiles: toRecord(stored.awaitedFiles) as Record<string, string[]>,
     absentFiles: toRecord(stored.absentFiles) as LeftOut['absentFiles'],
+    unsentBeforeDeletion: toRecord(stored.unsentBeforeDeletion) as LeftOut['unsentBeforeDeletion'],
   }
 }
 
@@ -42,6 +45,7 @@ export function changeLeftOut(
     unsentFiles?: Record<string, string[] | undefined>
     awaitedFiles?: Record<string, string[] | undefined>
     absentFiles?: Record<string, Record<string, FileAbsence> | undefined>
+    unsentBeforeDeletion?: Record<string, true | undefined>
   },
 ): void {
   const before = readLeftOut(core, workspaceId)
@@ -51,6 +55,7 @@ export function changeLeftOut(
     unsentFiles: { ...before.unsentFiles, ...changes.unsentFiles },
     awaitedFiles: { ...before.awaitedFiles, ...changes.awaitedFiles },
     absentFiles: { ...before.absentFiles, ...changes.absentFiles },
+    unsentBeforeDeletion: { ...before.unsentBeforeDeletion, ...changes.unsentBeforeDeletion },
   }
   // Nearly always nothing is left out, and nothing to write.
   if (JSON.stringify(after) !== JSON.stringify(before)) core.repositories.settings.setJson(settingKey(workspaceId), after)

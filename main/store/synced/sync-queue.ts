@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import type { SyncEntityType } from '#schema/records/sync-operation'
+import type { SyncEntityKey, SyncEntityType } from '#schema/records/sync-operation'
 import type { StoreCore } from '../store-core'
+import { changeLeftOut } from './left-out'
 
 /** A project or world whose newest state the cloud should get. */
 export interface SyncRequest {
@@ -23,6 +24,7 @@ export function queueForCloud(core: StoreCore, requests: readonly SyncRequest[])
     if (userId === null || workspace.ownerId !== userId) {
       throw new Error(`Personal workspace ${workspaceId} is not owned by the active account.`)
     }
+    if (deletedFrom) noteUnsentEdits(core, { workspaceId, entityType, entityId })
     core.repositories.syncOperations.enqueue({
       workspaceId,
       entityType,
@@ -34,6 +36,16 @@ export function queueForCloud(core: StoreCore, requests: readonly SyncRequest[])
       clientId: getSyncClientId(core),
     })
   }
+}
+
+/** A deletion takes the place of the edits that wait. */
+function noteUnsentEdits(core: StoreCore, { workspaceId, entityType, entityId }: SyncEntityKey): void {
+  const { syncOperations, syncState } = core.repositories
+  const waiting = syncOperations.getLatestActionable(workspaceId, entityType, entityId)?.operationType
+  // One deletion after another says nothing new.
+  if (waiting === 'delete') return
+  const isUnsent = waiting !== undefined || syncState.isBeingPushed({ workspaceId, entityType, entityId })
+  changeLeftOut(core, workspaceId, { unsentBeforeDeletion: { [`${entityType}:${entityId}`]: isUnsent || undefined } })
 }
 
 /** For content that came into the personal workspace as a whole. */

@@ -185,7 +185,8 @@ export class PulledContent {
     if (!stored || !isRecord(payload.canvas)) canvasDocuments.delete(entityId)
     if (isRecord(payload.canvas)) {
       const settled = isCurrent ? prepared : runAtOnce(settleArrivingCanvas(payload.canvas, stored, version))
-      const canvas = isReturning && stored ? withDeletedWork(settled, stored) : settled
+      const canvas =
+        isReturning && stored && this.#hadUnsentEdits(workspaceId, `project:${entityId}`) ? withDeletedWork(settled, stored) : settled
       if (stored) this.#mediaVersions.keepReplacedMedia(entityId, stored, payload.canvas)
       if (stored) addUntoldReplacements(this.#core, entityId, canvas.overwritten)
       this.#canvas.storeArriving(entityId, stored, canvas.document, canvas.content)
@@ -193,11 +194,18 @@ export class PulledContent {
     replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload)
   }
 
-  /** As for a project, the other device may lack what was made here before the deletion. Null for a world that wasn't deleted. */
-  #reviveWorld(worldId: string): WorldBundle | null {
+  /** Of something that returns: whether the other devices may lack what was made here right before the deletion. Asked once. */
+  #hadUnsentEdits(workspaceId: string, key: string): boolean {
+    const hadUnsent = readLeftOut(this.#core, workspaceId).unsentBeforeDeletion[key] === true
+    if (hadUnsent) changeLeftOut(this.#core, workspaceId, { unsentBeforeDeletion: { [key]: undefined } })
+    return hadUnsent
+  }
+
+  /** Null for a world that wasn't deleted, or of which the other devices have had everything. */
+  #reviveWorld(workspaceId: string, worldId: string): WorldBundle | null {
     const { worlds } = this.#core.repositories
     const { name, status, deletedAt } = worlds.findWorldStanding(worldId) ?? {}
-    if (!deletedAt || name === undefined || status === undefined) return null
+    if (!deletedAt || name === undefined || status === undefined || !this.#hadUnsentEdits(workspaceId, `world:${worldId}`)) return null
     worlds.reviveWorld(worldId, name, status)
     return worlds.getWorld(worldId)
   }
@@ -241,7 +249,7 @@ export class PulledContent {
     const bundle = readLocalWorldBundleFromSyncPayload(payload)
     validateSyncWorldBundle(bundle, entityId, workspaceId)
     const arriving = keepLockedPictures(this.#core, withCharacterGendersAndVoices(bundle))
-    const deleted = this.#reviveWorld(entityId)
+    const deleted = this.#reviveWorld(workspaceId, entityId)
     const settled = deleted ? withReplacedTexts(withImagesOfBoth(arriving, deleted), deleted) : arriving
     const known = new Map(states.list(entityId).map((stored) => [stored.entityId, stored.state]))
     const { runs } = replaceWorldUnderRuns(this.#core, settled, workspaceId, 'device')
