@@ -6,8 +6,11 @@ const openTools = (answer: () => Response) => {
   return { fetch, tools: openTestTools({ network: { fetch } }) }
 }
 
+const redirectTo = (location: string) => new Response(null, { status: 302, headers: { location } })
+
 test('a picture that is passed by its web address stays with the clip as one that is passed by its id', async () => {
-  const { fetch, tools } = openTools(() => new Response('png', { headers: { 'content-type': 'image/png' } }))
+  const answers = [redirectTo('/doors/1.png'), new Response('png', { headers: { 'content-type': 'image/png' } })]
+  const { fetch, tools } = openTools(() => answers.shift()!)
   const { store, call, calls, createFilm, storeClip } = await tools
   const { projectId } = await createFilm()
   const order = async (request: object) => {
@@ -22,13 +25,15 @@ test('a picture that is passed by its web address stays with the clip as one tha
   expect(first.sent).toEqual([expect.stringMatching(/^sha256:/)])
   expect(store.blobs.getAssetFile(first.sent![0]!)?.mimeType).toBe('image/png')
   expect((await order({ canvasWindowId: first.canvasWindowId })).sent).toEqual(first.sent)
-  expect(fetch).toHaveBeenCalledOnce()
+  expect(fetch.mock.calls.map(([address]) => address)).toEqual([url, 'https://pictures.example/doors/1.png'])
 })
 
 test.each([
   ['https://pictures.example/door.png', () => new Response('', { status: 404 }), 'HTTP 404'],
   ['https://pictures.example/door', () => new Response('<html>', { headers: { 'content-type': 'text/html' } }), 'is no image'],
   ['https://192.168.1.1/door.png', () => new Response('png'), 'is no public address'],
+  ['https://localhost./door.png', () => new Response('png'), 'is no public address'],
+  ['https://pictures.example/moved.png', () => redirectTo('http://192.168.1.1/reboot'), 'http://192.168.1.1 is no public address'],
 ])('%s is refused before anything is ordered when it leads to no picture', async (url, answer, reason) => {
   const { call, calls, createFilm } = await openTools(answer).tools
   const { projectId } = await createFilm()
