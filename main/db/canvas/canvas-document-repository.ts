@@ -153,14 +153,24 @@ export class CanvasDocumentRepository {
   *prepareContent(document: JsonRecord): Generator<void, DocumentContent> {
     const parts = (yield* findPartsInSteps(IN_PARTS, document, Number.POSITIVE_INFINITY)) ?? []
     if (parts.reduce((sum, { text }) => sum + text.length, 0) <= LONGEST_TEXT) return toContent(document)
-    const berthId = this.#makeBerth()
-    for (let start = 0; start < parts.length; start += PARTS_PER_STEP) {
-      yield
-      this.#db.transaction(() =>
-        this.#writeParts(berthId, parts.slice(start, start + PARTS_PER_STEP), { revision: 1, updatedAt: timestamp() }),
-      )()
+    const content = { text: IN_PARTS_TEXT, parts: [], berthId: this.#makeBerth() }
+    try {
+      for (let start = 0; start < parts.length; start += PARTS_PER_STEP) {
+        yield
+        this.#db.transaction(() =>
+          this.#writeParts(content.berthId, parts.slice(start, start + PARTS_PER_STEP), { revision: 1, updatedAt: timestamp() }),
+        )()
+      }
+    } catch (error) {
+      this.discardContent(content)
+      throw error
     }
-    return { text: IN_PARTS_TEXT, parts: [], berthId }
+    return content
+  }
+
+  /** Of a document that isn't saved after all: each attempt would leave a whole serial behind. Does nothing once it is saved. */
+  discardContent({ berthId }: DocumentContent): void {
+    if (berthId !== undefined) this.#db.prepare('DELETE FROM projects WHERE id = ?').run(berthId)
   }
 
   #makeBerth(): string {
@@ -304,7 +314,7 @@ export class CanvasDocumentRepository {
         'UPDATE canvas_document_changes SET project_id = @projectId, revision = @revision, updated_at = @updatedAt WHERE project_id = @berthId',
       )
       .run({ projectId, berthId, revision, updatedAt })
-    this.#db.prepare('DELETE FROM projects WHERE id = ?').run(berthId)
+    this.discardContent({ text, parts, berthId })
   }
 
   #writeParts(projectId: string, parts: readonly ChangedPart[], { revision, updatedAt }: Version): void {

@@ -35,8 +35,10 @@ export async function prepareArrivingCanvas(
     if (version) await canvas.readAhead(projectId)
     const stored = version && canvas.peekCanvasDocument(projectId)
     const settled = await runInSteps(settleArrivingCanvas(arriving, stored, version))
-    const prepared = stored ? settled : { ...settled, content: await runInSteps(canvasDocuments.prepareContent(settled.document)) }
-    return isEqual(version, canvasDocuments.getVersion(projectId)) ? prepared : undefined
+    const content = stored ? undefined : await runInSteps(canvasDocuments.prepareContent(settled.document))
+    if (isEqual(version, canvasDocuments.getVersion(projectId))) return { ...settled, ...(content && { content }) }
+    if (content) canvasDocuments.discardContent(content)
+    return undefined
   } catch {
     return undefined
   }

@@ -63,6 +63,14 @@ export class PulledContent {
 
   /** All or nothing, and untold until `emitPulledSyncBatchChanges`. False when an open conflict holds the entity. */
   applyPulledSyncEntity(pulled: PulledSyncEntity, prepared?: PreparedPull): boolean {
+    try {
+      return this.#apply(pulled, prepared)
+    } finally {
+      if (prepared?.canvas?.content) this.#core.repositories.canvasDocuments.discardContent(prepared.canvas.content)
+    }
+  }
+
+  #apply(pulled: PulledSyncEntity, prepared: PreparedPull | undefined): boolean {
     const core = this.#core
     const { workspaceId, entityType, entityId, payload, serverRevision } = pulled
     const { syncOperations } = core.repositories
