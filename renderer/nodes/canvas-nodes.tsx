@@ -86,6 +86,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
               mediaActive={plan.mediaWindowIds.has(id)}
               mediaVisible={isVisible}
               filled={isFilled}
+              takesTurns={plan.fillsByTurns}
               {...(isFilled && displayOf(window, plan.fullDetailWindowIds.has(id)))}
               productionScopeDimmed={isNear && scope !== undefined && !scope.windowIds.has(id)}
               groupDragging={moving.has(id)}

@@ -13,6 +13,7 @@ import {
   shouldRenderCanvasWindowControls,
 } from '../../workbench/viewport/canvas-render-plan'
 import type { ModuleDefinition } from '../../workbench/node-types/module-definition'
+import { useFillingTurn } from './filling-turns'
 import { isSameCard } from './is-same-card'
 import { NodeContent } from './node-content'
 import './node-frame.css'
@@ -44,6 +45,8 @@ export interface WorkbenchWindowNodeProps extends NodeDisplay {
   mediaVisible: boolean
   /** With what it holds. Of nodes that are far away or tiny, only the frame is drawn. */
   filled: boolean
+  /** What it holds may follow when others have been drawn. */
+  takesTurns?: boolean | undefined
   groupDragging: boolean
   /** Steps back, as another production is being looked at. */
   productionScopeDimmed?: boolean | undefined
@@ -57,6 +60,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
   const { window, definition, selected, renderDetail, mediaVisible, isConnecting, isConnectingFrom, isConnectingTo } = props
   const { id, type } = window
   const editor = useCanvasEditor()
+  const isFilled = useFillingTurn(window, props.filled, !props.takesTurns || selected || props.editing, mediaVisible)
   const target = useConnectionTarget(editor, id, isConnecting)
   const focus = productionFocusActions(editor)
   const data = useDisplayData(window, props)
@@ -70,7 +74,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
       displayZIndex={props.displayZIndex}
       selected={selected}
       getZoom={editor.getViewportZoom}
-      frameTitle={props.filled ? <EditableTitle {...{ editor, window, renderDetail }} /> : undefined}
+      frameTitle={isFilled ? <EditableTitle {...{ editor, window, renderDetail }} /> : undefined}
       labels={props.frameLabels}
       className={classNames(
         `is-${renderDetail}-detail`,
@@ -105,7 +109,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
       canConnectInput={canStartManualConnection(type, 'incoming')}
       canConnectOutput={canStartManualConnection(type, 'outgoing')}
     >
-      {props.filled && (
+      {isFilled && (
         <NodeContent
           window={window}
           definition={definition}

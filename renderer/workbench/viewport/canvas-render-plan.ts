@@ -62,6 +62,8 @@ export interface CanvasRenderPlan {
   nearWindowIds: ReadonlySet<string>
   /** Those of them that are drawn with what they hold. Seen from afar, thousands are a few pixels high, and only their frames count. */
   filledWindowIds: ReadonlySet<string>
+  /** They are too many to be filled all at once. */
+  fillsByTurns: boolean
   /** The nodes that may load and play media. */
   mediaWindowIds: ReadonlySet<string>
   detail: CanvasRenderDetail
@@ -114,6 +116,7 @@ export function createCanvasRenderPlan(input: CanvasRenderPlanInput): CanvasRend
     visibleWindowIds,
     nearWindowIds,
     filledWindowIds,
+    fillsByTurns: !drawsAll,
     mediaWindowIds: new Set(chooseMedia(candidates, maxMediaWindowCount).map(({ id }) => id)),
     detail,
   }
