@@ -88,7 +88,7 @@ export class PersonalSyncService {
   }
 
   hasMoreToCome(): boolean {
-    return findSyncUser(this.#deps) !== null && this.#begin().media.hasMoreToCome
+    return findSyncUser(this.#deps) !== null && this.#begin().media.hasMoreToCome === true
   }
 
   stopCarrying(): void {
@@ -136,7 +136,7 @@ export class PersonalSyncService {
         lateToSend: new Set(),
         carried: new Set(),
         rests: new Map(),
-        hasMoreToCome: false,
+        hasMoreToCome: undefined,
         pageTimeoutMs: METADATA_TIMEOUT_MS,
       }
       this.#media.set(ownerId, known)

@@ -669,7 +669,7 @@ test('a line that breaks has brought what came before', async () => {
   for (const name of ['Noon', 'Dusk', 'Night']) home.store.projects.createProject(name)
   await home.sync()
   cloud.synced.pageSize = 1
-  cloud.faults.at('sync-pull', { kind: 'cut', when: 'before' }, { skip: 3, times: 2 })
+  cloud.faults.at('sync-pull', { kind: 'cut', when: 'before' }, { skip: 4, times: 2 })
   const fresh = await openDevice()
   await expect(fresh.sync()).rejects.toThrow()
   expect(fresh.store.projects.listProjects()).toHaveLength(2)
@@ -706,6 +706,13 @@ test('a serial whose replaced states make pages too long for the cloud arrives o
   cloud.synced.longestReadMs = 1.5
   await fresh.sync()
   expect([read(fresh), fresh.store.projects.listProjects().length, fresh.service.hasMoreToCome()]).toEqual(['five', 1, false])
+})
+
+test('nothing is said to be on its way to a new account while the cloud is down', async () => {
+  const { cloud, home: fresh } = await openTestDevices()
+  cloud.faults.at('sync-pull', { kind: 'fail', status: 503 }, { times: 99 })
+  await expect(fresh.sync()).rejects.toThrow()
+  expect(fresh.service.hasMoreToCome()).toBe(false)
 })
 
 test('a cloud that takes long for a single project gets more time with the next pull', async () => {

@@ -22,6 +22,7 @@ export type PushAnswer = { acceptedAt: number; conflict?: undefined } | { confli
  */
 const PAGE_MS = 1000
 const LARGEST_PAGE = 250
+const BEYOND_ALL_REVISIONS = 2 ** 31 - 1
 
 export interface RemotePage {
   /** The newest state that it holds of each project and world. */
@@ -56,6 +57,12 @@ export async function* fetchRemotePages(run: SyncRun, since: number, known: read
     yield { entities: newestOf(readEntities(page)), cursor, latestRevision }
     if (page.has_more !== true || cursor >= latestRevision) return
   }
+}
+
+/** Whether others have sent anything. The cloud tells at once, also where a first page would take it long: this one is empty. */
+export async function hasOtherRevisions(run: SyncRun, known: readonly number[]): Promise<boolean> {
+  const page = await fetchPage(run, BEYOND_ALL_REVISIONS, 1)
+  return page !== null && readRevision(page.latest_revision) > passKnown(0, known)
 }
 
 /** Where a pull can go on. */

@@ -22,8 +22,8 @@ export interface KnownMedia {
   carried: Set<string>
   /** When a large project or world was last sent, on the clock of `performance`, and for how long it is left alone since, by its key. */
   rests: Map<string, { from: number; ms: number }>
-  /** Also after a pull that has failed. */
-  hasMoreToCome: boolean
+  /** Also after a pull that has failed. Nothing while nobody knows. */
+  hasMoreToCome: boolean | undefined
   /** How long a pull waits for a page. */
   pageTimeoutMs: number
 }
