@@ -9,6 +9,11 @@ test('every built-in voice has an English name of its own and an English descrip
   expect(new Set(names).size).toBe(names.length)
 })
 
+test('an old voice is called one, whatever the catalogue counts it among', () => {
+  const names = DEFAULT_VOICE_CATALOG.filter(({ tags }) => tags.includes('elderly')).map(voiceNameInAllLanguages)
+  expect(names).toEqual(['Elderly man (zh 老年男, ja 老年男性)'])
+})
+
 test('an uploaded voice keeps its name, also one that a built-in voice has', () => {
   const upload = { id: 'upload', name: '少女-2' }
   expect([voiceDisplayName(upload, 'en'), voiceNameInAllLanguages(upload)]).toEqual(['少女-2', '少女-2'])

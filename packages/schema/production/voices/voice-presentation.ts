@@ -6,7 +6,8 @@ type Locale = 'zh' | 'en' | 'ja'
 /** A built-in voice is stored under its Chinese name, and shown by what it is in the user's language. Any other keeps the name it was given. */
 export function voiceDisplayName({ id, name }: { id?: string; name: string }, locale: Locale): string {
   if (findCatalogueVoice(id)?.name !== name) return name
-  if (locale === 'zh') return VOICE_NAMES[name]?.zh ?? name
+  const ownName = VOICE_NAMES[name]?.[locale]
+  if (ownName || locale === 'zh') return ownName ?? name
   return name.replace(/^[^-]+/, (kind) => VOICE_NAMES[kind]?.[locale] ?? kind).replace(/-(?=\d+$)/, ' ')
 }
 

@@ -3,7 +3,7 @@ type VoiceName = Translation & { zh?: string }
 
 /**
  * By the catalogue's own names, without the number that tells voices of one kind apart. Some have a person's name there, which would
- * look like another character's.
+ * look like another character's, and one is counted among a kind that it isn't of.
  */
 export const VOICE_NAMES: Record<string, VoiceName> = {
   少女: { en: 'Teenage girl', ja: '少女' },
@@ -20,6 +20,7 @@ export const VOICE_NAMES: Record<string, VoiceName> = {
   少年男: { en: 'Teenage boy', ja: '少年' },
   邪恶怪物: { en: 'Evil monster', ja: '邪悪な怪物' },
   中年男: { en: 'Middle-aged man', ja: '中年男性' },
+  '中年男-6': { zh: '老年男', en: 'Elderly man', ja: '老年男性' },
   欧美男: { en: 'Western man', ja: '欧米の男性' },
   欧美青年男: { en: 'Young Western man', ja: '欧米の青年' },
   欧美中年男: { en: 'Middle-aged Western man', ja: '欧米の中年男性' },
