@@ -19,7 +19,7 @@ const ELDERLY = anyOf(
 
 /** A kitten is young as a child is, but not whoever has one. */
 const YOUNG_ANIMAL = anyOf(
-  /^\s*(?:(?:an?|the|his|her|their|[\w-]+['’]s) )?(?:(?!(?:with|and|who|of|in|on|an?|the|his|her|their)\b)[\w-]+,? ){0,3}(?:kitten|puppy|cub)\b(?!['’]s)/,
+  /^\s*(?:(?:an?|the|his|her|their|[\w-]+['’]s) )?(?:(?!(?:with|and|who|of|in|on|an?|the|his|her|their)\b)[\w-]+,? ){0,3}(?:kitten|puppy|cub)\b(?!['’]s| (?:reporter|scout))/,
   /^[^，。、；着抱养牵带有和与を]{0,8}(?:小猫|幼猫|奶猫|小狗|幼犬|奶狗|幼崽|幼兽|[子仔][猫犬])(?![的のをと])/,
 )
 

@@ -170,6 +170,7 @@ const ages: [string, string | undefined][] = [
   ['一只灰色的小猫', 'child'],
   ['灰色の子猫', 'child'],
   ['A neighbour with a kitten', undefined],
+  ['A cub reporter', undefined],
   ['抱着小猫的邻居', undefined],
   ['子猫と暮らす隣人', undefined],
 ]
