@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { WorldBundle } from '#schema/records/world'
@@ -22,6 +22,7 @@ export interface WorkspaceRelocation {
 const RELOCATION_KEY = 'local_workspace.pending_relocation.v1'
 const RECOVERY_STATE_KEY = 'local_workspace.recovery_state.v1'
 const WRITTEN_FILES_PREFIX = 'local_workspace.written_files.v1:'
+const AWAITED_NODES_PREFIX = 'local_workspace.awaited_nodes.v1:'
 const UPGRADE_BACKUP_KEY = 'local_workspace.upgrade_backup.v1'
 
 const ACCOUNT_DIRECTORY_PREFIX = 'local_workspace.account_directory.v1:'
@@ -177,6 +178,15 @@ export class WorkspaceFolders {
 
   setWrittenFiles(projectId: string, files: Record<string, string>): void {
     this.#settings.setJson(WRITTEN_FILES_PREFIX + projectId, files)
+  }
+
+  /** By their ids, the project's deleted nodes whose files can't go to the recycle bin yet, each with what was connected to it. */
+  getAwaitedNodes(projectId: string): JsonRecord {
+    return toRecord(this.#settings.getJson(AWAITED_NODES_PREFIX + projectId))
+  }
+
+  setAwaitedNodes(projectId: string, nodes: JsonRecord): void {
+    this.#settings.setJson(AWAITED_NODES_PREFIX + projectId, nodes)
   }
 
   getWorkspaceUpgradeBackup(): string | null {

@@ -120,3 +120,21 @@ test('a workspace folder whose move an open file prevents is told to be in use, 
   release()
   expect(await service.selectRoot(target)).toMatchObject({ rootPath: target, status: 'ready', projectCount: 1 })
 })
+
+test('a node that was deleted while its file was open is in the recycle bin after a restart, too', async () => {
+  const { store, service, path, save } = await openTestFolder()
+  const [poster, notes] = [imageNode('Poster', await generate(store, await picture('red'))), textNode('Notes', 'one')]
+  await save({ ...poster, data: { ...poster.data, prompt: 'A harbour' } }, notes)
+  const release = await holdFiles(path('Poster.png'))
+  await save(notes)
+  expect(service.getState().message).toBe(describeHeldFile(path('Poster.png')))
+  await service.stop()
+  release()
+  const next = await startService(store)
+  const [item] = await next.recycleBin.listRecycleBinItems()
+  expect(item).toMatchObject({ displayName: 'Poster' })
+  expect(await next.recycleBin.restoreRecycleBinItems([item!.id])).toMatchObject({ failures: [] })
+  expect(store.canvas.getCanvasDocument(store.projects.listProjects()[0]!.id)).toMatchObject({
+    windows: [notes, { data: { prompt: 'A harbour' } }],
+  })
+})

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
-import type { JsonRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { collectSyncBlobHashes } from '../../store/blobs/collect-blob-hashes'
 import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry } from '../mirror/indexed-files'
@@ -49,7 +49,8 @@ export async function followNodes(
   if (!document) return folder
   const present = listNodeIds(document)
   const indexed = new Set(folder.manifest.assets.map(({ windowId }) => windowId))
-  const removed = new Map([...(removedNodes.get(projectId) ?? [])].filter(([id]) => !present.has(id)))
+  const noted = new Map([...readAwaitedNodes(context, projectId), ...(removedNodes.get(projectId) ?? [])])
+  const removed = new Map([...noted].filter(([id]) => !present.has(id)))
   removedNodes.delete(projectId)
   const recycle = async () => {
     if ([...indexed].some((id) => !present.has(id) && !removed.has(id))) {
@@ -64,10 +65,34 @@ export async function followNodes(
     isDone = await unlessHeld(context, recycle, false)
   } finally {
     if (!isDone) removedNodes.set(projectId, new Map([...removed, ...(removedNodes.get(projectId) ?? [])]))
+    keepAwaitedNodes(context, projectId, isDone ? new Map() : removed)
   }
   const returned = [...present].filter((id) => !indexed.has(id))
   if (returned.length > 0) await returnCanvasNodeFiles(host, projectId, returned)
   return openProjectFolder(context, found, projectId)
+}
+
+/** The canvas file is written without them, so the next start would know nothing of them but their files. */
+function keepAwaitedNodes({ store }: FolderContext, projectId: string, removed: RemovedNodes): void {
+  const awaited = Object.fromEntries([...removed].map(([id, before]) => [id, excerptOf(before, id)]))
+  if (!isEqual(awaited, store.workspaces.getAwaitedNodes(projectId))) store.workspaces.setAwaitedNodes(projectId, awaited)
+}
+
+function readAwaitedNodes({ store, removedNodes }: FolderContext, projectId: string): RemovedNodes {
+  const awaited = new Map(Object.entries(store.workspaces.getAwaitedNodes(projectId)).map(([id, before]) => [id, toRecord(before)]))
+  const isNews = [...awaited.keys()].some((id) => !removedNodes.get(projectId)?.has(id))
+  if (isNews) store.blobReclamation.keepForUndo(collectSyncBlobHashes([...awaited.values()]))
+  return awaited
+}
+
+/** The node with its connections and groups. */
+function excerptOf(document: JsonRecord, id: string): JsonRecord {
+  const has = (list: unknown, isOf: (record: JsonRecord) => boolean) => toList(list).filter((record) => isRecord(record) && isOf(record))
+  return {
+    windows: has(document.windows, (window) => window.id === id),
+    connections: has(document.connections, ({ fromWindowId, toWindowId }) => fromWindowId === id || toWindowId === id),
+    groups: has(document.groups, ({ windowIds }) => toList(windowIds).includes(id)),
+  }
 }
 
 /** What the cloud sync or an agent has removed, and any node after a kill, is known only from the canvas file. */
