@@ -31,14 +31,15 @@ function pauseAfter({ status, headers, text }: Refusal, repeats: number): number
 
 /**
  * For texts: sends the request again for as long as the service asks to wait. `send` begins anew each time, with a time limit of its own.
- * A gateway that only says "too many" is waited out, too. A text that is paid for twice costs less than a story that breaks off.
+ * A gateway that says "too many" in its own words is waited out, too: a text that is paid for twice costs less than a story that breaks
+ * off. An answer without a word leaves open what became of the request.
  */
 export async function sendPatiently(send: () => Promise<Response>, signal?: AbortSignal | null): Promise<Response> {
   for (let repeats = 0; ; repeats += 1) {
     const response = await send()
     if (response.status !== 429) return response
     const text = await response.text()
-    const pause = pauseAfter({ status: response.status, headers: response.headers, text }, repeats)
+    const pause = text.trim() ? pauseAfter({ status: response.status, headers: response.headers, text }, repeats) : undefined
     if (pause === undefined) return new Response(text, response)
     await sleep(pause, undefined, signal ? { signal } : {})
   }
