@@ -77,7 +77,7 @@ function readSpeeches(prompt: string, speakers: readonly string[]): Speech[] {
   const speeches = quoted.flatMap(({ start, end, text }, at): Speech[] => {
     const before = prompt.slice(quoted[at - 1]?.end ?? 0, start)
     const after = /^[^\n.。!！?？"“「]*/u.exec(prompt.slice(end, quoted[at + 1]?.start))?.[0] ?? ''
-    const isWriting = WRITING_BEFORE.test(before) || WRITING_AFTER.test(after)
+    const isWriting = isWrittenSomewhere(before, after)
     const isUtterance = SENTENCE_MARK.test(text) || LATIN_SENTENCE.test(text) || isSaid(before, prompt.slice(end), speakers)
     return isWriting ? [] : [{ words: toLetters(text), isUtterance, ...tellWho(before + after, prompt.slice(0, start)) }]
   })
@@ -88,6 +88,9 @@ function readSpeeches(prompt: string, speakers: readonly string[]): Speech[] {
   })
   return [...speeches, ...labelled].filter(({ words }) => words !== '')
 }
+
+/** Whether the words around a quotation tell of a sign, a letter or a title. */
+export const isWrittenSomewhere = (before: string, after: string) => WRITING_BEFORE.test(before) || WRITING_AFTER.test(after)
 
 /** Whether the words around a quotation give it as somebody's. */
 function isSaid(before: string, after: string, speakers: readonly string[]): boolean {

@@ -10,6 +10,7 @@ import {
 } from '../../production/voices/speech-mode'
 import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import { escapePattern } from '../../prompts/prompt-text'
+import { findQuotedSpeakers } from '../../prompts/video/quoted-speakers'
 import { extractDialogueFromVideoPrompt } from '../../prompts/video/video-prompt-layout'
 import { isOneOf, type JsonRecord, readString, toRecord, toText, toTexts } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
@@ -17,6 +18,7 @@ import { resolveScriptDialogueSpeakers, resolveVideoSpeakers } from '../../scrip
 import { listCharactersOnlyHeardIn } from '../../scripts/shots/shown-assets'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { readOwnPrompt } from '../script-linked-prompt'
+import { listOwnPromptSpeakers } from './own-prompt-speakers'
 import { findVideoSourceShot } from './source-shot'
 
 type Canvas = Pick<CanvasDocument, 'windows'>
@@ -56,12 +58,15 @@ export function resolveVideoSpeakingCharacters(data: JsonRecord, document: Canva
   const resolved = resolve(characters)
   const others = listOtherSpeakers(data, resolved.unresolvedSpeakerLabels, world)
   const { speakingCharacters, unresolvedSpeakerLabels } = others.length > 0 ? resolve([...characters, ...others]) : resolved
+  const lines = listOwnPromptSpeakers(data, source).map((name) => `${name}: "…"`)
+  const quoted = resolveVideoSpeakers({ characters }, source.shot, lines.join('\n'), 'dialogue').speakingCharacters
+  const isKnown = ({ entityId }: VideoSpeaker) => speakingCharacters.some((speaker) => speaker.entityId === entityId)
+  const speakers = [...speakingCharacters, ...quoted.filter((speaker) => !isKnown(speaker))]
   const onlyHeardIds = listOnlyHeardCharacters(data, document)
   return {
-    speakingCharacters: speakingCharacters.map((speaker) =>
-      onlyHeardIds.includes(speaker.entityId) ? { ...speaker, isOnlyHeard: true } : speaker,
-    ),
-    ...{ unresolvedSpeakerLabels, speechMode },
+    speakingCharacters: speakers.map((speaker) => (onlyHeardIds.includes(speaker.entityId) ? { ...speaker, isOnlyHeard: true } : speaker)),
+    unresolvedSpeakerLabels,
+    speechMode: speechMode === 'none' && speakers.length > 0 ? 'dialogue' : speechMode,
   }
 }
 
@@ -117,13 +122,18 @@ function readSpeech(data: JsonRecord, shot?: GeneratedScriptShot): { dialogue: s
 function resolveFreeSpeakers(data: JsonRecord, document: Canvas, world: World): VideoSpeakerResolution {
   const characters = getVideoPromptCharacterMentionReferences(data, document, world)
   const mentioned = resolvePromptMentionSpeakingCharacters(toText(data.prompt), characters)
+  const quoted = findQuotedSpeakers(
+    toText(data.prompt),
+    characters.map(({ label }) => label),
+  )
+  const quotedIds = quoted.flatMap((name) => characters.find(({ label }) => label === name)?.entityId ?? [])
   const speech = readSpeech(data)
-  const someoneSpeaks = mentioned.speakingCharacterIds.length + mentioned.unresolvedSpeakerLabels.length > 0
+  const someoneSpeaks = quotedIds.length + mentioned.speakingCharacterIds.length + mentioned.unresolvedSpeakerLabels.length > 0
   const speechMode = speech.speechMode === 'none' && someoneSpeaks ? 'dialogue' : speech.speechMode
   if (!speechModeUsesCharacterVoice(speechMode)) return { speakingCharacters: [], unresolvedSpeakerLabels: [], speechMode }
 
   const inDialogue = resolveScriptDialogueSpeakers({ characters: characters.map(toScriptCharacter) }, speech.dialogue, speechMode)
-  const resolvedIds = [...inDialogue.speakingCharacters.map(({ entityId }) => entityId), ...mentioned.speakingCharacterIds]
+  const resolvedIds = [...inDialogue.speakingCharacters.map(({ entityId }) => entityId), ...mentioned.speakingCharacterIds, ...quotedIds]
   return {
     speakingCharacters: [...new Set(resolvedIds.length > 0 ? resolvedIds : presumedSpeakerIds(data))].map((entityId) => ({
       entityId,

@@ -2,6 +2,7 @@ import { createDefaultShotGenerationContract, normalizeShotGenerationContract } 
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import { type JsonRecord, toList, toRecord, toText } from '../../record-reading'
 import type { CanvasDocument } from '../canvas-document'
+import { listOwnPromptSpeakers } from '../generation-inputs/own-prompt-speakers'
 import { findVideoSourceShot } from '../generation-inputs/source-shot'
 
 /**
@@ -18,6 +19,7 @@ export function getVideoGenerationContractForGeneration(
   const contract =
     normalizeShotGenerationContract(data.generationContract, defaults) ??
     (isShot ? createDefaultShotGenerationContract(defaults) : undefined)
-  const speaks = findVideoSourceShot(data, document)?.shot.generationContract?.audio.speech
+  const source = findVideoSourceShot(data, document)
+  const speaks = source && (source.shot.generationContract?.audio.speech || listOwnPromptSpeakers(data, source).length > 0)
   return contract && speaks ? { ...contract, audio: { ...contract.audio, speech: true } } : contract
 }

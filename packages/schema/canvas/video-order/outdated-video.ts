@@ -1,5 +1,6 @@
+import { findQuotedSpeakers } from '../../prompts/video/quoted-speakers'
 import { nameSpeakersOnce } from '../../prompts/writing/script-shot-timeline'
-import { isRecord, type JsonRecord, toRecord, toText } from '../../record-reading'
+import { isRecord, type JsonRecord, toRecord, toText, toTexts } from '../../record-reading'
 import { resolveScriptDialogueSpeakers } from '../../scripts/mentions/dialogue-speakers'
 import type { CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
@@ -34,7 +35,7 @@ export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: 
   const next = planVideoOrder(node, surroundings)
   const knowsWorld = world !== null || toText(node.data.worldId) === ''
   const isSame = (order: VideoOrder) => next !== undefined && asksForSameVideo(order, next, knowsWorld)
-  const isOutdated = next !== undefined && ![made, withoutNamesakes(made), withNarrators(made, next, node, document)].some(isSame)
+  const isOutdated = next !== undefined && ![made, withoutNamesakes(made), withSpeakers(made, next, node, document)].some(isSame)
   judged.set(node.data, { sources, isOutdated })
   return isOutdated
 }
@@ -46,17 +47,26 @@ function withoutNamesakes({ references, ...order }: VideoOrder): VideoOrder {
   return { ...order, references: references.filter(({ entityId, kind, name }) => entityId || kind !== 'image' || !assets.has(name)) }
 }
 
-/** Earlier versions sent nothing of a character who tells the story. */
-function withNarrators(made: VideoOrder, next: VideoOrder, { data }: CanvasNode<'video-generation'>, document: CanvasGraph): VideoOrder {
+/** Earlier versions sent nothing of a character who tells the story, nor the voice of one whom only the prompt's own words let speak. */
+function withSpeakers(made: VideoOrder, next: VideoOrder, { data }: CanvasNode<'video-generation'>, document: CanvasGraph): VideoOrder {
   const { script, shot } = findVideoSourceShot(data, document) ?? {}
   const narrated = (shot?.timelineSegments?.length ? shot.timelineSegments : [shot]).filter((part) => part?.speechMode === 'narration')
   const narrators = narrated.flatMap((part) =>
     script ? resolveScriptDialogueSpeakers(script, part?.dialogueOrNarration, 'narration').speakingCharacters : [],
   )
+  const isShown = (entityId = '') => made.references.some((reference) => reference.kind === 'image' && reference.entityId === entityId)
+  const known = toTexts(toRecord(data.generationSource).speakingCharacterIds)
+  const wasSilent = (entityId = '') => isShown(entityId) && !known.includes(entityId)
+  const voices = next.references.filter(({ kind, entityId }) => kind === 'audio' && wasSilent(entityId))
+  const quoted = findQuotedSpeakers(
+    next.prompt,
+    voices.flatMap(({ name }) => name ?? []),
+  )
+  const speakers = [...narrators, ...voices.filter(({ name = '' }) => quoted.includes(name))]
   const isKnown = (entityId: string) => made.references.some((reference) => reference.kind === 'audio' && reference.entityId === entityId)
   const added = next.references.filter(({ media, entityId }) => {
-    const isNarrators = narrators.some((narrator) => narrator.entityId === entityId && !isKnown(narrator.entityId))
-    return isNarrators && !made.references.some((reference) => reference.media === media)
+    const isNew = entityId !== undefined && speakers.some((speaker) => speaker.entityId === entityId) && !isKnown(entityId)
+    return isNew && !made.references.some((reference) => reference.media === media)
   })
   return { ...made, references: [...made.references, ...added] }
 }

@@ -1,0 +1,14 @@
+import { findQuotedSpeakers } from '../../prompts/video/quoted-speakers'
+import { type JsonRecord, toText } from '../../record-reading'
+import { listMentionableNames } from '../../scripts/mentions/mention-candidates'
+import { readOwnPrompt } from '../script-linked-prompt'
+import type { findVideoSourceShot } from './source-shot'
+
+/**
+ * Whom a prompt that somebody has written lets speak, by their names: the user or an agent, for the clip or for its shot. What a model has
+ * written from the shot speaks the shot's lines alone.
+ */
+export function listOwnPromptSpeakers(data: JsonRecord, { script, shot }: NonNullable<ReturnType<typeof findVideoSourceShot>>): string[] {
+  const prompt = readOwnPrompt(data) || (shot.finalPromptSource === 'user' ? toText(shot.finalPrompt) : '')
+  return prompt ? findQuotedSpeakers(prompt, script.characters.flatMap(listMentionableNames)) : []
+}
