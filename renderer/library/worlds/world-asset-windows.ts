@@ -1,5 +1,4 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { once } from '#schema/canvas/canvas-index'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { asNode, type WorldAssetData } from '#schema/canvas/node-data'
 import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
@@ -9,31 +8,12 @@ import { setFields } from '#schema/production/set-fields'
 import { isRecord } from '#schema/record-reading'
 import { compareGenerationStateOrder } from '#schema/records/generation-state-order'
 import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
-import { resolveWorldAssetCanonicalData } from '#schema/canvas/world-assets/canonical-data'
+import { lookUpWorldAsset } from '#schema/canvas/world-assets/canonical-data'
 import {
   type ImageGenerationState,
   parseWorldAssetGenerationState,
   reconcileWorldAssetGenerationWithCanonical,
 } from './world-asset-generation'
-
-/** A deleted asset's node keeps its name and description. */
-const UNAVAILABLE: WorldAssetData = {
-  availability: 'unavailable',
-  attachmentId: undefined,
-  previewBlobHash: undefined,
-  previewUrl: undefined,
-  generationSource: {},
-}
-
-const lookupOf = once((_bundle: WorldBundle) => new Map<string | undefined, WorldAssetData>())
-
-/** What to lay over a node's data so that it shows its asset as the world has it now. Nothing for a node of another world. */
-export function lookUpWorldAsset(data: WorldAssetData, bundle: WorldBundle): WorldAssetData | undefined {
-  if (data.worldId !== bundle.world.id || !data.entityId) return resolveWorldAssetCanonicalData(data, bundle) ?? undefined
-  const [lookup, identity] = [lookupOf(bundle), getWorldAssetIdentity(data)]
-  if (!lookup.has(identity)) lookup.set(identity, resolveWorldAssetCanonicalData(data, bundle) ?? UNAVAILABLE)
-  return lookup.get(identity)
-}
 
 /** Brings every world asset node up to date with its world, and numbers the nodes of one asset. The very list when nothing changes. */
 export function resolveWorldAssetWindows(

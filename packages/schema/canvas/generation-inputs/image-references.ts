@@ -16,6 +16,7 @@ import { orderReferencesByManualOrder } from './reference-order'
 import { compactImageReferenceInput, keepGenerationContentReference } from './request-references'
 import {
   assembleWithoutWorld,
+  showPresentPictures,
   toAssembledImageReferenceInputs,
   toShotReferenceInput,
   withoutStyleImages,
@@ -79,9 +80,10 @@ function getImageGenerationReferenceInputs(
   assembled: AssembledReferences | undefined,
   { includeStyle = false } = {},
 ): ImageReference[] {
+  const ofWorld = toAssembledImageReferenceInputs(assembled, nodeId, includeStyle)
   const candidates = [
-    ...toAssembledImageReferenceInputs(assembled, nodeId, includeStyle),
-    ...getConnectedImageReferenceInputs(nodeId, document),
+    ...ofWorld,
+    ...showPresentPictures(getConnectedImageReferenceInputs(nodeId, document), ofWorld),
     ...toManualReferenceInputs(data.manualReferenceImages, nodeId),
   ]
   // For its refusals: once duplicates are merged, a picture that is both style and content no longer shows as such.

@@ -65,6 +65,15 @@ describe("a video's references", () => {
     expect(hashes(getVideoGenerationReferenceInputs({ ...target, document: earlierFirst }, undefined))).toEqual(['red coat'])
   })
 
+  it("have one picture of an asset when its node is behind the World, and all of a place's", () => {
+    const card = (entityRevision: number) =>
+      node('Quay', 'world-asset', { entityName: 'Quay', entityType: 'scene', entityId: 'quay', previewBlobHash: 'night', entityRevision })
+    const [day, ...others] = ['day', 'dawn', 'rain'].map((hash) => ({ ...fromWorld('scene_ref', hash, 'quay'), revision: 2 }))
+    const sent = (revision: number, ...world: WorldShotReference[]) =>
+      hashes(getVideoGenerationReferenceInputs(generating({ prompt: '@Quay' }, [card(revision)]), assembled(...world))).join(' ')
+    expect([sent(1, day!), sent(2, day!, ...others)]).toEqual(['day', 'night day dawn rain'])
+  })
+
   it('go under the name that the script gave, after the World has renamed somebody', () => {
     const cast = [
       createSampleAsset({ id: 'lin', name: '阿夏船长', proposedName: '林夏', aliases: ['她'], promotedEntityId: 'Lin' }),

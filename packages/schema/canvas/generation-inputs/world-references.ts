@@ -66,6 +66,24 @@ export function toAssembledVideoReferenceInputs(assembled: AssembledReferences |
   })
 }
 
+/** An asset has one picture at a time. A node that is behind its asset, which somebody has just changed, would bring the former one, too. */
+export function showPresentPictures<Reference extends ImageReference>(
+  ofNodes: readonly Reference[],
+  assembled: readonly VideoReference[],
+): Reference[] {
+  const pictures = assembled.filter(({ mediaKind = 'image', worldEntityId }) => mediaKind === 'image' && worldEntityId)
+  return ofNodes.map((reference) => {
+    const present = pictures.filter(({ worldEntityId }) => worldEntityId === reference.worldEntityId)
+    const isUpToDate = present.some(
+      ({ blobHash, worldEntityRevision }) => blobHash === reference.blobHash || worldEntityRevision === reference.worldEntityRevision,
+    )
+    const [shown] = present
+    if (!shown || isUpToDate) return reference
+    const { blobHash, worldAttachmentId, worldEntityRevision } = shown
+    return { ...reference, url: undefined, blobHash, worldAttachmentId, worldEntityRevision }
+  })
+}
+
 /** What the node's last run was assembled from. */
 function readAssembledReferences({ assembledReferences: stored }: JsonRecord): AssembledReferences | undefined {
   if (!isRecord(stored)) return undefined

@@ -61,6 +61,26 @@ export function resolveWorldAssetCanonicalData({ worldId, entityType, entityId }
   }
 }
 
+/** A deleted asset's node keeps its name and description. */
+const UNAVAILABLE: WorldAssetData = {
+  availability: 'unavailable',
+  attachmentId: undefined,
+  previewBlobHash: undefined,
+  previewUrl: undefined,
+  generationSource: {},
+}
+
+const lookupOf = once((_bundle: WorldBundle) => new Map<string, WorldAssetData>())
+
+/** What to lay over a node's data so that it shows its asset as the world has it now. Nothing for a node of another world. */
+export function lookUpWorldAsset(data: WorldAssetData, bundle: WorldBundle): WorldAssetData | undefined {
+  if (data.worldId !== bundle.world.id || !data.entityId) return resolveWorldAssetCanonicalData(data, bundle) ?? undefined
+  const [lookup, key] = [lookupOf(bundle), `${data.entityType}:${data.entityId}`]
+  const known = lookup.get(key) ?? resolveWorldAssetCanonicalData(data, bundle) ?? UNAVAILABLE
+  lookup.set(key, known)
+  return known
+}
+
 /** The data of a new node for the asset. */
 export function createWorldAssetNodeData(bundle: WorldBundle, entityType: WorldAssetKind, entityId: string): WorldAssetData | null {
   const canonical = resolveWorldAssetCanonicalData({ entityType, entityId }, bundle)
