@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type CanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { LocalStore } from '../local-store'
@@ -69,6 +69,23 @@ test('a canvas that is saved while it is read ahead isn’t taken for the one be
   store.canvas.saveCanvasDocument(id, { text: 'second' })
   await reading
   expect(store.canvas.peekCanvasDocumentSnapshot(id)).toEqual({ document: { text: 'second' }, revision: 2 })
+})
+
+test('the canvas that is being edited isn’t read again after a look at other projects', async () => {
+  const store = openTestStore()
+  const [open, ...others] = ['Dawn', 'Noon', 'Dusk'].map((name) => store.projects.createProject(name).id)
+  const canvas = (text: string) =>
+    createSampleDocument(Array.from({ length: 9 }, (_, at) => createSampleWindow({ id: `node-${at}`, data: at === 0 ? { text } : {} })))
+  for (const id of [open!, ...others]) store.canvas.saveCanvasDocument(id, canvas('one'))
+  for (const text of ['two', 'three']) store.canvas.saveCanvasDocument(open!, canvas(text))
+  const read = vi.spyOn(store.repositories.canvasDocuments, 'get')
+  for (const id of others) {
+    await store.canvas.readAhead(id)
+    store.canvas.peekCanvasDocument(id)
+  }
+  store.canvas.saveCanvasDocument(open!, canvas('four'))
+  expect(read.mock.calls).toEqual([])
+  expect(store.canvas.getCanvasDocument(open!)).toEqual(canvas('four'))
 })
 
 test('a page’s last save keeps what others have stored since, and starts a canvas that nobody has stored', () => {

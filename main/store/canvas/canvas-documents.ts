@@ -34,8 +34,10 @@ interface KnownDocument {
 /** The canvas document of each project. */
 export class CanvasDocuments {
   readonly #core: StoreCore
-  /** What is stored of the canvas that is being edited: reading a large one takes longer than saving it. */
+  /** What is stored of the canvas that was asked for last: reading a large one takes longer than saving it. */
   #known: KnownDocument | undefined
+  /** The same of the one that was edited last. A look at another project, such as one that arrives from another device, leaves it known. */
+  #edited: KnownDocument | undefined
   #reading: { projectId: string; isRead: Promise<void> } | undefined
   readonly #covers = new Map<string, { version: KnownDocument['version']; media: CollectionCoverMedia[] }>()
 
@@ -59,8 +61,8 @@ export class CanvasDocuments {
     const version = this.#core.repositories.canvasDocuments.getVersion(projectId)
     const known = this.#covers.get(projectId)
     if (known && isEqual(known.version, version)) return known.media
-    const isEdited = this.#known?.projectId === projectId
-    const media = getProjectPreviewImages(isEdited ? this.#readKnown(projectId) : this.getCanvasDocument(projectId))
+    const isAtHand = [this.#known, this.#edited].some((known) => known?.projectId === projectId)
+    const media = getProjectPreviewImages(isAtHand ? this.#readKnown(projectId) : this.getCanvasDocument(projectId))
     this.#covers.set(projectId, { version, media })
     return media
   }
@@ -108,7 +110,8 @@ export class CanvasDocuments {
     const result = await save(projectId, document, expectedRevision, options)
     if (!result.saved || result.snapshot?.document !== document) return result
     const version = this.#core.repositories.canvasDocuments.getVersion(projectId)
-    if (version?.revision === result.snapshot.revision && !this.#isKnown(projectId, version)) this.#known = { projectId, version, document }
+    if (version?.revision === result.snapshot.revision && !this.#isKnown(projectId, version))
+      this.#edited = this.#known = { projectId, version, document }
     return { saved: true, snapshot: null }
   }
 
@@ -146,7 +149,7 @@ export class CanvasDocuments {
       const version = canvasDocuments.getVersion(projectId)
       if (this.#isKnown(projectId, version)) return
       const document = await runInSteps(canvasDocuments.getInSteps(projectId))
-      if (document !== undefined) this.#known = { projectId, version, document }
+      if (document !== undefined) this.#know({ projectId, version, document })
     }
     const isRead = read().finally(() => (this.#reading = undefined))
     this.#reading = { projectId, isRead }
@@ -165,9 +168,7 @@ export class CanvasDocuments {
     const changed = stored && canvasDocuments.saveChanges(projectId, stored, document, revision)
     if (!changed && !canvasDocuments.saveIfRevision(projectId, document, revision, content).saved)
       throw new Error(`[CANVAS_DOCUMENT_UNREADABLE] The stored canvas document of project ${projectId} can't be replaced.`)
-    // What else is being edited stays known.
-    if (this.#known && this.#known.projectId !== projectId) return
-    this.#known = { projectId, version: canvasDocuments.getVersion(projectId), document: changed ?? document }
+    this.#know({ projectId, version: canvasDocuments.getVersion(projectId), document: changed ?? document })
   }
 
   /** Certain for the canvas that is being edited. Another one is only searched for the id, which something else there may name, too. */
@@ -200,11 +201,17 @@ export class CanvasDocuments {
     this.#core.requireProject(projectId)
     const { canvasDocuments } = this.#core.repositories
     const version = canvasDocuments.getVersion(projectId)
-    if (!this.#isKnown(projectId, version)) this.#known = { projectId, version, document: canvasDocuments.get(projectId) }
+    if (!this.#isKnown(projectId, version)) this.#know({ projectId, version, document: canvasDocuments.get(projectId) })
     return this.#known?.document ?? null
   }
 
+  #know(known: KnownDocument): void {
+    this.#known = known
+    if (this.#edited?.projectId === known.projectId) this.#edited = known
+  }
+
   #isKnown(projectId: string, version: KnownDocument['version']): boolean {
+    if (this.#edited?.projectId === projectId) this.#known = this.#edited
     return this.#known?.projectId === projectId && isEqual(this.#known.version, version)
   }
 
@@ -221,7 +228,7 @@ export class CanvasDocuments {
       ? { saved: true, snapshot: { document, revision: expectedRevision + 1 } }
       : canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
     if (!result.saved) return result
-    this.#known = changed ? { projectId, version: canvasDocuments.getVersion(projectId), document: changed } : undefined
+    this.#edited = this.#known = changed ? { projectId, version: canvasDocuments.getVersion(projectId), document: changed } : undefined
     const saved = changed ?? document
     const carried = stored && carryUntoldChanges(this.#core.repositories.shots, projectId, stored, saved, listRetoldScripts(stored, saved))
     followScripts(this.#core, projectId, stored, saved)
