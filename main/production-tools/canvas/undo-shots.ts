@@ -3,7 +3,7 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import { mergeCanvasDocuments, omitUnchangedEntities } from '#schema/canvas/merge-canvas-documents'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import type { ShotRecord } from '#schema/production/shots/shot'
-import { toList } from '#schema/record-reading'
+import { toTexts } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { holdsWork, settleAgentEdit } from './episode-canvas'
 import { followChange } from './follow-change'
@@ -24,6 +24,7 @@ export interface Undo {
   args: { episodeId: string; undoToken: string }
 }
 
+/** The tokens of those that are kept. */
 const KEY = 'agentShotChanges'
 /** Each holds the nodes that it has changed. */
 const MOST_KEPT = 8
@@ -96,12 +97,18 @@ function returnToCanvas(store: LocalStore, projectId: string, { before, after }:
   saveCanvas(store, canvas, settleAgentEdit(document, returned))
 }
 
+/** Each has a key of its own: that of a long film takes megabytes, which the next change needn't write again. */
 function keep(store: LocalStore, change: ShotChangeRecord): void {
   const { settings } = store.repositories
-  settings.setJson(KEY, [...toList(settings.getJson(KEY)), change].slice(-MOST_KEPT))
+  const tokens = [...toTexts(settings.getJson(KEY)), change.undoToken]
+  for (const token of tokens.slice(0, -MOST_KEPT)) settings.delete(keyOf(token))
+  settings.setJson(keyOf(change.undoToken), change)
+  settings.setJson(KEY, tokens.slice(-MOST_KEPT))
 }
 
 function findChange(store: LocalStore, episodeId: string, undoToken: string): ShotChangeRecord | undefined {
-  const changes = toList(store.repositories.settings.getJson(KEY)) as ShotChangeRecord[]
-  return changes.find((change) => change.undoToken === undoToken && change.episodeId === episodeId)
+  const change = store.repositories.settings.getJson(keyOf(undoToken)) as ShotChangeRecord | null
+  return change?.episodeId === episodeId ? change : undefined
 }
+
+const keyOf = (undoToken: string) => `${KEY}:${undoToken}`

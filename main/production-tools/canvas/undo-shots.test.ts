@@ -1,0 +1,20 @@
+import { expect, test, vi } from 'vitest'
+import { openTestTools } from '../test-tools'
+
+test('of many changes of shots the latest can be taken back, and none is written again with the next', async () => {
+  const { store, call, createFilm } = await openTestTools()
+  const { projectId, episodeId } = await createFilm()
+  await call('sync_episode_to_canvas', { projectId, episodeId })
+  const write = vi.spyOn(store.repositories.settings, 'setJson')
+  const undoTokens: string[] = []
+  for (let index = 3; index < 12; index += 1) {
+    const { undo } = await call('create_shot', { episodeId, index, prompt: `Take ${index}` })
+    undoTokens.push(undo.args.undoToken)
+  }
+  const keys = write.mock.calls.flatMap(([key, value]) => (JSON.stringify(value).includes('Take') ? key : []))
+  expect(new Set(keys).size).toBe(undoTokens.length)
+  expect(keys).toHaveLength(undoTokens.length)
+  await expect(call('replace_episode_shots', { episodeId, undoToken: undoTokens[0] })).rejects.toThrow('can no longer be undone')
+  await call('replace_episode_shots', { episodeId, undoToken: undoTokens.at(-1) })
+  expect(store.production.listShots(episodeId).at(-1)?.prompt).toBe('Take 10')
+})
