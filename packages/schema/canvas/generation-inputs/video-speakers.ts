@@ -59,7 +59,8 @@ export function resolveVideoSpeakingCharacters(data: JsonRecord, document: Canva
   const others = listOtherSpeakers(data, resolved.unresolvedSpeakerLabels, world)
   const { speakingCharacters, unresolvedSpeakerLabels } = others.length > 0 ? resolve([...characters, ...others]) : resolved
   const lines = listOwnPromptSpeakers(data, source).map((name) => `${name}: "…"`)
-  const quoted = resolveVideoSpeakers({ characters }, source.shot, lines.join('\n'), 'dialogue').speakingCharacters
+  // Without any, the shot's own lines would be meant.
+  const quoted = lines.length > 0 ? resolveVideoSpeakers({ characters }, source.shot, lines.join('\n'), 'dialogue').speakingCharacters : []
   const isKnown = ({ entityId }: VideoSpeaker) => speakingCharacters.some((speaker) => speaker.entityId === entityId)
   const speakers = [...speakingCharacters, ...quoted.filter((speaker) => !isKnown(speaker))]
   const onlyHeardIds = listOnlyHeardCharacters(data, document)
