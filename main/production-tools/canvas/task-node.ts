@@ -8,6 +8,8 @@ import {
   getRunAspectRatioId,
   type MediaRun,
   patchAgentRun,
+  queueSuperResolutionEnhancement,
+  type VideoRun,
   withImageResult,
   withVideoResult,
 } from '#schema/canvas/generation-run/index'
@@ -22,6 +24,7 @@ import {
 import type { ImageGenerationData, VideoGenerationData } from '#schema/canvas/node-data'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
+import { isVideoUpscaleModel } from '#schema/generation/upscale-models'
 import { type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
 import type { CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
 import type { LocalStore } from '../../store'
@@ -108,6 +111,19 @@ export function showResult(store: LocalStore, run: NodeRun, result: JsonRecord):
   }, 'media')
 }
 
+/** A small video that is enhanced next, in the same run. The node shows it meanwhile. */
+export function showBaseVideo(store: LocalStore, run: NodeRun, result: JsonRecord): void {
+  store.write(() => {
+    const version = describeResult(store, run, result)
+    const isShown = writeStep(store, run, (now) => {
+      const { generationDurationSeconds } = toRecord(now.state)
+      const done = { ...withResult(store, run, now, result), generationDurationSeconds } as VideoGenerationData
+      return { ...queueSuperResolutionEnhancement(run.windowId, done), status: 'generating', generationOwner: 'desktop_mcp' }
+    })
+    if (isShown) store.mediaVersions.upsertCanvasMediaVersion(version)
+  }, 'media')
+}
+
 /** Adds a version without changing which one is current. */
 export function keepInHistory(store: LocalStore, run: NodeRun, result: JsonRecord): void {
   const { projectId, windowId } = run
@@ -162,7 +178,7 @@ function withResult(store: LocalStore, run: NodeRun, now: MediaRun, result: Json
   const renderedAspectRatioId = readString(generationSource, 'aspectRatio') ?? getRunAspectRatioId(now)
   if (now.kind === 'video') {
     const video = { ...file, videoUrl: url, generationSource }
-    return { ...withVideoResult(now, video), ...videoFileFields(file), renderedAspectRatioId }
+    return { ...withVideoResult(asEnhancing(now, generationSource), video), ...videoFileFields(file), renderedAspectRatioId }
   }
   return {
     ...withImageResult(now, { ...file, imageUrl: url, generationSource } as GeneratedImageAsset),
@@ -173,6 +189,15 @@ function withResult(store: LocalStore, run: NodeRun, now: MediaRun, result: Json
     savedWorldAsset: result.savedWorldAsset ?? toRecord(now.state).savedWorldAsset,
   } as ImageGenerationData
 }
+
+/** An enhancement that was cut off counts as failed in its node until it is collected. */
+function asEnhancing(run: VideoRun, source: JsonRecord): VideoRun {
+  const { superResolution: plan } = run.state
+  const isCollected = plan?.phase === 'failed' && isEnhancedVideo(source)
+  return isCollected ? { ...run, state: { ...run.state, superResolution: { ...plan, phase: 'enhancing' } } } : run
+}
+
+const isEnhancedVideo = ({ modelId }: JsonRecord) => isVideoUpscaleModel(toText(modelId))
 
 function describeResult(store: LocalStore, run: NodeRun, result: JsonRecord): CanvasMediaVersionInput {
   const {
@@ -186,12 +211,13 @@ function describeResult(store: LocalStore, run: NodeRun, result: JsonRecord): Ca
   } = requireResultFile(store, run, result)
   const generationSource = toRecord(result.generationSource)
   const editSource = generationSource.operation === 'upscale' ? 'enhanced' : 'edited'
+  const madeSource = isEnhancedVideo(generationSource) ? 'enhanced' : 'generated'
   const createdAt = new Date().toISOString()
   return {
     projectId: run.projectId,
     windowId: run.windowId,
     mediaKind: run.kind,
-    source: generationSource.mcpImageEdit === true ? editSource : 'generated',
+    source: generationSource.mcpImageEdit === true ? editSource : madeSource,
     ...{ blobHash, mimeType, sizeBytes, width, height, createdAt },
     durationSeconds: run.kind === 'video' ? durationSeconds : null,
     generationRunId: run.taskId,

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { createResumeRunPatch, canFetchPaidResult } from '#schema/canvas/generation-state/index'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
+import { toRecord } from '#schema/record-reading'
 import type { Fault } from '../../../stand-ins/faults'
 import { openTestCloud } from '../../cloud/test-cloud'
 import { openTestTools } from '../test-tools'
@@ -95,6 +96,69 @@ test.each([
   const item = { projectId, shotId: shotIds[0], generationMode: 'cloud', ...known.order }
   const { items } = await call('preview_video_generation_batch', { items: [item] })
   expect(items).toMatchObject([{ modelId: known.model, resolution: known.resolution }])
+})
+
+/** A clip that the user wants small and then enhanced, which is cheaper than a large one. */
+async function openSuperClip() {
+  const { cloud, store, provider, sent } = await openTestCloud()
+  const { call, createFilm } = await openTestTools({ store, cloud: provider })
+  const { projectId, episodeId, shotIds, canvas } = await createFilm()
+  await call('sync_episode_to_canvas', { projectId, episodeId })
+  const clip = () => canvas().windows.find(({ type, data }) => type === 'video-generation' && data.shotId === shotIds[0])!
+  const chosen = { generationMode: 'cloud', cloudModelId: 'video-model-1', cloudResolution: '1080p-super', cloudDurationSeconds: 4 }
+  const data = { ...clip().data, ...chosen, videoDurationSource: 'manual' }
+  const windows = canvas().windows.map((node) => (node.id === clip().id ? { ...node, data } : node))
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+  const order = async () => {
+    const { id } = await call('submit_video_generation', { shotId: shotIds[0], generationMode: 'cloud' })
+    await call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
+    await vi.waitUntil(() => !['queued', 'running'].includes(store.tasks.getGenerationTask(id)!.status))
+    return store.tasks.getGenerationTask(id)!
+  }
+  const orders = () =>
+    sent('submit-video').map(({ json }) => {
+      const { target_kind, resolution, max_credits } = toRecord(json.options)
+      return [target_kind, resolution, max_credits]
+    })
+  return { cloud, store, call, projectId, canvas, clip, order, orders, shotId: shotIds[0] }
+}
+
+test('a clip that is to be enhanced is made small and enhanced for an agent, too, at the price that was told', async () => {
+  const { cloud, store, call, projectId, canvas, clip, order, orders, shotId } = await openSuperClip()
+  const told = await call('preview_video_generation_batch', { items: [{ projectId, shotId, generationMode: 'cloud' }] })
+  const task = await order()
+  expect(orders()).toEqual([
+    [undefined, '480p', 8],
+    ['video_upscale', '1080p', 4],
+  ])
+  expect([told.cloud.requiredCredits, cloud.ledger.charges.reduce((sum, { amount }) => sum + amount, 0)]).toEqual([12, 12])
+  const { data } = clip()
+  expect(data).toMatchObject({ status: 'complete', cloudResolution: '1080p-super', superResolution: { phase: 'complete' } })
+  expect([task.status, data.videoBlobHash]).toEqual(['completed', task.result?.blobHash])
+  expect(isOutdatedVideo(clip(), { document: canvas(), world: null })).toBe(false)
+  const versions = store.mediaVersions.listCanvasMediaVersions(projectId, clip().id)
+  expect(versions.map(({ source }) => source).toSorted()).toEqual(['enhanced', 'generated'])
+})
+
+test('a small clip of an agent stays where its enhancement is refused, and says so', async () => {
+  const { cloud, clip, order } = await openSuperClip()
+  const body = { detail: { code: 'CLOUD_INSUFFICIENT_CREDITS', message: 'No credits.' } }
+  cloud.faults.at('submit-video', { kind: 'fail', status: 402, body }, { skip: 1, times: 99 })
+  const { status, result } = await order()
+  expect([status, toRecord(result?.generationSource).enhancementError]).toEqual(['completed', expect.stringContaining('No credits.')])
+  const plan = { phase: 'failed', targetResolution: '1080p' }
+  expect(clip().data).toMatchObject({ status: 'complete', videoBlobHash: result?.blobHash, superResolution: plan })
+  expect(cloud.ledger.charges).toMatchObject([{ amount: 8 }])
+})
+
+test.each([0, 1])('a clip whose way to the studio was cut in step %s is collected, and each step bought once', async (skip) => {
+  const { cloud, store, call, clip, order } = await openSuperClip()
+  cloud.faults.at('submit-video', { kind: 'cut', when: 'after' }, { skip, times: 1 })
+  const { id } = await order()
+  await call('list_generation_tasks')
+  await vi.waitUntil(() => store.tasks.getGenerationTask(id)?.status === 'completed')
+  expect(clip().data).toMatchObject({ superResolution: { phase: 'complete' }, cloudResolution: '1080p-super' })
+  expect(cloud.ledger.charges).toMatchObject([{ amount: 8 }, { amount: 4 }])
 })
 
 test('no video is ordered of a model that only enhances videos', async () => {

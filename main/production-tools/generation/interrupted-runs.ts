@@ -4,6 +4,7 @@ import { isEndOfTask, isEndOfTaskStatus, isGenerationRunning } from '#schema/can
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ProgressListener } from '#schema/generation/progress'
+import type { GeneratedVideoAsset } from '#schema/generation/results'
 import { readString, toText } from '#schema/record-reading'
 import { CLOUD_TASK_RECOVERY_REQUIRED, DESKTOP_GENERATION_INTERRUPTED, type LocalGenerationTask } from '#schema/records/generation-task'
 import { failureMessage } from '#schema/generation/technical-message'
@@ -15,6 +16,7 @@ import { collectedImage, type ImageServices } from './image-generation'
 import type { PreparedVideoGeneration } from './prepare-video'
 import { abandonedNodes, followOnNode, liveAgentWork, onCanvas } from './shown-run'
 import { McpGenerationTaskManager, type ReportProviderTask } from './task-manager'
+import { enhanceIfPlanned } from './super-resolution'
 import { collectedVideo } from './video-generation'
 
 /** The queue, with what takes up the work that the program's end or a change of account cut off. */
@@ -48,7 +50,7 @@ function collectResult(services: ImageServices, task: LocalGenerationTask, repor
   const { localStore: store, capabilityService } = services
   const node = findTaskNode(store, task)
   const inCloud = task.input.generationMode === 'cloud'
-  return followOnNode(store, node, async (show) => {
+  const fetchResult = async (show: ProgressListener) => {
     let [hasEnded, isFetched] = [false, false]
     const onProgress: ProgressListener = (event) => {
       hasEnded ||= isEndOfTaskStatus(event.providerStatus)
@@ -67,6 +69,14 @@ function collectResult(services: ImageServices, task: LocalGenerationTask, repor
       const isFinal = hasEnded || isFetched || isEndOfTask(code) || (!inCloud && !retryable)
       throw new Error(isFinal ? failureMessage(cause) : CLOUD_TASK_RECOVERY_REQUIRED, { cause })
     }
+  }
+  return followOnNode(store, node, async (show) => {
+    const result = await fetchResult(show)
+    if (task.kind !== 'video') return result
+    return enhanceIfPlanned(services, node, result as GeneratedVideoAsset, (event) => {
+      if (event.taskId) report(event.taskId)
+      show(event)
+    })
   })
 }
 

@@ -66,7 +66,7 @@ function toSubmission(store: LocalStore, generation: ShownGeneration): Generatio
 }
 
 /** What a run has told of its task, as its node would have it. */
-const noteProgress = (known: JsonRecord, event: GenerationProgressEvent): JsonRecord => ({
+export const noteProgress = (known: JsonRecord, event: GenerationProgressEvent): JsonRecord => ({
   generationTaskId: event.taskId ?? known.generationTaskId,
   generationProvider: event.provider ?? known.generationProvider,
   generationProviderStatus: tellProviderStatus(event, readString(known, 'generationProviderStatus')),
@@ -74,7 +74,7 @@ const noteProgress = (known: JsonRecord, event: GenerationProgressEvent): JsonRe
 })
 
 /** A paid result may exist that only the network, a sign-out or the workspace folder kept from arriving. */
-function isCutOff(order: JsonRecord, cause: unknown): boolean {
+export function isCutOff(order: JsonRecord, cause: unknown): boolean {
   const { code, retryable } = normalizeGenerationError(cause)
   // A key that was refused may have been replaced since the order.
   const mayPass = isCloudTask(order) ? UNCONFIRMED_CLOUD_CODES.has(code) : retryable || code === 'PROVIDER_AUTH_FAILED'
