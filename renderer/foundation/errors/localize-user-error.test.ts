@@ -30,6 +30,11 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
     reads: "“Lin's cat.mp4” is open in another program. Close it there, then try again.",
   },
   {
+    name: 'an earlier film that is open while the next one is to take its name',
+    error: refused(String.raw`EBUSY: resource busy or locked, rename 'F:\Filme\0c3f.part' -> 'F:\Filme\Dawn.mp4'`),
+    reads: '“Dawn.mp4” is open in another program. Close it there, then try again.',
+  },
+  {
     name: 'a code in front of a sentence',
     error: refused('[PROVIDER_CONFIG_MISSING] No generation provider is configured for the selected model.'),
     reads: 'No provider is set up for this model. Add one in the settings.',

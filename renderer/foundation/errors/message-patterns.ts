@@ -78,8 +78,10 @@ export function describeFileFailure(error: unknown, t: Translate): string | unde
 
 /** The name of a file that another program has open, from the words of Windows. Those of the studio's own files say nothing to users. */
 function findHeldFile(message: string): string | undefined {
-  const path = /\bEBUSY: [^']*'((?:[A-Z]:|\\)\\.+?)'(?: -> '|$)/m.exec(message)?.[1]
-  return path?.includes('\\.tovan') ? undefined : path?.split('\\').at(-1)
+  const [, held = '', target] = /\bEBUSY: [^']*'((?:[A-Z]:|\\)\\.+?)'(?: -> '(.+)'|$)/m.exec(message) ?? []
+  // An export gets its name when it is whole, and the file that has that name until then is the one that is open.
+  const path = held.endsWith('.part') && target ? target : held
+  return path.includes('\\.tovan') ? undefined : path.split('\\').at(-1)
 }
 
 const findKey = (keys: readonly (readonly [RegExp, MessageKey])[], message: string): MessageKey | undefined =>
