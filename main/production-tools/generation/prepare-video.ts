@@ -199,8 +199,9 @@ async function priceInCloud(
     }
   }
   const choose = (videoModels: CloudVideoModel[], order: ReturnType<typeof orderFrom>) => {
-    // A clip that is enhanced afterwards is made small.
-    const resolution = isCloudVideoSuperResolution(order.resolution) ? cloudVideoSuperBaseResolution : order.resolution
+    // A clip that is enhanced afterwards is made small. Without a node nothing would enhance it.
+    const isEnhanced = isCloudVideoSuperResolution(order.resolution) && resolveVideoCanvasTarget(localStore, request) !== undefined
+    const resolution = isEnhanced ? cloudVideoSuperBaseResolution : order.resolution
     const model = resolveCloudVideoModelForRequest({ ...account, videoModels }, { modelId, ...order, resolution })
     return model && { model, ...order }
   }
