@@ -62,6 +62,7 @@ function videoReference(entry: JsonRecord): VideoReference {
     isOnlyHeard: entry.isOnlyHeard === true || undefined,
     voiceProfileName: optionalText(entry.voiceProfileName, 'Voice profile name'),
     voiceGender: optionalChoice(['male', 'female'], entry.voiceGender, 'Voice gender'),
+    voiceWish: optionalText(entry.voiceWish, 'Voice wish'),
     continuityBoundary: optionalChoice(CONTINUITY_BOUNDARIES, entry.continuityBoundary, 'Continuity boundary'),
     performanceSummary: optionalText(entry.performanceSummary, 'Reference performance summary'),
   }

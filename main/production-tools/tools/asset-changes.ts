@@ -5,6 +5,7 @@ import { listWorldEntities, resolveWorldAssetCanonicalData } from '#schema/canva
 import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels } from '#schema/production/voices/dialogue'
 import { voiceNameInAllLanguages } from '#schema/production/voices/voice-presentation'
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
+import { readVoiceWish, tellVoiceWish } from '#schema/production/voices/voice-wish'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { mentionsAssetName } from '#schema/prompts/mentions/asset-name-search'
 import { isRecord, type JsonRecord, readString, toText } from '#schema/record-reading'
@@ -22,6 +23,9 @@ import { replacedFields } from '../replaced-fields'
 type Asset = CharacterRecord | SceneRecord
 
 const MOST_LISTED = 50
+
+/** A literal reader would buy clips in the middle of an undo, whose next steps bring the earlier ones back. */
+const ONLY_IF_ASKED = "Order that only if the request asks for it, which an undo doesn't; else offer it to the user."
 
 /**
  * Changes a character, scene or prop for an agent, which would take the film for changed, too, if the answer didn't tell. What the user had
@@ -45,7 +49,8 @@ export function changeAsset<Changed extends Asset>(
   const isNewLook = lookOf(earlier) !== lookOf(current)
   const isOtherPerson = earlier.gender !== current.gender
   const warnings = [isNewLook && warnOfLook(store, changed, isOtherPerson), warnOfVoice(store, before, changed, asksForVoice)]
-  const warning = warnings.filter(Boolean).join(' ') || undefined
+  const told = warnings.filter(Boolean).join(' ')
+  const warning = told.includes(ONLY_IF_ASKED) ? `${told.replaceAll(` ${ONLY_IF_ASKED}`, '')} ${ONLY_IF_ASKED}` : told || undefined
   return { ...withVoiceName(changed), earlierTexts: undefined, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
 }
 
@@ -76,31 +81,56 @@ function otherFacts(asset: Asset): JsonRecord {
 
 function warnOfVoice(store: LocalStore, before: Asset, changed: Asset, asksForVoice: boolean): string | undefined {
   if (!('dna' in before && 'dna' in changed)) return undefined
-  if (before.voiceProfile?.sampleBlobHash === changed.voiceProfile?.sampleBlobHash)
-    return asksForVoice ? tellOfSameVoice(changed) : undefined
+  const [earlier, current] = [readSound(before), readSound(changed)]
+  const isSameSample = earlier.sample === current.sample
+  if (isSameSample && earlier.wish === current.wish) return asksForVoice ? tellOfSameVoice(changed) : undefined
   const names = [before.name, changed.name]
+  const isVoice = ({ kind, entityId }: VideoOrder['references'][number]) => kind === 'audio' && entityId === changed.id
   const clips = followChange(() =>
     describeClips(store, changed.worldId, {
       ofShot: ({ dialogue }) => extractDialogueSpeakerLabels(dialogue).some((label) => names.includes(cleanDialogueSpeakerLabel(label))),
-      ofNode: ({ references }) => references.some(({ kind, entityId }) => kind === 'audio' && entityId === changed.id),
+      ofNode: ({ references }) => references.some(isVoice),
+      isOlder: ({ generatedOrder }) =>
+        !readStoredOrder(generatedOrder)?.references.some(
+          (voice) => isVoice(voice) && voice.media === current.sample && voice.voiceWish === current.wish,
+        ),
     }),
   )
-  return clips && `${changed.name} has another voice now. To hear it, make ${clips}.`
+  const sound = current.wish && `New clips tell it to sound ${tellVoiceWish(current.wish, 'en')}.`
+  const kept = isSameSample && current.wish && `${keepsVoice(changed)}.`
+  const told = [kept || (clips && `${changed.name} has another voice now.`), sound, clips && `To hear it, make ${clips}. ${ONLY_IF_ASKED}`]
+  return told.filter(Boolean).join(' ') || undefined
+}
+
+/** Of what a clip is made with. */
+function readSound({ dna, voiceProfile }: CharacterRecord) {
+  const sample = readCharacterVoiceProfile(voiceProfile)?.sampleBlobHash
+  return { sample, wish: readVoiceWish(dna, sample) }
 }
 
 /** Whoever has asked for another one would take the clips for out of date, and pay for the same voice again. */
-function tellOfSameVoice({ name, voiceProfile }: CharacterRecord): string {
+function tellOfSameVoice(character: CharacterRecord): string {
+  const wish = readSound(character).wish
+  const sound = wish ? `New clips tell it to sound ${tellVoiceWish(wish, 'en')}, as before.` : 'New clips would sound the same.'
+  return `${keepsVoice(character)}. ${sound} In the World the user can choose or upload another.`
+}
+
+function keepsVoice({ name, voiceProfile }: CharacterRecord): string {
   const reason = voiceProfile?.bindingSource === 'automatic' ? 'the studio has none that fits better' : 'the user has chosen it'
-  return `${name} keeps the same voice: ${reason}. New clips would sound the same. In the World the user can choose or upload another.`
+  return `${name} keeps the same voice: ${reason}`
 }
 
 /** Once a change is taken back, the picture shows what is written again. */
 function warnOfLook(store: LocalStore, asset: Asset, isOtherPerson: boolean): string | undefined {
   const { worldId, id } = asset
-  const shown = store.worlds.getWorld(worldId)?.assetImageVersions.find(({ entityId, isCurrent }) => isCurrent && entityId === id)
-  const drawnFrom = shown?.generationSource.assetTexts
-  const isDrawn = !isOtherPerson && isRecord(drawnFrom) && isSameText(drawnFrom, readAssetTexts(asset))
-  return isDrawn ? warnOfEarlierPictures(store, worldId, [id]) : warnOfEarlierLook(store, worldId, id)
+  const versions = store.worlds.getWorld(worldId)?.assetImageVersions.filter(({ entityId }) => entityId === id) ?? []
+  const drawn = versions.filter(({ isCurrent, generationSource: { assetTexts, isOverwritten } }) => {
+    const isDrawnFromTexts = isCurrent || !isOverwritten
+    return isDrawnFromTexts && !isOtherPerson && isRecord(assetTexts) && isSameText(assetTexts, readAssetTexts(asset))
+  })
+  if (!drawn[0]) return warnOfEarlierLook(store, worldId, id)
+  if (drawn.some(({ isCurrent }) => isCurrent)) return warnOfEarlierPictures(store, worldId, [id])
+  return `${asset.name} has a picture of this look already: bring it back with activate_world_asset_image_version and versionId ${drawn[0].id}.`
 }
 
 /** Which pictures and clips of a World, or of one of its assets, were made before a change of its look. Nothing when there are none. */
@@ -115,7 +145,7 @@ export function warnOfEarlierLook(store: LocalStore, worldId: string, assetId?: 
       pictured.length > 0 && `make the pictures of ${list(pictured.map(({ name }) => name))} with submit_image_generation and targetAsset`,
       clips && `${pictured.length > 0 ? 'then ' : ''}make ${clips}`,
     ]
-    return `The film still shows the earlier look. To change that, ${next.filter(Boolean).join(', ')}.`
+    return `The film still shows the earlier look. To change that, ${next.filter(Boolean).join(', ')}. ${ONLY_IF_ASKED}`
   })
 }
 
@@ -132,7 +162,7 @@ export function warnOfEarlierPictures(
     return describeClips(store, worldId, { ...showsAssets(bundle, assetIds), isOlder })
   })
   const when = areOrdered ? ', once the new picture is complete' : ''
-  return clips && `Finished clips go on showing the earlier picture. To change that, make ${clips}${when}.`
+  return clips && `Finished clips show another picture. To change that, make ${clips}${when}. ${ONLY_IF_ASKED}`
 }
 
 /** What brings a clip to an answer: its shot, or for one without a shot what would be ordered for it now. */

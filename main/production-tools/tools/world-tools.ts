@@ -11,6 +11,7 @@ import { findMedia, requireWorld } from '../lookups'
 import { mergeFacts, replacedFields } from '../replaced-fields'
 import { defineTool } from '../tool'
 import { changeAsset, warnOfEarlierLook, warnOfMissingVoice, withVoiceName } from './asset-changes'
+import { completeVoiceDirection, followVoiceDirection } from './voice-wishes'
 
 const PROMPT_FACTS = ['imagePrompt', 'sourcePrompt']
 
@@ -88,7 +89,7 @@ export const worldTools = {
       dna,
     },
     run({ worldId, gender, dna, ...described }, { localStore: store }) {
-      const facts = createWorldAssetPromptMetadata(dna, described, 'profile')
+      const facts = createWorldAssetPromptMetadata(dna && completeVoiceDirection(dna), described, 'profile')
       const created = refreshed(store, store.worlds.createCharacter(worldId, { name: described.name, gender, dna: facts }))
       return { ...withVoiceName(created), warning: warnOfMissingVoice(created) }
     },
@@ -105,9 +106,11 @@ export const worldTools = {
     },
     run({ characterId, name, gender, status, dna, ...described }, { localStore: store }) {
       const stored = store.repositories.worlds.requireCharacter(characterId)
-      const facts = restateFacts(stored.dna, dna, { ...described, name: name ?? stored.name }, 'profile')
+      const changes = dna && completeVoiceDirection(dna, stored.dna)
+      const facts = restateFacts(stored.dna, changes, { ...described, name: name ?? stored.name }, 'profile')
       const patch = setFields({ name, gender, status, dna: facts })
-      return changeAsset(store, 'character', stored, () => store.worlds.updateCharacter(characterId, patch), Boolean(dna?.voiceDirection))
+      const change = () => followVoiceDirection(store, store.worlds.updateCharacter(characterId, patch), changes)
+      return changeAsset(store, 'character', stored, change, Boolean(dna?.voiceDirection))
     },
   }),
   create_scene: createTool('scene', 'a place, without people', (store, worldId, scene) => store.worlds.createScene(worldId, scene)),

@@ -79,6 +79,8 @@ export interface VideoReference extends ImageReference {
   isOnlyHeard?: boolean
   voiceProfileName?: string
   voiceGender?: VoiceGender
+  /** How the voice is to sound where its recording doesn't. */
+  voiceWish?: string
   continuityBoundary?: (typeof CONTINUITY_BOUNDARIES)[number]
   performanceSummary?: string
 }

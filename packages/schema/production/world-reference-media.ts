@@ -6,6 +6,7 @@ import type { RevisionRef } from './reference-policy'
 import { setFields } from './set-fields'
 import type { Finding, WorldReferenceKind, WorldShotReference } from './shots/shot-reference-assembly'
 import { readCharacterVoiceProfile } from './voices/voice-profile'
+import { readVoiceWish } from './voices/voice-wish'
 import type { WorldStyleOverride, WorldStyleProfile } from './styles/world-style'
 import { bundledWorldStylePresetSource, worldStyleReferenceMatchesProfile } from './styles/world-style-resolution'
 
@@ -78,6 +79,7 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
           label: 'voice_profile',
           voiceProfileName: voice?.name,
           voiceGender: voice?.gender,
+          voiceWish: readVoiceWish(dna, sample),
           performanceSummary,
         })
       : `说话角色「${name}」${lock.revision === undefined ? '缺少音色参考' : `在锁定版本 r${lock.revision} 没有可用音色参考`}。`,

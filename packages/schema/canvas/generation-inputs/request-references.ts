@@ -28,6 +28,7 @@ const VIDEO_FIELDS = [
   'speakerName',
   'voiceProfileName',
   'voiceGender',
+  'voiceWish',
   'continuityBoundary',
   'performanceSummary',
 ] as const satisfies (keyof VideoReference)[]

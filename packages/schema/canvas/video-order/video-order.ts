@@ -45,6 +45,8 @@ export type OrderedReference = {
   /** The world's character, scene or prop that it shows or speaks for. */
   entityId?: string
   name?: string
+  /** How a voice is to sound besides its recording. */
+  voiceWish?: string
 }
 
 export type OrderSources = Pick<VideoOrder, 'shot' | 'toldPlace' | 'heardEntityIds' | 'continuesVideoBlobHash' | 'cloudLimits'>
@@ -83,6 +85,7 @@ function describeReference(reference: VideoReference): OrderedReference {
     boundary: continuityBoundary,
     entityId: worldEntityId,
     name: readString(reference, 'speakerName', 'referenceName', 'label'),
+    voiceWish: reference.voiceWish,
   })
 }
 
@@ -152,8 +155,8 @@ function withoutNames({ prompt, references }: Told): string {
 
 /** Each medium is bound to what it shows, so their order tells nothing unless the prompt counts them. */
 function listMedia(references: readonly OrderedReference[], inOrder: boolean): string[] {
-  const media = references.map(({ media: address, kind, role, boundary = '', entityId = '' }) =>
-    [address, kind, role, boundary, entityId].join(' '),
+  const media = references.map(({ media: address, kind, role, boundary = '', entityId = '', voiceWish = '' }) =>
+    [address, kind, role, boundary, entityId, voiceWish].join(' '),
   )
   return inOrder ? media : [...new Set(media)].sort()
 }

@@ -33,6 +33,8 @@ export interface WorldShotReference {
   performanceSummary?: string
   voiceProfileName?: string
   voiceGender?: VoiceGender
+  /** What is to be heard besides the recording. */
+  voiceWish?: string
   continuityBoundary?: 'incoming' | 'outgoing' | 'both'
 }
 

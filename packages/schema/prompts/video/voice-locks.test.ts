@@ -62,6 +62,18 @@ test.each([
   },
 )
 
+test.each([
+  ['Ann: "Eat."', 'A woman in her forties', 'elderly gentle', '"Ann" keeps the timbre, but let the voice sound aged and gentle.'],
+  ['Ann: "Eat."', 'An elderly woman', 'young', '"Ann" keeps the timbre, but let the voice sound young.'],
+  ['安：“吃吧。”', '中年女性', 'elderly calm', '“安”的音色不变，但嗓音要显得苍老、沉稳。'],
+])('%s of %s, who is wished to sound %s, is told so', (prompt, performanceSummary, voiceWish, told) => {
+  const speakerName = prompt.split(/[：:]/u)[0]!
+  const { name: voiceProfileName } = findCatalogueVoice('builtin-voice-female-005')!
+  const voice = { mediaKind: 'audio', speakerName, voiceProfileName, performanceSummary, voiceWish } as const
+  const lines = composeProviderVideoPrompt({ prompt, references: [voice] }).split('\n')
+  expect(lines.filter((line) => /苍老|年轻|sound (?:aged|young)/u.test(line))).toEqual([told])
+})
+
 test.each(['compact', 'spaced'] as const)('speakers who were mentioned keep their lines behind %s markers', (markerStyle) => {
   const cast = ['Mara', 'Joe', 'Ann'].flatMap((name) => [
     { sourceKind: 'character_sheet', referenceName: name, mentionText: `@${name}` },

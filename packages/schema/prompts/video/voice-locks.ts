@@ -1,4 +1,5 @@
 import { maskQuotedDialogue, NARRATOR_LABELS } from '../../production/voices/dialogue'
+import { tellVoiceWish, wishesAge } from '../../production/voices/voice-wish'
 import type { TextLanguage } from '../../text-language'
 import { inferCharacterAgeGroupFromIdentityText } from '../assets/character-identity'
 import { findShownNames, normalizeMentionText } from '../mentions/asset-name-search'
@@ -53,6 +54,11 @@ const AGED = {
   zh: (speakers: string) => `${speakers}年事已高：音色不变，嗓音苍老。`,
   en: (speakers: string) => `Advanced in years: ${speakers}. Keep the timbre, but let the voice sound aged.`,
 }
+/** Somebody has asked for a voice that no recording has. */
+const WISHED = {
+  zh: (speaker: string, sound: string) => `${speaker}的音色不变，但嗓音要显得${sound}。`,
+  en: (speaker: string, sound: string) => `${speaker} keeps the timbre, but let the voice sound ${sound}.`,
+}
 const CLOSED_LIPS = {
   zh: '旁白和内心独白由画外的声音说出，画面中没有人对口型。',
   en: 'Narration and inner monologue are heard over the picture; nobody in it moves their lips to them.',
@@ -80,6 +86,7 @@ export function composeVoiceCast(
     [
       composeVoiceDialogueLocks(prompt, references, markerStyle),
       describeAgedSpeech(readCast(references, markerStyle), language),
+      ...describeWishedSpeech(readCast(references, markerStyle), language),
       ...describeUnseenSpeech(prompt, references, markerStyle, language),
       narrated.length > 0 && !isCast ? narrator[language] : '',
     ],
@@ -90,11 +97,21 @@ export function composeVoiceCast(
 function describeAgedSpeech(cast: readonly CastMember[], language: TextLanguage): string {
   const aged = cast.filter(({ voice, speaker, look }) => {
     const sample = findVoiceOfSample(voice.reference)
-    return speaker && sample && !sample.tags.includes('elderly') && inferCharacterAgeGroupFromIdentityText([look]) === 'elderly'
+    const isOpen = speaker && sample && !sample.tags.includes('elderly') && !wishesAge(voice.reference.voiceWish)
+    return isOpen && inferCharacterAgeGroupFromIdentityText([look]) === 'elderly'
   })
-  const [before, after, separator] = language === 'zh' ? ['“', '”', '、'] : ['"', '"', ', ']
-  return aged.length > 0 ? AGED[language](aged.map(({ speaker }) => `${before}${speaker}${after}`).join(separator)) : ''
+  const separator = language === 'zh' ? '、' : ', '
+  return aged.length > 0 ? AGED[language](aged.map(({ speaker }) => quote(speaker, language)).join(separator)) : ''
 }
+
+function describeWishedSpeech(cast: readonly CastMember[], language: TextLanguage): string[] {
+  return cast.flatMap(({ voice, speaker }) => {
+    const sound = tellVoiceWish(voice.reference.voiceWish ?? '', language)
+    return speaker && sound ? WISHED[language](quote(speaker, language), sound) : []
+  })
+}
+
+const quote = (name: string, language: TextLanguage) => (language === 'zh' ? `“${name}”` : `"${name}"`)
 
 function describeUnseenSpeech(
   prompt: string,

@@ -1,0 +1,53 @@
+import { readString, toRecord, toTexts } from '../../record-reading'
+import type { TextLanguage } from '../../text-language'
+import { findCatalogueVoice } from './voice-catalogue'
+import { readCharacterVoiceDirection } from './voice-direction'
+import { readCharacterVoiceProfile } from './voice-profile'
+
+/** A character's dna has it under this name. */
+export const VOICE_WISH = 'voiceWish'
+
+/** How somebody has asked a character to sound, as far as their recording doesn't. It is told in words, and holds for that recording alone. */
+export interface VoiceWish {
+  sampleBlobHash: string
+  tags: string[]
+}
+
+/** What each can be told as. A leading part is no sound. */
+const WORDS: Readonly<Partial<Record<string, Readonly<Record<TextLanguage, string>>>>> = {
+  child: { zh: '稚嫩', en: 'childlike' },
+  young: { zh: '年轻', en: 'young' },
+  mature: { zh: '成熟', en: 'mature' },
+  elderly: { zh: '苍老', en: 'aged' },
+  gentle: { zh: '温柔', en: 'gentle' },
+  authoritative: { zh: '威严', en: 'commanding' },
+  calm: { zh: '沉稳', en: 'calm' },
+  villain: { zh: '阴险', en: 'menacing' },
+  monster: { zh: '可怖', en: 'monstrous' },
+}
+const AGES = ['child', 'young', 'mature', 'elderly']
+
+/** What is left to tell of a voice direction that somebody asks for. Nothing when the recording has it all. */
+export function wishForVoice(direction: unknown, voiceProfile: unknown): VoiceWish | undefined {
+  const asked = readCharacterVoiceDirection(direction)
+  const voice = readCharacterVoiceProfile(voiceProfile)
+  if (!asked || !voice) return undefined
+  const heard: readonly string[] = findCatalogueVoice(voice.id)?.tags ?? []
+  const tags = [asked.ageGroup, ...asked.traits].filter((tag) => tag in WORDS && !heard.includes(tag))
+  return tags.length > 0 ? { sampleBlobHash: voice.sampleBlobHash, tags } : undefined
+}
+
+/** The wish for that recording, as a reference carries it: "elderly gentle". */
+export function readVoiceWish(dna: unknown, sampleBlobHash: string | undefined): string | undefined {
+  const wish = toRecord(toRecord(dna)[VOICE_WISH])
+  const isOfSample = sampleBlobHash !== undefined && readString(wish, 'sampleBlobHash') === sampleBlobHash
+  return (isOfSample && toTexts(wish.tags).join(' ')) || undefined
+}
+
+export const wishesAge = (wish = ''): boolean => AGES.some((age) => wish.split(' ').includes(age))
+
+export function tellVoiceWish(wish: string, language: TextLanguage): string {
+  const words = wish.split(' ').flatMap((tag) => WORDS[tag]?.[language] ?? [])
+  if (language === 'zh') return words.join('、')
+  return words.length > 1 ? `${words.slice(0, -1).join(', ')} and ${words.at(-1)}` : words.join('')
+}
