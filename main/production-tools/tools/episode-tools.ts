@@ -25,6 +25,9 @@ export const shotFields = {
   status: entityStatus.optional(),
 }
 
+/** Whoever numbers them from 0 is refused, and what was called behind it goes on with an empty film. */
+const shotIndex = z.int().positive().describe('The first shot has 1.')
+
 export const episodeTools = {
   list_episodes: defineTool({
     description: 'List the episodes of a project. An episode is one film: a list of shots.',
@@ -50,8 +53,11 @@ export const episodeTools = {
     },
     run(given, { localStore: { production } }) {
       const { projectId, sourceScriptWindowId: key } = given
-      const before = key && production.listEpisodes({ projectId }).find(({ sourceScriptWindowId }) => sourceScriptWindowId === key)
-      const episode = production.upsertEpisode(given)
+      const episodes = production.listEpisodes({ projectId })
+      const before = key && episodes.find(({ sourceScriptWindowId }) => sourceScriptWindowId === key)
+      // The store counts from 0, and agents take that for the way to number shots.
+      const isFirst = episodes.length === 0 && !given.showId
+      const episode = production.upsertEpisode(isFirst ? { index: 1, ...given } : given)
       return before ? { ...episode, replaced: replacedFields(before, episode, Object.keys(given)) } : episode
     },
   }),
@@ -71,7 +77,7 @@ export const episodeTools = {
     input: {
       episodeId: id,
       shots: z
-        .array(z.object({ index: z.int().positive(), prompt: text.describe(SHOT_PROMPT), ...shotFields }))
+        .array(z.object({ index: shotIndex, prompt: text.describe(SHOT_PROMPT), ...shotFields }))
         .max(500)
         .optional(),
       undoToken: id.optional().describe('In place of shots: takes that change back.'),
@@ -96,7 +102,7 @@ export const episodeTools = {
   }),
   create_shot: defineTool({
     description: 'Add a shot to a film. Those from its index on move up, and its clip joins the others in the film.',
-    input: { episodeId: id, index: z.int().positive(), prompt: text },
+    input: { episodeId: id, index: shotIndex, prompt: text },
     run({ episodeId, ...shot }, { localStore: store }) {
       const { result, undo } = addShot(store, episodeId, shot)
       return { ...result, undo }
