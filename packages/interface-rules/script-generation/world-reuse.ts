@@ -1,7 +1,7 @@
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { readCharacterVoiceDirection } from '#schema/production/voices/voice-direction'
 import { isSingleCharacter, normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
-import { CHARACTER_LIFE_STAGES } from '#schema/prompts/assets/identity-words'
+import { CHARACTER_LIFE_STAGES } from '#schema/production/life-stages'
 import { toText } from '#schema/record-reading'
 import type { CharacterRecord, WorldBundle } from '#schema/records/world'
 import { listAssetNames, narratorLabelKeys } from '#schema/scripts/mentions/mention-candidates'

@@ -12,7 +12,7 @@ const tensPattern = new RegExp(
 /** "A woman of one village" has no age of one. */
 const smallPattern = new RegExp(`\\b(${[...UNITS, ...TEENS].join('|')})(?=[\\s-]*years?[\\s-]old|\\s*(?:[,.;:)]|$))`, 'giu')
 const hanPattern = new RegExp(
-  `([${HAN_DIGITS}]?十[${HAN_DIGITS}]?|[${HAN_DIGITS}两]|半百)[${HAN_DIGITS}]?(?=[多来几余]?[岁歲歳]|代の)`,
+  `([${HAN_DIGITS}]?十[${HAN_DIGITS}]?|[${HAN_DIGITS}两]|半百)[${HAN_DIGITS}]?(?=[多来几余]?[岁歲歳]|代の|出头)`,
   'gu',
 )
 

@@ -32,7 +32,7 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
       gender: 'male',
       dna: { subjectForm: 'human', ...direction({ ageGroup: 'mature', language: 'zh', traits: ['villain'] }) },
     },
-    'male-006',
+    'male-001',
   ],
   ['a female demon, for whom there is no monster voice', { name: '恶魔', gender: 'female' }, 'female-003'],
   ['a Japanese grandfather', { name: 'おじいさん', dna: direction({ ageGroup: 'elderly', language: 'other' }) }, 'male-006'],
@@ -61,19 +61,25 @@ for (const [who, input, id] of choices) {
   test(`finds a voice for ${who}`, () => expect(selectDefaultVoice(input)?.id).toBe(id && `builtin-voice-${id}`))
 }
 
-test.each(['A tall woman, wet coat', 'a young woman', 'Twenty-six, a nurse', '年轻女子，短发', '人間、若い女性、短い黒髪'])(
-  '%s never speaks with a girl’s voice',
-  (profile) => {
-    const voices = ['Ada', 'Bea', 'Cleo', 'Dora', 'Eve', 'Fay', 'Gwen', 'Ida'].map((name) =>
-      selectDefaultVoice({ name, gender: 'female', dna: { profile } }),
-    )
-    expect(voices.map((voice) => `${voice?.name} ${voice?.description}`)).not.toContainEqual(expect.stringMatching('少女|狠'))
-    const taken = selectDefaultVoice({ name: 'Ada', gender: 'female', dna: { profile }, excludedVoiceIds: ['builtin-voice-female-011'] })
-    expect(taken?.description).not.toContain('狠')
-    const girl = selectDefaultVoice({ name: 'Ada', gender: 'female', dna: { profile: 'A girl of 16 and her mother' } })
-    expect(girl?.tags).toContain('young')
-  },
-)
+test.each([
+  'A tall woman, wet coat',
+  'a young woman',
+  'Twenty-six, a nurse',
+  '年轻女子，短发',
+  '人間、若い女性、短い黒髪',
+  'A young boat builder',
+  '若い医師',
+  '老师，戴眼镜',
+])('%s never speaks with a girl’s voice', (profile) => {
+  const voices = ['Ada', 'Bea', 'Cleo', 'Dora', 'Eve', 'Fay', 'Gwen', 'Ida'].map((name) =>
+    selectDefaultVoice({ name, gender: 'female', dna: { profile } }),
+  )
+  expect(voices.map((voice) => `${voice?.name} ${voice?.description}`)).not.toContainEqual(expect.stringMatching('少女|狠'))
+  const taken = selectDefaultVoice({ name: 'Ada', gender: 'female', dna: { profile }, excludedVoiceIds: ['builtin-voice-female-011'] })
+  expect(taken?.description).not.toContain('狠')
+  const girl = selectDefaultVoice({ name: 'Ada', gender: 'female', dna: { profile: 'A girl of 16 and her mother' } })
+  expect(girl?.tags).toContain('young')
+})
 
 test.each([
   ['Granny Pike', 'Keeps the inn, small and stooped'],
@@ -115,6 +121,18 @@ test('a young man keeps his voice when he is described in other words', () => {
   const first = voiceOf('青年男性，二十五岁，圆脸')
   expect(voiceOf('青年男性，二十五岁，长脸，黑发')).not.toBe(first)
   expect(voiceOf('青年男性，二十五岁，长脸，黑发', first)).toBe(first)
+})
+
+test.each([
+  ['白髪の船長', 'male', '中年男-6'],
+  ['A man of forty-five', 'male', '中年男(?!-6)'],
+  ['孫たちに「じいじ」と呼ばれる時計職人', 'male', '中年男-6'],
+  ['幼い妹', 'female', '小女孩'],
+  ['年老いた女将', 'female', '温柔母亲'],
+])('%s has a voice of that age in every World', (profile, gender, expected) => {
+  const worldIds = Array.from({ length: 12 }, (_, position) => `world-${position}`)
+  const voices = worldIds.map((worldId) => selectDefaultVoice({ worldId, name: 'レン', gender, dna: { profile } })?.name)
+  expect(voices.filter((name = '') => !new RegExp(expected, 'u').test(name))).toEqual([])
 })
 
 test('cruel and furious voices are left to villains', () => {

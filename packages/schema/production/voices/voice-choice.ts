@@ -1,6 +1,7 @@
 import { fnv1a32 } from '../../fingerprint'
 import { toRecord, type JsonRecord } from '../../record-reading'
-import { inferVoiceAgeTagFromCharacter, tellGrownUp, type VoiceAgeTag } from './voice-age'
+import type { LifeStage } from '../life-stages'
+import { inferVoiceAgeTagFromCharacter, tellGrownUp } from './voice-age'
 import {
   type CatalogueVoice,
   DEFAULT_VOICE_CATALOG,
@@ -43,7 +44,7 @@ const TAG_WEIGHTS: Partial<Record<VoiceTag, number>> = {
 const AGE_TAGS: readonly VoiceTag[] = ['child', 'young', 'mature', 'elderly']
 
 /** Where no voice has the age, the nearest age that sounds right. */
-const AGE_FALLBACKS: Partial<Record<VoiceAgeTag, VoiceAgeTag>> = { elderly: 'mature', child: 'young' }
+const AGE_FALLBACKS: Partial<Record<LifeStage, LifeStage>> = { elderly: 'mature', child: 'young' }
 
 const WESTERN_WORDS = /欧美|西方|美国|欧洲|英文|western|american|european|english/
 
@@ -78,6 +79,25 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   return current ?? voices.find(({ id }) => !input.excludedVoiceIds?.includes(id)) ?? voices[0]
 }
 
+/** What a voice is chosen for. Another description of the same person, or one that tells less of them, is no other choice. */
+export interface SoughtVoice {
+  gender: VoiceGender | undefined
+  age: LifeStage | undefined
+  direction: VoiceDirection | undefined
+}
+
+export function readSoughtVoice(input: CharacterVoiceMatchInput): SoughtVoice {
+  return {
+    gender: inferCharacterVoiceGender(input),
+    age: inferVoiceAgeTagFromCharacter(input, ''),
+    direction: readCharacterVoiceDirection(toRecord(input.dna).voiceDirection),
+  }
+}
+
+export function suitsAge(voice: CatalogueVoice, age: LifeStage): boolean {
+  return voicesOfAge([voice], age).length > 0 || (isAgeless(voice) && (age === 'young' || age === 'mature'))
+}
+
 function selectVoiceOfGender(input: CharacterVoiceMatchInput, gender: VoiceGender): CatalogueVoice | undefined {
   const characterText = `${input.name} ${JSON.stringify(input.dna ?? {})}`.toLowerCase()
   const direction = readCharacterVoiceDirection(toRecord(input.dna).voiceDirection)
@@ -92,7 +112,8 @@ function selectVoiceOfGender(input: CharacterVoiceMatchInput, gender: VoiceGende
   if (shared) return shared
   // Prompts tell how a voice sounds, and a kind old man would speak "cruel, threatening, condemning".
   const isInCharacter = (voice: CatalogueVoice) => isWicked || !isHarsh(voice)
-  const grownUp = tellGrownUp(input)
+  // Whoever builds boats is grown up, and no description says so. Of what age a monster is, nobody knows.
+  const grownUp = tellGrownUp(input) ?? (ageTag !== 'child' && !isWicked)
   const isPassing = (voice: CatalogueVoice) => isInCharacter(voice) && !(grownUp && isTeenageVoice(voice))
   const beside = listVoicesBeside(gender, ageTag, preferred).map((voices) => voices.filter((voice) => isFree(voice) && isPassing(voice)))
   const best = highestScoring(firstFilled([ranked.filter(isFree), ...beside]) ?? ranked, preferred)
@@ -113,7 +134,7 @@ const firstFilled = (choices: readonly (readonly CatalogueVoice[])[]) => choices
 
 const isHarsh = ({ description }: CatalogueVoice) => /狠|残酷|冷酷|威胁|愤怒|激烈/u.test(description)
 
-function inferPreferredTags(characterText: string, ageTag?: VoiceAgeTag, direction?: VoiceDirection): Set<VoiceTag> {
+function inferPreferredTags(characterText: string, ageTag?: LifeStage, direction?: VoiceDirection): Set<VoiceTag> {
   const western = direction?.language === 'en' || (direction?.language !== 'zh' && WESTERN_WORDS.test(characterText))
   return new Set<VoiceTag>([
     western ? 'western' : 'chinese',
@@ -123,7 +144,7 @@ function inferPreferredTags(characterText: string, ageTag?: VoiceAgeTag, directi
   ])
 }
 
-function rankedVoices(gender: VoiceGender, ageTag: VoiceAgeTag | undefined, preferred: Set<VoiceTag>): readonly CatalogueVoice[] {
+function rankedVoices(gender: VoiceGender, ageTag: LifeStage | undefined, preferred: Set<VoiceTag>): readonly CatalogueVoice[] {
   const voices = DEFAULT_VOICE_CATALOG.filter((voice) => voice.gender === gender)
   const monsters = preferred.has('monster') ? voicesTagged(voices, 'monster') : []
   if (monsters.length > 0) return monsters
@@ -139,7 +160,7 @@ function rankedVoices(gender: VoiceGender, ageTag: VoiceAgeTag | undefined, pref
  */
 function listVoicesBeside(
   gender: VoiceGender,
-  ageTag: VoiceAgeTag | undefined,
+  ageTag: LifeStage | undefined,
   preferred: Set<VoiceTag>,
 ): readonly (readonly CatalogueVoice[])[] {
   // There is one child's voice of each gender, and a second child sounds more like the first than like a grown-up.
@@ -156,12 +177,17 @@ function listVoicesBeside(
   ]
 }
 
-function selectAgeCompatibleVoices(voices: readonly CatalogueVoice[], ageTag: VoiceAgeTag | undefined): readonly CatalogueVoice[] {
+function selectAgeCompatibleVoices(voices: readonly CatalogueVoice[], ageTag: LifeStage | undefined): readonly CatalogueVoice[] {
   const fallback = ageTag && AGE_FALLBACKS[ageTag]
   const choices = ageTag
-    ? [voicesTagged(voices, ageTag), fallback ? voicesTagged(voices, fallback) : []]
+    ? [voicesOfAge(voices, ageTag), fallback ? voicesTagged(voices, fallback) : []]
     : [voices.filter((voice) => !voice.tags.includes('child') && !voice.tags.includes('elderly'))]
   return choices.find((choice) => choice.length > 0) ?? voices
+}
+
+/** A voice may pass for two ages, but nobody of forty sounds aged. */
+function voicesOfAge(voices: readonly CatalogueVoice[], ageTag: LifeStage): readonly CatalogueVoice[] {
+  return voicesTagged(voices, ageTag).filter(({ tags }) => ageTag === 'elderly' || !tags.includes('elderly'))
 }
 
 function highestScoring(voices: readonly CatalogueVoice[], preferred: Set<VoiceTag>): readonly CatalogueVoice[] {
