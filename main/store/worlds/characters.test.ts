@@ -47,6 +47,25 @@ test('an automatic voice stays when the same person is described in other words'
   expect(child.voiceProfile.id).not.toBe(voiceProfile.id)
 })
 
+test.each([
+  ['若い船大工。赤い上着を着ている。', '若い船大工。緑の上着を着ている。', '年老いた船大工。緑の上着を着ている。'],
+  ['A young boat builder in a red coat', 'In a green coat, with a hat', 'An old boat builder in a red coat'],
+  ['年轻的造船匠，红色外套', '年轻的造船匠，绿色外套，长发', '八岁的女孩，红色外套'],
+])('whoever is known by a voice keeps it in another coat, and has it again when another age is taken back: %s', (first, coat, age) => {
+  const { store, worldId } = openWorld()
+  // Chosen by other words, or by an earlier version.
+  const mother = createCharacterVoiceProfile(DEFAULT_VOICE_CATALOG.find(({ name }) => name === '温柔母亲')!, 'automatic')
+  const { id } = addStoredCharacter(store, worldId, 'Yue', 'female', mother)
+  store.repositories.worlds.updateCharacter(id, { dna: { profile: first } })
+  const voiceAs = (dna: object) => store.worlds.updateCharacter(id, { dna: { ...dna } }).voiceProfile.id
+  expect([coat, first].map((profile) => voiceAs({ profile }))).toEqual([mother.id, mother.id])
+  const wish = { ageGroup: 'child', language: 'unknown', traits: [] }
+  expect(voiceAs({ profile: first, voiceDirection: wish })).not.toBe(mother.id)
+  expect(voiceAs({ profile: first })).toBe(mother.id)
+  voiceAs({ profile: age })
+  expect(voiceAs({ profile: first })).toBe(mother.id)
+})
+
 test('who first gets a voice when they are changed speaks like their other form', () => {
   const { store, worldId } = openWorld()
   const dna = { persona: 'Lin' }
