@@ -236,6 +236,21 @@ test('the canvas follows a receipt that came before its node, until the user pre
   stop()
 })
 
+test('closing the panel shows the whole canvas again once the work is done, and not before', async () => {
+  const operations = [
+    { id: 'a', tool: 'update_shot', status: 'returned' as const, dispatched: true, startedAt: 5, references: [{ windowId: 'clip' }] },
+  ]
+  const running = conversation({ status: 'running', startedAt: 5, messages: [{ id: 'm', role: 'assistant', text: '', operations }] })
+  const { editor, runtime } = await openDock(running)
+  editor.saveDocument({ ...editor.documentRef.current, windows: [createSampleWindow({ id: 'clip' })] })
+  await expect.poll(() => productionFocus.get(editor)?.heldBy).toBe('assistant')
+  dockOf(editor).setState({ open: false })
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(productionFocus.get(editor)?.heldBy).toBe('assistant')
+  runtime.state.mockResolvedValue({ ...running, status: 'ready' })
+  await expect.poll(() => productionFocus.get(editor)).toBeNull()
+})
+
 test('an agent of the user’s own is tested and saved, and the engines are looked for again', async () => {
   const { runtime } = await openDock(null)
   await button('Connection and costs').click()

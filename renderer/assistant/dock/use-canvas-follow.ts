@@ -5,11 +5,13 @@ import { productionFocusActions } from '../../workbench/production-focus/product
 import { useAssistantDockState } from './dock-state'
 import { resolveAssistantCanvasTarget } from './follow-target'
 
-/** Takes the canvas to each node that the assistant turns to. The last one stays lit until the user takes over. */
+/** Takes the canvas to each node that the assistant turns to. The last one stays lit until the user takes over, or closes the panel of work that is done. */
 export function useAssistantCanvasFollow(state: AssistantConversation | null | undefined): void {
   const editor = useCanvasEditor()
   const isFollowing = useAssistantDockState(({ allowed, following }) => allowed && following)
   const followed = isFollowing && state && !state.restored ? state : undefined
+  const isOpen = useAssistantDockState(({ open }) => open)
+  const isWatched = isOpen || state?.status === 'running'
   const movedTo = useRef<string>(undefined)
 
   useEffect(() => {
@@ -31,4 +33,8 @@ export function useAssistantCanvasFollow(state: AssistantConversation | null | u
       if (document.windows !== before.document.windows) follow()
     })
   }, [editor, followed])
+
+  useEffect(() => {
+    if (!isWatched) productionFocusActions(editor).followAssistant(null)
+  }, [editor, isWatched])
 }
