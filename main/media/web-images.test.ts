@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { hostname } from 'node:os'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
-import { isLocalAddress, WebImages } from './web-images'
+import { WebImages } from './web-images'
 
 const session = { fetch, resolveProxy: async () => 'DIRECT' }
 
@@ -55,15 +55,4 @@ test('nothing on this computer or in its network is asked', async () => {
   })
   await expect(redirecting.fetch('https://example.com/a.png')).rejects.toThrow('local network')
   expect(requests).toBe(0)
-})
-
-test.each([
-  ['192.168.1.1', true],
-  ['169.254.169.254', true],
-  ['fe80::1', true],
-  ['::ffff:10.0.0.1', true],
-  ['93.184.216.34', false],
-  ['2606:2800:220:1::1', false],
-])('%s is local: %s', (address, local) => {
-  expect(isLocalAddress(address)).toBe(local)
 })

@@ -12,7 +12,7 @@ export interface ProductionServices {
   generationTasks: McpGenerationTaskManager
   media: MediaTools
   renderWorker: Pick<RenderWorker, 'runDesktopRenderJob'>
-  network: Pick<NetworkSession, 'fetch'>
+  network: Pick<NetworkSession, 'fetch' | 'resolveProxy'>
   productionGuide?: ProductionGuide
   /** How long whoever waits for tasks will wait, whatever shorter time they name: each further call would cost a step of a model. */
   patienceSeconds?: number

@@ -18,7 +18,7 @@ interface TestOptions extends Partial<Pick<ProductionServices, 'renderWorker' | 
 
 const NO_RENDER_WORKER = { runDesktopRenderJob: () => Promise.reject(new Error('No render worker in this test.')) }
 
-const NO_NETWORK = { fetch: () => Promise.reject(new Error('No network in this test.')) }
+const NO_NETWORK = { fetch: () => Promise.reject(new Error('No network in this test.')), resolveProxy: async () => 'PROXY web:1' }
 
 /** The real queue, store and capability service. `calls` are the requests that reached a provider; the test answers them. */
 export function openTestServices({
