@@ -62,7 +62,7 @@ export const worldEditingTools = {
   }),
   delete_world_assets: defineTool({
     description:
-      'Delete up to 200 characters, scenes or props of a World. Answers an undoToken for undo_world_asset_deletion. Nodes and projects are only deleted by the user.',
+      'Delete up to 200 characters, scenes or props of a World. Answers an undoToken for undo_world_asset_deletion; later the user finds them in the recycle bin. Nodes and projects are only deleted by the user.',
     input: { worldId: id, assets },
     run(deletion, { localStore: store }) {
       const restoreNodes = keepAssetNodes(store, deletion.worldId, deletion.assets)

@@ -49,7 +49,8 @@ export class WorldAssetDeletion {
 
   undoWorldAssetDeletion(undoToken: string): WorldBundle {
     const latest = this.#latest
-    if (latest?.undoToken !== undoToken) throw new Error('This World asset deletion can no longer be undone.')
+    if (latest?.undoToken !== undoToken)
+      throw new Error('This World asset deletion can no longer be undone. The user can restore the assets from the recycle bin.')
     this.#restore(latest.snapshot)
     this.#latest = null
     const { worldId } = latest.snapshot
