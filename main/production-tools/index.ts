@@ -1,5 +1,5 @@
 export { listShotsToUndo } from './canvas/undo-shots'
-export { listShotClips } from './canvas/video-target'
+export { findClip, listShotClips } from './canvas/video-target'
 export { evidencePage, type EvidencePage, evidenceUri } from './evidence-page'
 export { summarizeTask, waitForTasks } from './generation/awaited-tasks'
 export { describeFilm } from './film-state'

@@ -13,6 +13,11 @@ export class OrderedTakes {
     this.#answered.add(id)
   }
 
+  /** Whether a model that makes the same call again knows what became of it. */
+  isAnswered({ id }: AssistantOperation): boolean {
+    return this.#answered.has(id)
+  }
+
   /** The operation that a call means. `equal` are those of its request with the same arguments, in their order. */
   find(run: AssistantRun, equal: readonly AssistantOperation[], takeId: unknown): AssistantOperation | undefined {
     const latest = equal.at(-1)

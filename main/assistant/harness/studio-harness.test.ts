@@ -36,6 +36,44 @@ test('another take is ordered under a new id, and each id keeps its own', async 
   expect(state().run).toMatchObject({ taskIds: takes, usage: { mediaGenerations: 2 } })
 })
 
+test('the same call orders another one once its request has changed what it shows, and is a repeat otherwise', async () => {
+  const { send, start, runtime, characterId, worldId, shotIds, calls, ordered, storeClip, store } = await openTestRuntime()
+  const turn = await send()
+  const finish = async (at: number, { id }: { id: string }, colour: string) => {
+    ;(await ordered(at)).succeed(await storeClip(colour))
+    await expect.poll(() => store.tasks.getGenerationTask(id)?.status, WAIT).toBe('completed')
+  }
+  const sheet = { worldId, targetAsset: { kind: 'character_sheet', entityId: characterId } }
+  const [draw, film] = [
+    () => turn.call('submit_image_generation', sheet),
+    () => turn.call('submit_video_generation', { shotId: shotIds[0] }),
+  ]
+  const change = (visualDescription: string) => turn.call('update_character', { characterId, visualDescription })
+  const picture = await draw()
+  await finish(0, picture, 'red')
+  const clip = await film()
+  await finish(1, clip, 'blue')
+  await turn.call('update_shot', { shotId: shotIds[1], prompt: 'She waits' })
+  expect([await draw(), await film()]).toMatchObject([{ recovered: true }, { recovered: true }])
+
+  await change('A red coat')
+  const next = await draw()
+  expect(next.id).not.toBe(picture.id)
+  await change('A red coat')
+  expect(await draw()).toMatchObject({ id: next.id, recovered: true })
+  await turn.call('update_shot', { shotId: shotIds[0], prompt: '@Ann runs' })
+  const run = await film()
+  expect([run.id === clip.id, (await film()).id]).toEqual([false, run.id])
+  await ordered(3)
+  await runtime.close()
+
+  const again = await start().retry()
+  await again.call('submit_image_generation', sheet)
+  await again.call('update_character', { characterId, visualDescription: 'A red coat' })
+  await again.call('submit_video_generation', { shotId: shotIds[0] })
+  expect(calls).toHaveLength(4)
+})
+
 test('a refused order costs nothing of the budget, and is made by the same call once its cause is mended', async () => {
   const { send, state, projectId, characterId, shotIds, ordered } = await openTestRuntime()
   const turn = await send({ budget: budget({ mediaGenerations: 2 }) })

@@ -12,6 +12,7 @@ import { assertTargetsUnchanged } from '../request-context'
 import { ASSISTANT_READ_TOOLS, mediaTools, paidTextTools, repeatableTools, submissionTools } from '../tools/tool-kinds'
 import { response } from '../tools/tool-results'
 import { affectedTargets } from './affected-targets'
+import { isOfChangedWork } from './changed-since'
 import { OperationWrites } from './operation-writes'
 import { OrderedTakes } from './ordered-takes'
 import { followOwnGenerations } from './own-generations'
@@ -95,7 +96,8 @@ export class StudioHarness {
     const inputHash = fingerprint({ tool, args: plan.args })
     const equal = operations.filter((operation) => operation.inputHash === inputHash)
     const prior = this.#takes.find(run, equal, takeId)
-    if (prior && !isOutdated(prior, operations) && !this.#mayFetchAgain(prior)) {
+    const isAnother = prior && takeId === undefined && this.#takes.isAnswered(prior) && isOfChangedWork(this.#deps, plan, prior, operations)
+    if (prior && !isAnother && !isOutdated(prior, operations) && !this.#mayFetchAgain(prior)) {
       this.#takes.note(run, prior, takeId)
       const repeated = { ...plan, operation: prior }
       return { ...repeated, replay: this.#isUnfinished(prior) ? undefined : this.#replay(repeated) }
