@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
-import { recordReplacedWork, replaceCanvasWork } from '#schema/canvas/replaced-work/index'
+import { NO_REPLACED_WORK, recordReplacedWork, replaceCanvasWork } from '#schema/canvas/replaced-work/index'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import { setFields } from '#schema/production/set-fields'
@@ -98,6 +98,47 @@ test.each<{ name: string; own: JsonRecord; steps: [by: 'agent' | 'user', patch: 
   )
   const document = createSampleDocument([createSampleWindow({ id: 'clip', type, data })])
   expect(returnReplacedWork(document, 'clip')?.windows[0]?.data).toEqual({ ...whole, ...back })
+})
+
+test('a storyboard that comes back has the lengths that its shots have been given since an agent changed it', () => {
+  const write = (finalPrompt: string, ...seconds: number[]) => ({
+    script: createSampleScript(
+      seconds.map((durationSeconds, at) => createSampleShot({ id: `${at}`, index: at + 1, finalPrompt, durationSeconds })),
+    ),
+  })
+  const change = (before: JsonRecord, after: JsonRecord) => ({ ...after, ...recordReplacedWork('script', before, after) })
+  const first = change(write('Mine', 5, 5), write('Theirs', 8, 5))
+  const longer = change({ ...first, ...write('Theirs', 8, 10) }, write('Theirs', 12, 10))
+  const data = { ...longer, ...write('Theirs', 12, 10) }
+  const document = createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data })])
+  expect(returnReplacedWork(document, 'script')?.windows[0]?.data).toEqual(write('Mine', 5, 10))
+})
+
+/** One undo after each kind of change, before the user's eyes, with edits of their own before and after. */
+test.each<[type: string, own: JsonRecord, theirs: JsonRecord]>([
+  ['text-editor', { text: 'Mine' }, { text: 'Theirs' }],
+  ['image-generation', { prompt: 'Mine', imageResolution: '2K' }, { prompt: 'Theirs', imageResolution: '4K' }],
+  ['image-generation', { prompt: 'Mine', imageResolution: '2K' }, { imageResolution: '4K' }],
+  ['video-generation', { prompt: 'Mine', manualReferenceMedia: [mine] }, { manualReferenceMedia: [coat] }],
+  ['script', { script: script('Mine') }, { script: script('Theirs') }],
+  ['director-stage', { objects: [{ id: 'mine' }], cameras: [] }, { objects: [] }],
+  ['composition', { clips: [{ id: 'clip', trimEnd: 1 }] }, { clips: [{ id: 'clip', trimEnd: 2 }] }],
+])('one undo takes back what an agent has changed in a %s, as often as it does so: %j', (type, own, theirs) => {
+  const documentOf = (data: JsonRecord) => createSampleDocument([createSampleWindow({ id: 'node', type, data })])
+  const change = (before: JsonRecord) => {
+    const after = { ...before, ...theirs }
+    return { ...after, ...recordReplacedWork(type, before, after) }
+  }
+  const first = change(own)
+  // An edit in the cutting room makes the film its user's own again.
+  const redone = { ...first, ...own, ...(type === 'composition' && NO_REPLACED_WORK) }
+  for (const [seen, now] of [
+    [own, first],
+    [redone, change(redone)],
+  ] as const) {
+    const [step] = listWorkReplacements(documentOf(now), documentOf(seen))
+    expect(step?.before.windows[0]?.data).toMatchObject(own)
+  }
 })
 
 test.each([

@@ -6,7 +6,7 @@ import { createId } from '../create-id'
 import { capturePromptSettings, listNewSettings } from '../media-generation-settings'
 import { unlessScriptIsDamaged } from '../script-shots'
 import { hashStableValue } from '../stable-hash'
-import { listReplacedChoices, returnChoices } from './own-choices'
+import { listReplacedChoices, readLengths, returnChoices, withPresentLengths } from './own-choices'
 
 /** Who changes a canvas without its user. */
 export type Outsider = 'agent' | 'device' | 'folder' | 'package'
@@ -81,16 +81,30 @@ export function recordReplacedWork(
   const settings = by === 'agent' && hasNewSettings(type, before, after) ? createId('settings') : undefined
   const isSame = by === 'agent' ? !settings && signWork(type, before) === signature : isEqual(pickWork(type, before), pickWork(type, after))
   // Work that stays is still the user's when the outsider comes back.
-  if (isSame) return known ? { ...NO_REPLACED_WORK, agentWork: known } : {}
+  if (isSame) return known ? { ...NO_REPLACED_WORK, agentWork: by === 'agent' ? withLeftChoices(type, before, after, known) : known } : {}
   const isUsers = isUsersWork(type, before, known, by)
   const own = isUsers ? pickWholeWork(type, before, by) : known?.replaced && readOwnWork(type, before, known.replaced, known.choices)
   const replaced = own && { id: isUsers ? id : known!.replaced!.id, data: own }
-  const choices = own && by === 'agent' && MADE_OF_PROMPTS.includes(type) ? listReplacedChoices(own, after) : undefined
+  const choices = own && by === 'agent' ? readLeftChoices(type, own, after) : undefined
   return { ...NO_REPLACED_WORK, agentWork: setFields({ signature, settings, choices, replaced, by: by === 'agent' ? undefined : by }) }
+}
+
+/** An agent may also change only what doesn't count as work, such as a shot's length. */
+function withLeftChoices(type: string, before: JsonRecord, after: JsonRecord, known: OutsideWork): OutsideWork {
+  const { replaced, choices } = known
+  if (!replaced || !choices || !isLeftByOutsider(type, before, known)) return known
+  const data = readOwnWork(type, before, replaced, choices)
+  return { ...known, replaced: { ...replaced, data }, choices: readLeftChoices(type, data, after) ?? {} }
+}
+
+function readLeftChoices(type: string, own: JsonRecord, after: JsonRecord): JsonRecord | undefined {
+  if (type === 'script') return readLengths(after)
+  return MADE_OF_PROMPTS.includes(type) ? listReplacedChoices(own, after) : undefined
 }
 
 /** With what the user has chosen since an agent changed the node. Records of earlier versions know no settings, and leave them. */
 function readOwnWork(type: string, data: JsonRecord, replaced: { data: JsonRecord }, choices: JsonRecord | undefined): JsonRecord {
+  if (type === 'script' && choices) return withPresentLengths(data, replaced.data, choices)
   if (!MADE_OF_PROMPTS.includes(type)) return replaced.data
   const own = { ...returnChoices(type, data, {}, {}), ...replaced.data }
   return choices ? { ...own, ...returnChoices(type, data, own, choices) } : own

@@ -1,4 +1,6 @@
 import { isEqual } from '../../is-equal'
+import { type GeneratedScriptShot, isGeneratedScript } from '../../production/generated-script'
+import { setFields } from '../../production/set-fields'
 import { isRecord, type JsonRecord, toText } from '../../record-reading'
 import { readNodeUploads } from '../generation-inputs/index'
 import { mergeJsonValue } from '../merge-json-value'
@@ -44,6 +46,28 @@ function returnUploads(type: string, data: JsonRecord, own: JsonRecord, left: Js
   const [images, media] = type === 'video-generation' ? [null, mergeList(theirs, mine, now)] : [mergeList(theirs, mine, now), null]
   return { manualReferenceImages: images, manualReferenceMedia: media }
 }
+
+/** How long a storyboard's shots are, which no word of them tells. */
+export const readLengths = ({ script }: JsonRecord): JsonRecord =>
+  Object.fromEntries(listShots(script).map((shot) => [shot.id, LENGTHS.map((field) => shot[field] ?? null)]))
+
+const LENGTHS = ['durationSeconds', 'editorialDurationSeconds', 'intendedCut'] as const
+
+/** The user's storyboard with the lengths that its shots have been given since an agent has `left` them. */
+export function withPresentLengths(data: JsonRecord, own: JsonRecord, left: JsonRecord): JsonRecord {
+  const { script } = own
+  const now = readLengths(data)
+  if (!isGeneratedScript(script)) return own
+  const shots = script.shots.map((shot) => {
+    const lengths = isRecord(shot) && now[shot.id]
+    // The rows of a clip share its length.
+    const isChosen = Array.isArray(lengths) && left[shot.id] !== undefined && !isEqual(lengths, left[shot.id]) && !shot.timelineSegments
+    return isChosen ? setFields({ ...shot, ...Object.fromEntries(LENGTHS.map((field, at) => [field, lengths[at] ?? undefined])) }) : shot
+  })
+  return { ...own, script: { ...script, shots } }
+}
+
+const listShots = (script: unknown) => (isGeneratedScript(script) ? script.shots.filter(isRecord) : []) as GeneratedScriptShot[]
 
 /** Of a list or a record each item is a choice. */
 function mergeChoice(left: unknown, own: unknown, now: unknown): unknown {
