@@ -97,9 +97,9 @@ function warnOfVoice(store: LocalStore, before: Asset, changed: Asset, asksForVo
     }),
   )
   const sound = current.wish && `New clips tell it to sound ${tellVoiceWish(current.wish, 'en')}.`
-  const kept = isSameSample && current.wish && `${keepsVoice(changed)}.`
-  const told = [kept || (clips && `${changed.name} has another voice now.`), sound, clips && `To hear it, make ${clips}. ${ONLY_IF_ASKED}`]
-  return told.filter(Boolean).join(' ') || undefined
+  if (!sound && !clips) return undefined
+  const voice = isSameSample && sound ? keepsVoice(changed) : `${changed.name} has another voice now`
+  return [`${voice}.`, sound, clips && `To hear it, make ${clips}. ${ONLY_IF_ASKED}`].filter(Boolean).join(' ')
 }
 
 /** Of what a clip is made with. */
@@ -161,8 +161,8 @@ export function warnOfEarlierPictures(
     const isOlder = areOrdered ? undefined : showsOtherPicture(bundle, assetIds)
     return describeClips(store, worldId, { ...showsAssets(bundle, assetIds), isOlder })
   })
-  const when = areOrdered ? ', once the new picture is complete' : ''
-  return clips && `Finished clips show another picture. To change that, make ${clips}${when}. ${ONLY_IF_ASKED}`
+  const [shown, when] = areOrdered ? ['go on showing the earlier', ', once the new picture is complete'] : ['show another', '']
+  return clips && `Finished clips ${shown} picture. To change that, make ${clips}${when}. ${ONLY_IF_ASKED}`
 }
 
 /** What brings a clip to an answer: its shot, or for one without a shot what would be ordered for it now. */

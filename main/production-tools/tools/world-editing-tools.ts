@@ -56,7 +56,7 @@ export const worldEditingTools = {
     },
   }),
   inspect_world_asset_references: defineTool({
-    description: 'Report where up to 200 World assets are used. Call it before delete_world_assets.',
+    description: 'Count the projects and places that use up to 200 World assets. Call it before delete_world_assets.',
     input: { assets },
     run: ({ assets }, { localStore }) => localStore.worldAssetDeletion.inspectWorldAssetReferences(assets),
   }),
