@@ -4,6 +4,8 @@ import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { toRecord } from '#schema/record-reading'
 import type { Fault } from '../../../stand-ins/faults'
 import { openTestCloud } from '../../cloud/test-cloud'
+import { LocalStore } from '../../store'
+import { requireCanvas } from '../canvas/project-canvas'
 import { openTestTools } from '../test-tools'
 
 /** An agent that has queued the first shot of a film in the cloud. */
@@ -120,7 +122,7 @@ async function openSuperClip() {
       const { target_kind, resolution, max_credits } = toRecord(json.options)
       return [target_kind, resolution, max_credits]
     })
-  return { cloud, store, call, projectId, canvas, clip, order, orders, shotId: shotIds[0] }
+  return { cloud, provider, store, sent, call, projectId, canvas, clip, order, orders, shotId: shotIds[0] }
 }
 
 test('a clip that is to be enhanced is made small and enhanced for an agent, too, at the price that was told', async () => {
@@ -160,6 +162,32 @@ test.each([0, 1])('a clip whose way to the studio was cut in step %s is collecte
   expect(clip().data).toMatchObject({ superResolution: { phase: 'complete' }, cloudResolution: '1080p-super' })
   expect(cloud.ledger.charges).toMatchObject([{ amount: 8 }, { amount: 4 }])
 })
+
+test.each([
+  { step: 'prepare', phase: 'complete', charges: [8, 4] },
+  { step: 'submit-video', phase: 'failed', charges: [8] },
+])(
+  'a small clip that is paid for is no failure when the program ends at the $step of its enhancement',
+  async ({ step, phase, charges }) => {
+    const { cloud, provider, store, sent, call, clip, projectId, shotId } = await openSuperClip()
+    cloud.faults.at(step, { kind: 'stall' }, { skip: 1 })
+    const { id } = await call('submit_video_generation', { shotId, generationMode: 'cloud' })
+    await vi.waitUntil(() => sent(step).length === 2)
+    const small = clip().data.videoBlobHash
+
+    const next = new LocalStore(store)
+    next.setAccessContext(store.getAccessContext().userId)
+    const tools = await openTestTools({ store: next, cloud: provider })
+    await tools.call('list_generation_tasks')
+    await vi.waitUntil(() => !['queued', 'running'].includes(next.tasks.getGenerationTask(id)!.status))
+    const { status, result } = next.tasks.getGenerationTask(id)!
+    const { data } = requireCanvas(next, projectId).document.windows.find((node) => node.id === clip().id)!
+    expect(data).toMatchObject({ status: 'complete', videoBlobHash: result?.blobHash, superResolution: { phase } })
+    const error = toRecord(result?.generationSource).enhancementError
+    expect([status, result?.blobHash === small, error !== undefined]).toEqual(['completed', phase === 'failed', phase === 'failed'])
+    expect(cloud.ledger.charges.map(({ amount }) => amount)).toEqual(charges)
+  },
+)
 
 test('no video is ordered of a model that only enhances videos', async () => {
   const { store, provider } = await openTestCloud()

@@ -16,7 +16,7 @@ import { collectedImage, type ImageServices } from './image-generation'
 import type { PreparedVideoGeneration } from './prepare-video'
 import { abandonedNodes, followOnNode, liveAgentWork, onCanvas } from './shown-run'
 import { McpGenerationTaskManager, type ReportProviderTask } from './task-manager'
-import { enhanceIfPlanned } from './super-resolution'
+import { enhanceIfPlanned, findBaseVideo, keepBaseVideo } from './super-resolution'
 import { collectedVideo } from './video-generation'
 
 /** The queue, with what takes up the work that the program's end or a change of account cut off. */
@@ -71,8 +71,15 @@ function collectResult(services: ImageServices, task: LocalGenerationTask, repor
     }
   }
   return followOnNode(store, node, async (show) => {
+    if (task.kind !== 'video') return fetchResult(show)
+    const base = node && inCloud ? findBaseVideo(store, node, task) : undefined
+    if (node && base) {
+      return fetchResult(show).catch((error: Error) => {
+        if (error.message === CLOUD_TASK_RECOVERY_REQUIRED) throw error
+        return keepBaseVideo(store, node, base, error)
+      })
+    }
     const result = await fetchResult(show)
-    if (task.kind !== 'video') return result
     return enhanceIfPlanned(services, node, result as GeneratedVideoAsset, (event) => {
       if (event.taskId) report(event.taskId)
       show(event)

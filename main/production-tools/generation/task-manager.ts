@@ -33,7 +33,7 @@ export interface GenerationSubmission {
 }
 
 export interface TaskRecovery {
-  /** Follows a task that was cut off. It never submits. */
+  /** Follows a task that was cut off. It orders nothing but what still belongs to it: the enhancement of a small video. */
   recover(task: LocalGenerationTask, report: ReportProviderTask): Promise<JsonRecord>
   /** At every sweep that finds the workspace folder writable. */
   tidy(): void
