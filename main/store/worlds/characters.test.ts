@@ -66,6 +66,12 @@ test.each([
   expect(voiceAs({ profile: first })).toBe(mother.id)
 })
 
+test('a voice of the wrong gender goes with the next change, whatever that is', () => {
+  const { store, worldId } = openWorld()
+  const { id } = addStoredCharacter(store, worldId, 'Yue', 'female', createCharacterVoiceProfile(maleVoice, 'automatic'))
+  expect(store.worlds.updateCharacter(id, { dna: { profile: 'In a red coat' } }).voiceProfile.gender).toBe('female')
+})
+
 test('who first gets a voice when they are changed speaks like their other form', () => {
   const { store, worldId } = openWorld()
   const dna = { persona: 'Lin' }

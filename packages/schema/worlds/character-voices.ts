@@ -74,7 +74,11 @@ export function withCharacterGenderAndVoiceForUpdate<Patch extends VoicedFields>
   const isFitting = isCurrent(voice, gender)
   if (isFitting && keyOf(before) === keyOf(after)) return { ...patch, gender }
 
-  const earlierVoices = { ...toRecord(toRecord(current.voiceProfile)[EARLIER_VOICES]), [keyOf(before)]: voice.id }
+  const earlierVoices = {
+    ...toRecord(toRecord(current.voiceProfile)[EARLIER_VOICES]),
+    // One of another gender or of earlier rules was never right.
+    ...(isCurrent(voice, before.gender ?? null) && { [keyOf(before)]: voice.id }),
+  }
   const earlier = findCatalogueVoice(readString(earlierVoices, keyOf(after)))
   const takenIds = listTakenVoiceIds(others, match)
   const isOfPerson = readString(findVoiceOfPerson(match, others), 'id') === voice.id
