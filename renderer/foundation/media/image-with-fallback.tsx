@@ -51,7 +51,8 @@ export function ImageWithFallback({
   if (failed || !shown || shown === brokenSource) return placeholder(<MediaNote reason="missing" />)
   return (
     <img
-      decoding="async"
+      // Small copies come undecoded, and would leave a frame blank.
+      decoding={sourceDetail === 'thumbnail' ? 'sync' : 'async'}
       draggable={false}
       loading={shown.startsWith('blob:') ? 'eager' : 'lazy'}
       {...props}

@@ -1,3 +1,5 @@
+import { showWithOthers } from './shared-redraws'
+
 /** A picture in memory. */
 export interface Picture {
   /** The cache revokes it. */
@@ -103,7 +105,7 @@ export class PictureCache {
       this.#bytes += picture.bytes
       if (picture.decoded) this.#decodedBytes += picture.bytes
       this.#touch(entry)
-      this.#tell(entry)
+      showWithOthers(() => this.#tell(entry))
       return true
     } catch {
       this.#drop(entry)

@@ -33,7 +33,9 @@ export async function prepareSessionImage(
   checkWanted()
   const fetched = await response.blob()
   checkWanted()
-  const picture = await decodePicture(fetched, checkWanted)
+  // As small as that, it needn't be decoded before it is shown.
+  const isReady = cacheOnly && detail === 'thumbnail'
+  const picture = await openPicture(fetched, isReady ? loadImage : decodeImage, checkWanted)
   const size = { width: picture.decoded.naturalWidth, height: picture.decoded.naturalHeight }
   const maxDimension = sessionImageMaxDimensions[detail]
   if (Math.max(size.width, size.height) <= maxDimension || NEVER_SMALLER.includes(fetched.type)) return keepSmallDecoded(picture)
@@ -41,7 +43,7 @@ export async function prepareSessionImage(
     if (cacheOnly) throw new Error('The cached image exceeds the preview budget.')
     const smaller = await drawSmaller(picture.decoded, size, maxDimension, WEBP_QUALITY)
     checkWanted()
-    return keepSmallDecoded(await decodePicture(smaller ?? fetched, checkWanted))
+    return keepSmallDecoded(await openPicture(smaller ?? fetched, decodeImage, checkWanted))
   } finally {
     URL.revokeObjectURL(picture.objectUrl)
   }
@@ -66,11 +68,23 @@ export async function decodeImage(image: HTMLImageElement, source: string, check
   checkWanted()
 }
 
-async function decodePicture(blob: Blob, checkWanted: CheckWanted) {
+/**
+ * An image element can show this source, and decodes it when it is drawn. To decode it before, the browser waits for its next frame, and
+ * hundreds of small pictures on a large canvas would wait for one after the other.
+ */
+async function loadImage(image: HTMLImageElement, source: string): Promise<void> {
+  await new Promise((resolve, reject) => {
+    image.onload = resolve
+    image.onerror = () => reject(new Error('Unable to load local media.'))
+    image.src = source
+  })
+}
+
+async function openPicture(blob: Blob, open: typeof decodeImage, checkWanted: CheckWanted) {
   const objectUrl = URL.createObjectURL(blob)
   const decoded = new Image()
   try {
-    await decodeImage(decoded, objectUrl, checkWanted)
+    await open(decoded, objectUrl, checkWanted)
   } catch (error) {
     URL.revokeObjectURL(objectUrl)
     throw error
@@ -78,7 +92,7 @@ async function decodePicture(blob: Blob, checkWanted: CheckWanted) {
   return { objectUrl, decoded, bytes: Math.max(1, decoded.naturalWidth * decoded.naturalHeight * 4) }
 }
 
-function keepSmallDecoded({ objectUrl, decoded, bytes }: Awaited<ReturnType<typeof decodePicture>>): Picture {
+function keepSmallDecoded({ objectUrl, decoded, bytes }: Awaited<ReturnType<typeof openPicture>>): Picture {
   const isSmall = Math.max(decoded.naturalWidth, decoded.naturalHeight) <= sessionImageMaxDimensions.thumbnail
   return { objectUrl, bytes, decoded: isSmall ? decoded : undefined }
 }
