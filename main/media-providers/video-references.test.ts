@@ -4,6 +4,7 @@ import { readReferenceFileDetail } from '#schema/generation/error-details'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
 import { VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
+import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
 import { makeSamplePicture } from '../../stand-ins/sample-media'
 import {
   KieImageProvider,
@@ -30,7 +31,11 @@ function voice(name: string, blobHash: string): VideoReference {
 test('two characters who share a long voice clip both keep a voice, within the 15 seconds that providers take', async () => {
   const t = await startTestProviders()
   const [shared, own] = await Promise.all([t.addVoice('shared', 20), t.addVoice('own', 9)])
-  const referenceMedia = [voice('Ana', shared), voice('Bea', shared), voice('Cy', own), voice('Ana', shared)]
+  const aged = {
+    voiceProfileName: DEFAULT_VOICE_CATALOG.find(({ tags }) => !tags.includes('elderly'))!.name,
+    performanceSummary: 'An elderly man',
+  }
+  const referenceMedia = [voice('Ana', shared), voice('Bea', shared), { ...voice('Cy', own), ...aged }, voice('Ana', shared)]
   const referenceImages = [{ blobHash: await t.addPicture('Ana'), ...character('Ana') }]
   const request = await prepareSeedanceReferenceAudioBudget({ ...REQUEST, referenceImages, referenceMedia }, t.store)
   expect(request.generationSource).toMatchObject({ referenceAudioCount: 3, referenceAudioPerItemBudgetSeconds: 4.8 })
@@ -41,6 +46,7 @@ test('two characters who share a long voice clip both keep a voice, within the 1
     const { generationSource } = await new Provider(t.services).generateVideo(request)
     expect(generationSource.referenceMediaCount).toBe(4)
     expect(generationSource.providerPrompt).toMatch(/@Audio ?2.*Bea|Bea.*@Audio ?2/)
+    expect(generationSource.providerPrompt).toContain('Advanced in years: "Cy"')
   }
 })
 

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises'
 import type { VideoReference } from '#schema/generation/media-requests'
 import { extensionFromMimeType, normalizeMimeType } from '#schema/media-types'
 import { indexVideoReferences } from '#schema/prompts/video/video-reference-bindings'
+import { isVoiceReference } from '#schema/prompts/video/voice-locks'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { compactJsonObject } from '../generated-assets'
@@ -29,7 +30,7 @@ import { logKie } from './kie-stages'
 export type ResolvedReference = KindedReference & { url: string }
 
 const MAX_REFERENCE_MEDIA = 15
-const DROPPED_FIELDS = new Set(['worldAttachmentId', 'worldEntityRevision', 'performanceSummary'])
+const DROPPED_FIELDS = new Set(['worldAttachmentId', 'worldEntityRevision'])
 
 export function normalizeKieVideoReferences(references: readonly VideoReference[]): VideoReference[] {
   const usable = references.map((reference) => ({ ...trimFields(reference), url: toWebAddress(reference.url) }))
@@ -37,10 +38,12 @@ export function normalizeKieVideoReferences(references: readonly VideoReference[
 }
 
 function trimFields(reference: VideoReference): VideoReference {
+  // A picture shows what its summary says. A voice is told to sound as old as the speaker.
+  const isDropped = (field: string) => DROPPED_FIELDS.has(field) || (field === 'performanceSummary' && !isVoiceReference(reference))
   const fields = Object.entries(reference).map(
     ([field, value]: [string, unknown]) => [field, typeof value === 'string' ? value.trim() : value] as const,
   )
-  return Object.fromEntries(fields.filter(([field, value]) => value !== '' && !DROPPED_FIELDS.has(field)))
+  return Object.fromEntries(fields.filter(([field, value]) => value !== '' && !isDropped(field)))
 }
 
 /** With addresses that a provider can read, in the order in which they are sent. Nothing is uploaded unless all are usable. */
