@@ -61,7 +61,7 @@ export function findQuotedSpeakers(prompt: string, names: readonly string[]): st
     if (isWrittenSomewhere(before, after)) return []
     const isIntroduced = BEFORE_LINE.test(before) || (COLON.test(before) && SENTENCE_MARK.test(text) && !UNSPOKEN.test(before))
     const speaker = findNamedSpeaker({ before, after, isIntroduced, isJapanese: prompt.charAt(start) === '「' }, names)
-    if (speaker || !isSpokenByLatest({ before, after, isIntroduced })) return speaker ?? []
+    if (speaker !== undefined || !isSpokenByLatest({ before, after, isIntroduced })) return speaker || []
     const sentences = maskQuotedDialogue(prompt.slice(0, start - before.length), '').split(SENTENCE_END)
     const latest = findNames(sentences.findLast((sentence) => sentence.trim() !== '') ?? '', names)
     return latest.length === 1 ? latest[0]!.label : []
@@ -72,6 +72,7 @@ export function findQuotedSpeakers(prompt: string, names: readonly string[]): st
 const findNames = (text: string, names: readonly string[]) =>
   findNonOverlappingAssetNames(text, names).toSorted((first, second) => first.start - second.start)
 
+/** Nothing where the sentence names nobody who speaks, and an empty name where it can't be told who does. */
 function findNamedSpeaker({ before, after, isIntroduced, isJapanese }: Line & { isJapanese: boolean }, names: readonly string[]) {
   const named = findNames(before, names).filter(({ start }) => !BEFORE_OBJECT.test(before.slice(0, start)))
   const findWith = (pattern: RegExp) => named.findLast(({ end }) => pattern.test(before.slice(end)))
@@ -79,6 +80,9 @@ function findNamedSpeaker({ before, after, isIntroduced, isJapanese }: Line & { 
   if (labelled) return labelled.label
   if (BEHIND_JAPANESE_LINE.test(after)) return findWith(JAPANESE_SUBJECT)?.label
   if (!isIntroduced) return findNames(after, names).find((name) => isToldBehind(after, name))?.label
+  const all = findNames(before, names)
+  // Of two people, "she" can be either.
+  if (all.length > 1 && PRONOUN_SPEAKS.test(before.slice(all.at(-1)!.end))) return ''
   const subjects = named.filter(({ end }) => !BEHIND_OBJECT.test(before.slice(end)))
   return (subjects.findLast(({ start }) => BEGINS_CLAUSE.test(before.slice(0, start))) ?? subjects[0])?.label
 }
