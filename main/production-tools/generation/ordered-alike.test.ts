@@ -184,15 +184,19 @@ test('a clip that speaks keeps its voice, and follows its shot, once a change an
   expect(kindsOf(await orderInWindow())).toEqual(['image', 'audio'])
 })
 
-test('a clip that an earlier version has made without the voice of its line is not for sale again', async () => {
-  const { clips, editNode, orderAsAgent, finish, isDue } = await openFilm([{ prompt: '@Ann sighs: "At last."' }])
+test.each([
+  { prompt: '@Ann sighs: "At last."', had: ['image'], isForSale: false },
+  { prompt: 'Ann sighs: "At last."', had: [], isForSale: false },
+  { prompt: '@Ann sighs: "At last."', had: [], isForSale: true },
+])('a clip that an earlier version has made of $prompt with $had is for sale again: $isForSale', async ({ prompt, had, isForSale }) => {
+  const { clips, editNode, orderAsAgent, finish, isDue } = await openFilm([{ prompt }])
   await finish(await orderAsAgent(), 'red')
   const { id, data } = clips()[0]!
   const { references, ...order } = data.generatedOrder as { references: { kind: string }[] }
-  editNode(id, { generatedOrder: { ...order, references: references.filter(({ kind }) => kind === 'image') } })
+  editNode(id, { generatedOrder: { ...order, references: references.filter(({ kind }) => had.includes(kind)) } })
   expect(isDue()).toBe(true)
   editNode(id, { generationSource: { ...data.generationSource, speakingCharacterIds: [] } })
-  expect(isDue()).toBe(false)
+  expect(isDue()).toBe(isForSale)
 })
 
 test.each<{ name: string; data: ImageGenerationData; given?: object }>([

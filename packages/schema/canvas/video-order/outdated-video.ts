@@ -47,17 +47,22 @@ function withoutNamesakes({ references, ...order }: VideoOrder): VideoOrder {
   return { ...order, references: references.filter(({ entityId, kind, name }) => entityId || kind !== 'image' || !assets.has(name)) }
 }
 
-/** Earlier versions sent nothing of a character who tells the story, nor the voice of one whom only the prompt's own words let speak. */
+/** Earlier versions sent nothing of a character who tells the story, and no voice of one whom only the prompt's own words let speak. */
 function withSpeakers(made: VideoOrder, next: VideoOrder, { data }: CanvasNode<'video-generation'>, document: CanvasGraph): VideoOrder {
   const { script, shot } = findVideoSourceShot(data, document) ?? {}
   const narrated = (shot?.timelineSegments?.length ? shot.timelineSegments : [shot]).filter((part) => part?.speechMode === 'narration')
   const narrators = narrated.flatMap((part) =>
     script ? resolveScriptDialogueSpeakers(script, part?.dialogueOrNarration, 'narration').speakingCharacters : [],
   )
-  const isShown = (entityId = '') => made.references.some((reference) => reference.kind === 'image' && reference.entityId === entityId)
   const known = toTexts(toRecord(data.generationSource).speakingCharacterIds)
-  const wasSilent = (entityId = '') => isShown(entityId) && !known.includes(entityId)
-  const voices = next.references.filter(({ kind, entityId }) => kind === 'audio' && wasSilent(entityId))
+  const isPictured = ({ references }: VideoOrder, id = '') => references.some(({ kind, entityId }) => kind === 'image' && entityId === id)
+  // Without a shot, only those speak who are on the canvas. Whoever a shot refers to would have been seen already if there had been a picture.
+  const isNew = ({ entityId, name }: VideoOrder['references'][number]) =>
+    !shot || (isPictured(next, entityId) && shot.mentionRefs?.some((one) => one.entityId === entityId || one.label === name))
+  const wasSilent = ({ entityId = '' }: VideoOrder['references'][number]) => !known.includes(entityId)
+  const voices = next.references.filter(
+    (voice) => voice.kind === 'audio' && wasSilent(voice) && (isPictured(made, voice.entityId) || !isNew(voice)),
+  )
   const quoted = findQuotedSpeakers(
     next.prompt,
     voices.flatMap(({ name }) => name ?? []),
@@ -65,8 +70,8 @@ function withSpeakers(made: VideoOrder, next: VideoOrder, { data }: CanvasNode<'
   const speakers = [...narrators, ...voices.filter(({ name = '' }) => quoted.includes(name))]
   const isKnown = (entityId: string) => made.references.some((reference) => reference.kind === 'audio' && reference.entityId === entityId)
   const added = next.references.filter(({ media, entityId }) => {
-    const isNew = entityId !== undefined && speakers.some((speaker) => speaker.entityId === entityId) && !isKnown(entityId)
-    return isNew && !made.references.some((reference) => reference.media === media)
+    const isAdded = entityId !== undefined && speakers.some((speaker) => speaker.entityId === entityId) && !isKnown(entityId)
+    return isAdded && !made.references.some((reference) => reference.media === media)
   })
   return { ...made, references: [...made.references, ...added] }
 }
