@@ -237,7 +237,6 @@ export function isDirectorStagePreview({ sourceKind }: VideoPromptReference): bo
   return cleanPromptText(sourceKind).toLowerCase() === STAGE_PREVIEW
 }
 
-/** The voice's name, and what the program knows about its sound, which it does for its own voices alone. */
 /** A sample that was shortened for its clip has other bytes, and is known by its name. */
 export function findVoiceOfSample({ blobHash, voiceProfileName }: VideoPromptReference): CatalogueVoice | undefined {
   const name = cleanPromptText(voiceProfileName)
@@ -247,11 +246,18 @@ export function findVoiceOfSample({ blobHash, voiceProfileName }: VideoPromptRef
   )
 }
 
+/**
+ * The voice's name, and what the program knows about its sound, which it does for its own voices alone. The mood of the recording would
+ * contradict how somebody has asked it to sound.
+ */
 export function tellVoice(reference: VideoPromptReference, language: TextLanguage): { profile: string; description: string } {
   const name = cleanPromptText(reference.voiceProfileName)
   const voice = findVoiceOfSample(reference)
   return voice
-    ? { profile: voiceDisplayName({ id: voice.id, name }, language), description: voiceDescription(voice, language) }
+    ? {
+        profile: voiceDisplayName({ id: voice.id, name }, language),
+        description: reference.voiceWish ? '' : voiceDescription(voice, language),
+      }
     : { profile: name, description: '' }
 }
 

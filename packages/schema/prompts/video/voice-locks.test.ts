@@ -72,6 +72,7 @@ test.each([
   const voice = { mediaKind: 'audio', speakerName, voiceProfileName, performanceSummary, voiceWish } as const
   const lines = composeProviderVideoPrompt({ prompt, references: [voice] }).split('\n')
   expect(lines.filter((line) => /苍老|年轻|sound (?:aged|young)/u.test(line))).toEqual([told])
+  expect(lines.join(), "the recording's own mood").not.toMatch(/审视|appraising/u)
 })
 
 test.each(['compact', 'spaced'] as const)('speakers who were mentioned keep their lines behind %s markers', (markerStyle) => {
