@@ -2,6 +2,7 @@ import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import { readStoredOrder, type VideoOrder } from '#schema/canvas/video-order/video-order'
 import { listWorldEntities, resolveWorldAssetCanonicalData } from '#schema/canvas/world-assets/canonical-data'
+import { characterPerformanceSummary } from '#schema/production/performance-summary'
 import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels } from '#schema/production/voices/dialogue'
 import { voiceNameInAllLanguages } from '#schema/production/voices/voice-presentation'
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
@@ -81,7 +82,9 @@ function otherFacts(asset: Asset): JsonRecord {
 
 function warnOfVoice(store: LocalStore, before: Asset, changed: Asset, asksForVoice: boolean): string | undefined {
   if (!('dna' in before && 'dna' in changed)) return undefined
-  const [earlier, current] = [readSound(before), readSound(changed)]
+  const { id, worldId, primarySheetBlobHash: sheet, dna } = changed
+  const look = characterPerformanceSummary(requireWorld(store, worldId), id, sheet, dna.visualDescription, dna.profile)
+  const [earlier, current] = [readSound(before, look), readSound(changed, look)]
   const isSameSample = earlier.sample === current.sample
   if (isSameSample && earlier.wish === current.wish) return asksForVoice ? tellOfSameVoice(changed) : undefined
   const names = [before.name, changed.name]
@@ -102,10 +105,10 @@ function warnOfVoice(store: LocalStore, before: Asset, changed: Asset, asksForVo
   return [`${voice}.`, sound, clips && `To hear it, make ${clips}. ${ONLY_IF_ASKED}`].filter(Boolean).join(' ')
 }
 
-/** Of what a clip is made with. */
-function readSound({ dna, voiceProfile }: CharacterRecord) {
+/** Of what a clip is made with. Without the look, also the age that it tells by itself. */
+function readSound({ dna, voiceProfile }: CharacterRecord, look?: string) {
   const sample = readCharacterVoiceProfile(voiceProfile)?.sampleBlobHash
-  return { sample, wish: readVoiceWish(dna, sample) }
+  return { sample, wish: readVoiceWish(dna, sample, look) }
 }
 
 /** Whoever has asked for another one would take the clips for out of date, and pay for the same voice again. */

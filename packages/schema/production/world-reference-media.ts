@@ -79,7 +79,7 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
           label: 'voice_profile',
           voiceProfileName: voice?.name,
           voiceGender: voice?.gender,
-          voiceWish: readVoiceWish(dna, sample),
+          voiceWish: readVoiceWish(dna, sample, performanceSummary),
           performanceSummary,
         })
       : `说话角色「${name}」${lock.revision === undefined ? '缺少音色参考' : `在锁定版本 r${lock.revision} 没有可用音色参考`}。`,

@@ -1,6 +1,7 @@
 import { readString, toRecord, toTexts } from '../../record-reading'
 import type { TextLanguage } from '../../text-language'
-import { findCatalogueVoice } from './voice-catalogue'
+import { inferLifeStage } from '../life-stages'
+import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, findCatalogueVoice } from './voice-catalogue'
 import { readCharacterVoiceDirection } from './voice-direction'
 import { readCharacterVoiceProfile } from './voice-profile'
 
@@ -37,11 +38,18 @@ export function wishForVoice(direction: unknown, voiceProfile: unknown): VoiceWi
   return tags.length > 0 ? { sampleBlobHash: voice.sampleBlobHash, tags } : undefined
 }
 
-/** The wish for that recording, as a reference carries it: "elderly gentle". */
-export function readVoiceWish(dna: unknown, sampleBlobHash: string | undefined): string | undefined {
+/** The wish for that recording, as a reference carries it: "elderly gentle". Whoever looks old is told to sound aged without one. */
+export function readVoiceWish(dna: unknown, sampleBlobHash: string | undefined, look = ''): string | undefined {
   const wish = toRecord(toRecord(dna)[VOICE_WISH])
-  const isOfSample = sampleBlobHash !== undefined && readString(wish, 'sampleBlobHash') === sampleBlobHash
-  return (isOfSample && toTexts(wish.tags).join(' ')) || undefined
+  if (sampleBlobHash === undefined || readString(wish, 'sampleBlobHash') !== sampleBlobHash) return undefined
+  const voice = DEFAULT_VOICE_CATALOG.find((candidate) => candidate.sampleBlobHash === sampleBlobHash)
+  const tags = toTexts(wish.tags).filter((tag) => tag !== 'elderly' || !looksOlderThanVoice(look, voice))
+  return tags.join(' ') || undefined
+}
+
+/** There are recordings of few old people, so that a younger person's stands in. Of a user's own recording nobody knows the age. */
+export function looksOlderThanVoice(look: string, voice: CatalogueVoice | undefined): boolean {
+  return voice !== undefined && !voice.tags.includes('elderly') && inferLifeStage(look) === 'elderly'
 }
 
 export const wishesAge = (wish = ''): boolean => AGES.some((age) => wish.split(' ').includes(age))

@@ -1,7 +1,6 @@
 import { maskQuotedDialogue, NARRATOR_LABELS } from '../../production/voices/dialogue'
-import { tellVoiceWish, wishesAge } from '../../production/voices/voice-wish'
+import { looksOlderThanVoice, tellVoiceWish, wishesAge } from '../../production/voices/voice-wish'
 import type { TextLanguage } from '../../text-language'
-import { inferCharacterAgeGroupFromIdentityText } from '../assets/character-identity'
 import { findShownNames, normalizeMentionText } from '../mentions/asset-name-search'
 import { cleanPromptText, escapePattern, joinPresent, promptLanguage } from '../prompt-text'
 import { findQuotedPassages } from '../quoted-passages'
@@ -49,7 +48,6 @@ const ONLY_HEARD = {
   zh: (markers: string) => `${markers}只闻其声，始终不出现在画面中。`,
   en: (markers: string) => `Only heard in this clip, never seen: ${markers}.`,
 }
-/** There are samples of few old people, so that a younger person's stands in. */
 const AGED = {
   zh: (speakers: string) => `${speakers}年事已高：音色不变，嗓音苍老。`,
   en: (speakers: string) => `Advanced in years: ${speakers}. Keep the timbre, but let the voice sound aged.`,
@@ -95,11 +93,10 @@ export function composeVoiceCast(
 }
 
 function describeAgedSpeech(cast: readonly CastMember[], language: TextLanguage): string {
-  const aged = cast.filter(({ voice, speaker, look }) => {
-    const sample = findVoiceOfSample(voice.reference)
-    const isOpen = speaker && sample && !sample.tags.includes('elderly') && !wishesAge(voice.reference.voiceWish)
-    return isOpen && inferCharacterAgeGroupFromIdentityText([look]) === 'elderly'
-  })
+  const aged = cast.filter(
+    ({ voice: { reference }, speaker, look }) =>
+      speaker && !wishesAge(reference.voiceWish) && looksOlderThanVoice(look, findVoiceOfSample(reference)),
+  )
   const separator = language === 'zh' ? '、' : ', '
   return aged.length > 0 ? AGED[language](aged.map(({ speaker }) => quote(speaker, language)).join(separator)) : ''
 }
