@@ -1,0 +1,16 @@
+import { expect, test, vi } from 'vitest'
+import { showWithOthers } from './shared-redraws'
+
+test('a single picture shows at once, and those that come while the page draws it show together', async () => {
+  const tasks: number[] = []
+  let task = 0
+  const show = () => tasks.push(task)
+  showWithOthers(() => show())
+  expect(tasks).toEqual([0])
+  for (task = 1; task <= 3; task++) {
+    showWithOthers(() => show())
+    await Promise.resolve()
+  }
+  expect(tasks).toEqual([0])
+  await vi.waitFor(() => expect(tasks).toEqual([0, 4, 4, 4]))
+})
