@@ -1,3 +1,4 @@
+import { isEqual } from '#schema/is-equal'
 import { type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import type { AssistantOperation } from '#schema/records/assistant-journal'
 import type { AssistantJournal } from '../../db'
@@ -25,16 +26,41 @@ export function isOfChangedWork(
   const isFinished = store.tasks.getGenerationOperationTasks(prior.id).every(({ status }) => status === 'completed')
   return requestedItems(tool, args).every(({ shotId: shot, targetAsset, worldId, ...order }) => {
     const shotId = toText(shot)
-    const subjects = [shotId, toRecord(targetAsset).entityId, targetAsset && worldId]
+    const subjects = [shotId, toRecord(targetAsset).entityId, targetAsset && worldId].filter((id) => id && typeof id === 'string')
     // What the order says itself is as it was.
-    const isChanged = changes.some(({ id, fields }) => id && subjects.includes(id) && fields.some((field) => !(field in order)))
-    return isChanged || (isFinished && !order.prompt && shotId !== '' && findClip(store, { shotId })?.isOutdated === true)
+    const isChanged = subjects.some((id) =>
+      listChangedFields(changes.filter((change) => change.id === id)).some((field) => !(field in order)),
+    )
+    const clip = isFinished && shotId !== '' ? findClip(store, { shotId }) : undefined
+    return clip ? clip.isOutdated && (isChanged || !order.prompt) : isChanged
   })
 }
 
+interface Change {
+  id: string
+  before: JsonRecord
+  after: JsonRecord
+}
+
 /** Tools answer what they have replaced, or the call that takes it back. */
-function readChange(result: ToolResult): { id: string; fields: string[] } {
-  const { id, replaced, undo } = unpack(result)
+function readChange(result: ToolResult): Change {
+  const { id, replaced, undo, shot, ...changed } = unpack(result)
   const { shotId, ...before } = toRecord(toRecord(undo).args)
-  return { id: toText(id) || toText(shotId), fields: Object.keys(toRecord(replaced ?? before)) }
+  const after = withFacts({ ...changed, ...toRecord(shot) })
+  return {
+    id: toText(id) || toText(shotId),
+    before: withFacts(toRecord(replaced ?? before)),
+    after: { description: after.profile, ...after },
+  }
+}
+
+/** An asset's facts are changed one by one, as its other fields are. */
+const withFacts = ({ dna, metadata, ...fields }: JsonRecord): JsonRecord => ({ ...toRecord(dna ?? metadata), ...fields })
+
+/** Those that one subject's changes, in their order, have left otherwise than they were. What was taken back since is as before. */
+function listChangedFields(changes: readonly Change[]): string[] {
+  const before: JsonRecord = Object.assign({}, ...changes.map((change) => change.before).toReversed())
+  const after = toRecord(changes.at(-1)?.after)
+  const valueOf = (value: unknown) => (value === '' ? null : (value ?? null))
+  return Object.keys(before).filter((field) => field !== 'status' && !isEqual(valueOf(before[field]), valueOf(after[field])))
 }

@@ -74,6 +74,40 @@ test('the same call orders another one once its request has changed what it show
   expect(calls).toHaveLength(4)
 })
 
+test('what was changed and taken back since it was ordered is not bought again by the same call', async () => {
+  const { send, characterId, worldId, shotIds, calls, ordered, storeClip, store } = await openTestRuntime()
+  const turn = await send()
+  const finish = async (at: number, { id }: { id: string }) => {
+    ;(await ordered(at)).succeed(await storeClip(at === 0 ? 'red' : 'blue'))
+    await expect.poll(() => store.tasks.getGenerationTask(id)?.status, WAIT).toBe('completed')
+  }
+  const sheet = { worldId, targetAsset: { kind: 'character_sheet', entityId: characterId } }
+  const [draw, film] = [
+    () => turn.call('submit_image_generation', sheet),
+    () => turn.call('submit_video_generation', { shotId: shotIds[0] }),
+  ]
+  const changeAndUndo = async () => {
+    for (const [tool, subject, change] of [
+      ['update_shot', { shotId: shotIds[0] }, { prompt: '@Ann runs', durationSeconds: 9 }],
+      ['update_character', { characterId }, { visualDescription: 'A red coat', description: 'A pilot', dna: { hat: 'none' } }],
+    ] as const) {
+      const { replaced } = await turn.call(tool, { ...subject, ...change })
+      await turn.call(tool, { ...subject, ...replaced })
+    }
+    await turn.call('update_shot', { shotId: shotIds[0], status: 'ready' })
+  }
+  const picture = await draw()
+  await finish(0, picture)
+  const clip = await film()
+  await ordered(1)
+  await changeAndUndo()
+  expect([await draw(), await film()]).toMatchObject([{ id: picture.id }, { id: clip.id }])
+  await finish(1, clip)
+  await turn.call('update_shot', { shotId: shotIds[0], status: 'draft' })
+  expect((await film()).id).toBe(clip.id)
+  expect(calls).toHaveLength(2)
+})
+
 test('a refused order costs nothing of the budget, and is made by the same call once its cause is mended', async () => {
   const { send, state, projectId, characterId, shotIds, ordered } = await openTestRuntime()
   const turn = await send({ budget: budget({ mediaGenerations: 2 }) })
