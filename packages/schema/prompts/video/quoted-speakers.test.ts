@@ -22,6 +22,12 @@ test.each([
   ['ハルが窓辺で「雨だね」とつぶやく。レンは「うん」と答える。', 'ハル レン'],
   ['ハルが振り返る。「帰ろう」と言う。', 'ハル'],
   ['ハルがレンに言う：「行こう」', 'ハル'],
+  ['ハルが黙っている。「行こう」とレンが言う。', 'レン'],
+  ['「雨だね」と言いながらハルが歩く。ハルは「うん」と答える。', 'ハル'],
+  ['安娜听阿本说：“走吧。”', '阿本'],
+  ['安娜听完笑着说：“好。”', '安娜'],
+  ['Ann hears Ben and says: "Come in."', 'Ann'],
+  ['Ann puts a hand on her heart: "I promise."', 'Ann'],
 ])('%s is spoken by %s', (prompt, speakers) => {
   expect(findQuotedSpeakers(prompt, NAMES).join(' ')).toBe(speakers)
 })
@@ -32,6 +38,15 @@ test.each([
   'Ann holds a letter. It reads: "Come home."',
   'Ann thinks: "Will he ever come?"',
   'A voice on the radio says to Ann: "Go home."',
+  'Ann listens as the radio says: "Storm tonight."',
+  'Ann hears a voice: "Run!"',
+  'Ann holds up a placard: "Save our river!"',
+  'Subtitle under Ann: "Three years later."',
+  'Ann types: "I am late."',
+  '安娜听见有人喊：“快跑！”',
+  '安娜举着牌子：“救救河流！”',
+  'ハルはレンの「行こう」という声を聞く。',
+  'ハルはラジオを聞く。「嵐が来ます」とアナウンサーが言う。',
   'Ann opens the letter: "Come home, my dear."',
   'Ann waits. The old man nods. He says: "Come in."',
   'Ann waits. "Come in," says the old man.',

@@ -16,12 +16,15 @@ const BEFORE_LINE = new RegExp(
 /** "Ann sighs: …" is said as well, unless the words before tell that it is thought or written. */
 const COLON = /[:：]\s*$/u
 const UNSPOKEN =
-  /\b(?:think|thought|wonder|imagine|remember|read|writ|wrote|letter|message|text|note|screen|page|title)|[想读讀写寫信]|心[里中裡]|消息|短信|屏幕|思|読|書|メッセージ|画面/iu
+  /\b(?:think|thought|wonder|imagine|remember|read|writ|wrote|letter|message|text|note|screen|page|title|subtitle|caption|banner|placard|poster|listen|(?:hears?|heard|types?|typed|paints?|painted)\b)|[想听聽读讀写寫信]|心[里中裡]|消息|短信|屏幕|字幕|横幅|牌子|思|読|書|メッセージ|画面/iu
 const SENTENCE_MARK = /[,.!?…，。！？、]/u
 const BEHIND_LINE = new RegExp(`^\\s*(?:\\p{L}+ly\\s+)?${SPEAKS}\\b`, 'iu')
 const PRONOUN_BEHIND_LINE = new RegExp(`^\\s*(?:(?:she|he)\\s+(?:\\p{L}+ly\\s+)?${SPEAKS}|${SPEAKS}\\s+(?:she|he))\\b`, 'iu')
 const BETWEEN_LINE_AND_NAME = new RegExp(`^\\s*(?:${SPEAKS}\\s+)?(?:the\\s+)?[@＠]?$`, 'iu')
-const BEHIND_JAPANESE_LINE = new RegExp(`^\\s*(?:と|って)[^。「」]{0,16}?${SPEAKS_JA}`, 'u')
+/** "「行こう」という声" is what somebody hears. */
+const BEHIND_JAPANESE_LINE = new RegExp(`^\\s*(?!と[言い]う\\p{Script=Han})(?:と|って)[^。「」]{0,16}?${SPEAKS_JA}`, 'u')
+/** "「行こう」とレンが言う": whoever stands before the line says nothing. */
+const JAPANESE_SPEAKER_BEHIND = new RegExp(`^\\s*(?:と|って)、?(?!彼)(?:(?!${SPEAKS_JA})[^。「」]){1,12}?(?:が(?!ら)|は)`, 'u')
 
 const NOTE = '\\s*(?:[(（][^()（）]{1,80}[)）]\\s*)?'
 const LABEL = new RegExp(`^${NOTE}[:：]\\s*$`, 'u')
@@ -30,8 +33,10 @@ const JAPANESE_SUBJECT = new RegExp(`^${NOTE}[がはも]`, 'u')
 
 /** Somebody whom the speaker turns to, or whose things they hold. */
 const BEFORE_OBJECT =
-  /(?:\b(?:to|at|towards?|with|for|of|from|by|behind|beside|near|past|over|facing|tells?|asks?|sees?|hugs?|about)\s+(?:the\s+)?|[对對向跟朝给給和与與着著到把被让讓])[@＠]?$/iu
-const BEHIND_OBJECT = /^(?:['’]s?\b|\s*的|\s*[をにへの])/u
+  /(?:\b(?:to|at|towards?|with|for|of|from|by|behind|beside|near|past|over|under|above|below|facing|tells?|asks?|sees?|hugs?|about)\s+(?:the\s+)?|[对對向跟朝给給和与與着著到把被让讓])[@＠]?$/iu
+/** "Ann hears …", unless she "hears it and says". */
+const BEHIND_OBJECT =
+  /^(?:['’]s?\b|\s*的|\s*[をにへの]|\s+(?:hears?|heard|listens?|listened)\b(?!.*(?:,|\b(?:and|then|but)\b))|\s*[听聽](?![完了后後罢]|.*[，,]))/u
 const CLAUSE_START = '(?:^|[,，、:：]|\\b(?:while|as|and|but|then|when)\\s)\\s*'
 const BEGINS_CLAUSE = new RegExp(`${CLAUSE_START}(?:the\\s+)?[@＠]?$`, 'iu')
 const PRONOUN_SPEAKS = new RegExp(`${CLAUSE_START}(?:(?:she|he)\\b|[她他]|彼女?[はが])`, 'iu')
@@ -78,6 +83,11 @@ function findNamedSpeaker({ before, after, isIntroduced, isJapanese }: Line & { 
   const findWith = (pattern: RegExp) => named.findLast(({ end }) => pattern.test(before.slice(end)))
   const labelled = findWith(LABEL) ?? (isJapanese ? findWith(JAPANESE_LABEL) : undefined)
   if (labelled) return labelled.label
+  if (JAPANESE_SPEAKER_BEHIND.test(after)) {
+    const isSubject = ({ start, end }: AssetNameRange) =>
+      /^\s*(?:と|って)、?$/u.test(after.slice(0, start)) && /^[がは]/u.test(after.slice(end))
+    return findNames(after, names).find(isSubject)?.label
+  }
   if (BEHIND_JAPANESE_LINE.test(after)) return findWith(JAPANESE_SUBJECT)?.label
   if (!isIntroduced) return findNames(after, names).find((name) => isToldBehind(after, name))?.label
   const all = findNames(before, names)
@@ -95,6 +105,7 @@ function isToldBehind(after: string, { start, end }: AssetNameRange): boolean {
 
 /** Whether the speaker is whom the sentence before names: "She says", or in Japanese nobody at all. */
 function isSpokenByLatest({ before, after, isIntroduced }: Line): boolean {
+  if (JAPANESE_SPEAKER_BEHIND.test(after)) return false
   if (BEHIND_JAPANESE_LINE.test(after)) return before.trim() === '' || PRONOUN_SPEAKS.test(before)
   return isIntroduced ? PRONOUN_SPEAKS.test(before) : PRONOUN_BEHIND_LINE.test(after)
 }
