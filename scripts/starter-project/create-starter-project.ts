@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { worldAssetNodeSize } from '#schema/canvas/node-sizes'
+import { serializeWorldStyle } from '#schema/production/styles/world-style'
 import type { JsonRecord } from '#schema/record-reading'
 import type { WorldAssetKind } from '#schema/records/world'
 import { LocalStore } from '../../main/store'
@@ -24,7 +25,12 @@ const folder = mkdtempSync(join(tmpdir(), 'tovan-starter-'))
 const store = new LocalStore({ userDataFolder: folder })
 try {
   await store.defaultVoices.initializeDefaultVoiceAssets('resources/default-voices')
-  const world = store.worlds.createWorld({ name: texts.world })
+  // What is generated beside our drawings looks like them.
+  const style = { id: 'starter-style', ...texts.style, styleRefBlobs: [], createdAt: TIME, updatedAt: TIME }
+  const world = store.worlds.createWorld({
+    name: texts.world,
+    style: serializeWorldStyle({ defaultProfileId: style.id, profiles: [style] }),
+  })
   const project = store.projects.createProjectFromWorld(texts.project, world.id)
 
   const tao = await addAsset(world.id, 'character', KEEPER_TAO, { ...texts.tao, gender: 'male' })

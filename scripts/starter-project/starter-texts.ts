@@ -2,6 +2,13 @@
 const en = {
   world: 'Moon Harbour – your',
   project: 'The Lamp at Moon Harbour – your',
+  style: {
+    name: 'Flat Illustration',
+    stylePrompt:
+      'Flat 2D vector illustration, simple geometric shapes without outlines, faces reduced to a few strokes, each form split into one light and one shaded plane, smooth gradients behind them, a soft warm glow around every light, a limited palette of violet, deep blue and coral with amber accents',
+    negativePrompt:
+      'photography, live-action footage, real skin, 3D render, outlines, brush or paper texture, fine detail, large anime eyes',
+  },
   storyTitle: 'The story',
   story: `Every evening, old Tao lights the lamp above Moon Harbour. Tonight he is late, and the sea is already dark.
 
@@ -43,6 +50,12 @@ Watch “The lamp”. Then change something in the prompt of “The boat”, and
 const zh: typeof en = {
   world: '月港',
   project: '月港的灯',
+  style: {
+    name: '扁平插画',
+    stylePrompt:
+      '扁平二维矢量插画，造型由简洁的几何色块构成，没有轮廓线；五官只用寥寥几笔，每个形体只分亮面和暗面；背景为平滑渐变，灯火周围有柔和的暖色光晕；以紫、深蓝与珊瑚色为主，点缀琥珀色',
+    negativePrompt: '照片、真人实拍、写实皮肤、3D渲染、轮廓线、笔触或纸张纹理、繁琐细节、动漫大眼',
+  },
   storyTitle: '故事',
   story: `每天傍晚，陶伯都会点亮月港上方的灯塔。今晚他来晚了，海面已经暗了下来。
 
@@ -67,6 +80,12 @@ const zh: typeof en = {
 const ja: typeof en = {
   world: '月の港',
   project: '月の港のあかり',
+  style: {
+    name: 'フラットイラスト',
+    stylePrompt:
+      'フラットな2Dベクターイラスト。輪郭線のないシンプルな幾何学的な形。顔はわずかな線だけで描き、どの形も明るい面と暗い面の二つに塗り分ける。背景はなめらかなグラデーション、灯りのまわりにはやわらかく暖かい光。色は紫、濃紺、珊瑚色を基調に、琥珀色を添える',
+    negativePrompt: '写真、実写映像、リアルな肌、3Dレンダリング、輪郭線、筆や紙の質感、細かな描き込み、アニメ風の大きな目',
+  },
   storyTitle: '物語',
   story: `毎晩、年老いた灯台守のタオは、月の港を見下ろす灯台にあかりをともします。今夜は来るのが遅れ、海はもう暗くなっています。
 

@@ -1,6 +1,9 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { JsonRecord } from '#schema/record-reading'
+import { parseWorldStyle } from '#schema/production/styles/world-style'
+import { findCatalogueVoice } from '#schema/production/voices/voice-catalogue'
+import { suitsAge } from '#schema/production/voices/voice-choice'
+import { type JsonRecord, readString } from '#schema/record-reading'
 import { openTestStore } from '../test-store'
 
 const packageIn = (language: string) => join(import.meta.dirname, `../../../resources/starter-projects/${language}.tovanproject`)
@@ -75,6 +78,12 @@ test.each([
   const mentions = practice!.promptMentionReferences as { entityId: string; label: string }[]
   expect(mentions.map(({ entityId }) => names.get(entityId))).toEqual(mentions.map(({ label }) => label))
   for (const { label } of mentions) expect(practice!.prompt).toContain(`@${label}`)
+
+  // Nothing is filmed with real actors beside its drawings, and its people sound as old as they look.
+  expect(parseWorldStyle(world.style).defaultProfileId).toBe('starter-style')
+  const voices = characters.map(({ gender, voiceProfile }) => [gender, findCatalogueVoice(readString(voiceProfile, 'id'))!] as const)
+  for (const [gender, voice] of voices)
+    expect([voice.gender, suitsAge(voice, gender === 'male' ? 'elderly' : 'young')]).toEqual([gender, true])
 })
 
 test('a starter project is recognised when its canvas arrives after its row', () => {
