@@ -64,6 +64,6 @@ test('the assistant draws from a document, asks before it reads the disk, can be
   assistant.script({ text: 'The ferry is on the canvas.' })
   await ask(again, 'Where were we?')
   await panelOf(again).getByText('The ferry is on the canvas.').waitFor()
-  expect(assistant.views.at(-1)?.request).toContain('Draw the last ferry')
+  expect(assistant.views.at(-1)?.conversation).toContain('Draw the last ferry')
   expect(standIns.ledger.of({ step: 'submit' })).toHaveLength(1)
 })

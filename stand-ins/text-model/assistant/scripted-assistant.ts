@@ -6,6 +6,8 @@ export interface AssistantView {
   instructions: string
   /** The latest message of the user, with all that the studio adds to it. */
   request: string
+  /** What user and model have said before that message. */
+  conversation: string
   /** Pictures and sounds in that message. */
   mediaCount: number
   /** Of the calls since that message. A result is parsed when it is JSON. */

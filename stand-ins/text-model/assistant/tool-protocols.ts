@@ -32,6 +32,7 @@ export const geminiToolProtocol: ToolProtocol = {
     return {
       instructions: joinParts(json.systemInstruction),
       request: joinParts(contents[asked]),
+      conversation: contents.slice(0, asked).map(joinParts).join('\n'),
       mediaCount: partsOf(contents[asked]).filter((part) => part.inlineData).length,
       results: responses.map(({ functionResponse }) => {
         const { name, response } = toRecord(functionResponse)
@@ -73,6 +74,11 @@ export const chatToolProtocol: ToolProtocol = {
     return {
       instructions: readChatContent(messages.find(({ role }) => role === 'system')?.content),
       request: readChatContent(messages[asked]?.content),
+      conversation: messages
+        .slice(0, asked)
+        .filter(({ role }) => role !== 'system')
+        .map(({ content }) => readChatContent(content))
+        .join('\n'),
       mediaCount: toList(messages[asked]?.content).filter((part) => toRecord(part).type !== 'text').length,
       results,
       tools: toList(request.json.tools).map((tool) => toText(toRecord(toRecord(tool).function).name)),
