@@ -54,6 +54,7 @@ function identityOf({ id, name, description, metadata }: SceneRecord): WorldIden
 /** Once: the prompts of its picture say again what the description does. */
 function describe({
   materializationSource: _source,
+  statedLook: _look,
   finalPromptOverride: _order,
   sourcePrompt,
   imagePrompt,
