@@ -14,7 +14,6 @@ import {
   findUnmotivatedTimeOfDayTransitions,
   getVideoGenerationPromptContext,
   materializeSelectiveShotContinuity,
-  promptMentionIntroducesSpeech,
   resolveSelectiveShotContinuityPlan,
   resolveVideoPromptForGeneration,
   resolveVideoSpeakingCharacters,
@@ -149,22 +148,11 @@ it('a video made anew is told neither the style that was taken away nor the line
 })
 
 it.each([
-  ['@Lin: ""', true],
-  ['＠ lin（对白）：走', true],
-  ['@Lin低声说道，“走”', true],
-  ['@Lin whispers, "go"', true],
-  ['@Lin says nothing', false],
-  ['@Lin looks at @Mo: ""', false],
-  ['@Lin:\nA wide shot', false],
-])('in %j Lin speaks: %s', (text, speaks) => {
-  expect(promptMentionIntroducesSpeech(text, 'Lin')).toBe(speaks)
-})
-
-it.each([
   ['浜で@すず「お母さん！」', ['suzu']],
   ['@平太（大声で）「源じい！」', ['heita']],
   ['@すずは涙をふいて「お母さんは、この鈴の音がわかるよ」と言う。', ['suzu']],
   ['@すずが@平太を見あげる。', []],
+  ['店主が@すずに「いらっしゃい」と言う。', []],
 ])('in the Japanese prompt %s speak %j', (prompt, speakers) => {
   const people = { suzu: 'すず', heita: '平太' }
   const windows = Object.entries(people).map(([entityId, entityName]) =>
