@@ -3,6 +3,7 @@ import type { JsonRecord } from '#schema/record-reading'
 import { testTextModel } from '../test-text-model'
 
 const prop = (name: string, fields: object = {}) => ({ kind: 'prop', name, imagePrompt: '黄铜物件，表面有磨痕', ...fields })
+const place = (name: string, imagePrompt: string) => ({ kind: 'scene', name, imagePrompt })
 const person = (name: string, fields: object = {}) => ({ kind: 'character', name, imagePrompt: `人类，女性，${name}`, ...fields })
 
 /** Extracts with these answers to the main pass, the audit and the repairs. */
@@ -51,14 +52,14 @@ test('what the audit adds beyond the limit competes by priority, then confidence
 })
 
 test('a repaired candidate keeps its place and id; one under a new name replaces nothing', async () => {
-  const flawed = prop('Lantern', { imagePrompt: '马灯，细节丰富' })
-  const { candidates, steps } = await extract([[prop('竹篙'), flawed], [], [prop('Lamp')], [prop('LANTERN')]])
+  const told = '江边的旧码头，'.repeat(20)
+  const { candidates, steps } = await extract([[prop('竹篙'), place('Pier', '码头')], [], [place('Quay', told)], [place('PIER', told)]])
   expect(steps()).toEqual(['assets', 'asset-audit', 'asset-repair', 'asset-repair'])
-  expect(candidates).toMatchObject([{ name: '竹篙' }, { id: 'llm_prop_ref_Lantern_1', imagePrompt: expect.stringContaining('黄铜') }])
+  expect(candidates).toMatchObject([{ name: '竹篙' }, { id: 'llm_scene_ref_Pier_1', imagePrompt: expect.stringContaining('江边') }])
 })
 
-test('what a repair has answered and the checks still miss is only logged, and no second one is bought', async () => {
-  const shallow = [{ kind: 'location', name: '码头', imagePrompt: '一个码头' }]
+test('what a repair has answered and still says too little is only logged, and no second one is bought', async () => {
+  const shallow = [place('码头', '一个码头')]
   const { names, steps, logged } = await extract([shallow, [], shallow])
   expect([names, steps()]).toEqual([['码头'], ['assets', 'asset-audit', 'asset-repair']])
   expect(logged()).toContain('scene_asset_prompt_too_shallow')
@@ -68,19 +69,18 @@ test.each([
   ['pier', ['assets', 'asset-audit']],
   ['gone', ['assets', 'asset-audit', 'asset-repair']],
 ])('a place that the World has is shown as it is there: match with "%s"', async (entityId, expected) => {
-  const pier = { kind: 'scene', name: '码头', imagePrompt: '一个码头', existingWorldMatch: { kind: 'scene', entityId, name: '码头' } }
+  const pier = { ...place('码头', '一个码头'), existingWorldMatch: { kind: 'scene', entityId, name: '码头' } }
   const { steps } = await extract([[pier], [], [pier]], undefined, { scenes: [{ id: 'pier', name: '码头' }] })
   expect(steps()).toEqual(expected)
 })
 
 test('assets that are found stay when the audit or a repair fails, and so does the whole beginning of a list that breaks off', async () => {
   const { client, standIn, steps } = await testTextModel()
-  const flawed = prop('马灯', { imagePrompt: '马灯，细节丰富' })
-  standIn.rewriteNext('assets', () => JSON.stringify({ candidates: [flawed, prop('竹篙'), prop('铜铃')] }).slice(0, -9))
+  standIn.rewriteNext('assets', () => JSON.stringify({ candidates: [place('码头', '一个码头'), prop('竹篙'), prop('铜铃')] }).slice(0, -9))
   standIn.faults.at('asset-audit', { kind: 'fail', status: 503, message: 'Busy' })
   standIn.rewriteNext('asset-repair', () => '{"candidates":[]}')
   const { candidates } = await client.extractNovelAssets({ text: '林夏在码头等船。' })
-  expect(candidates.map(({ name }) => name)).toEqual(['马灯', '竹篙'])
+  expect(candidates.map(({ name }) => name)).toEqual(['码头', '竹篙'])
   expect(steps()).toEqual(['assets', 'asset-audit', 'asset-repair'])
 })
 

@@ -24,7 +24,7 @@ const MAIN_PASS = { purpose: 'extract assets', temperature: 0.15 }
 const LATER_PASS = { purpose: 'supplement missing novel assets', temperature: 0.1 }
 const MAX_REPAIR_PASSES = 2
 
-/** Reads the story, reads it again for what was missed, and has image prompts that fail the checks written anew. */
+/** Reads the story, reads it again for what was missed, and has the image prompts written anew that certainly lack something. */
 export async function extractNovelAssets(model: TextModel, request: NovelAssetExtractionRequest): Promise<NovelAssetExtractionResult> {
   const prompt = buildNovelAssetPrompt(request)
   const found = await runPass(model, request, MAIN_PASS, prompt)
@@ -56,7 +56,7 @@ function runLaterPass(model: TextModel, request: NovelAssetExtractionRequest, us
   })
 }
 
-/** Has image prompts that fail the checks written anew. No scene may hold one of the character names. */
+/** Has the image prompts written anew that certainly lack something. */
 export async function repairImagePrompts(
   model: TextModel,
   request: NovelAssetExtractionRequest,
@@ -71,7 +71,7 @@ export async function repairImagePrompts(
   }
   let candidates = [...written]
   let issues = await listIssues(candidates)
-  // The checks match words. What the model has answered, and they still don't find, would only be paid for again.
+  // What the model has answered would only be paid for again.
   const answered = new Set<string>()
   for (let pass = 0; pass < MAX_REPAIR_PASSES; pass += 1) {
     const open = issues.filter((issue) => !answered.has(keyOf(issue)))

@@ -5,8 +5,7 @@
 
 type Replacements = readonly (readonly [found: RegExp, replacement: string])[]
 
-/** Also tells the asset extraction which instructions a character's prompt must not hold. */
-export const characterNegativeDirectivePattern = new RegExp(
+const characterNegativeDirectivePattern = new RegExp(
   [
     '不(?:加入|添加|增加|使用|采用|佩戴|配备|出现|包含|表现|设置|保留|带|含|设|配|穿|戴|呈现)|不得|不要|禁止|避免',
     '(?:没有|无)(?:复杂|贵重|额外|未经|明显|任何)?(?:头饰|饰物|首饰|武器|装饰|配件|配饰)|无(?:人物|他人|道具|场景|文字|标签)',

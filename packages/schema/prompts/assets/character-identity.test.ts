@@ -8,17 +8,17 @@ import {
   inferAssetCharacterSubjectForm,
   inferCharacterAgeGroupFromIdentityText,
   inferCharacterGenderFromIdentityText,
-  inferNonHumanCharacterIdentity,
   type StatedIdentity,
 } from './character-identity'
 
-/** As "form, gender, life stage, non-human identity"; "-" where the text tells none. */
+/** As "form, gender, life stage, species"; "-" where the text tells none, and for a person. */
 function readIdentity(...texts: string[]) {
+  const form = inferAssetCharacterSubjectForm(texts, 'unknown')
   return [
-    inferAssetCharacterSubjectForm(texts, 'unknown'),
+    form,
     inferCharacterGenderFromIdentityText(texts) ?? '-',
     inferCharacterAgeGroupFromIdentityText(texts) ?? '-',
-    inferNonHumanCharacterIdentity(texts) ?? '-',
+    (form !== 'human' && inferAssetCharacterSpecies(texts)) || '-',
   ].join(', ')
 }
 

@@ -5,7 +5,7 @@ import { isInsideQuotedText } from '../mentions/asset-name-search'
  * Words for the medium or technique of a picture. The chosen style alone decides these. A medium's name counts only with a
  * word such as "style" beside it, because an oil painting on a wall is part of the scene.
  */
-export const renderingMediumPatterns: readonly RegExp[] = [
+const renderingMediumPatterns: readonly RegExp[] = [
   mediumPattern(
     '(?:photo-?|hyper-?|ultra-?)realis(?:tic|m)(?: (?:style|rendering|look|quality))?',
     '(?:照片级|超)(?:真实|写实|逼真)(?:风格|质感)?|照片级(?:画质|质感)|写实(?:风格|画风|质感|渲染)',
