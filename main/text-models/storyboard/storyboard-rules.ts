@@ -1,6 +1,6 @@
 import type { ShotTextField } from '#schema/production/generated-script'
 import { SHOT_SIZE_CANONICAL_VALUES } from '#schema/production/shots/shot-size'
-import { PLACES_OF_A_BUILDING } from '#schema/scripts/assets/asset-extraction-rules'
+import { LOOKS_OF_A_PERSON, PLACES_OF_A_BUILDING } from '#schema/scripts/assets/asset-extraction-rules'
 import { LONG_DIALOGUE_SECONDS, LONG_GENERATION_SECONDS } from '#schema/scripts/craft/storyboard-craft'
 
 /**
@@ -38,7 +38,7 @@ export const STORYBOARD_FIELD_GUIDE: readonly string[] = [
   ...Object.entries(SHOT_TEXT_GUIDE).map(([field, guide]) => `- ${field}: ${guide}`),
   '- acceptanceCriteria: one sentence that somebody watching the clip can answer with yes or no.',
   '- sourceEvidence: one to three short passages, copied letter for letter from the source (from the instruction when there is no source), that support this row.',
-  `- requiredAssetNames: the location, every character who is seen or heard, and every prop that is handled or featured. Spell each as the source first does, identically in every row, without "@" and without an article. A place that belongs to somebody keeps its owner (林夏家的厨房, Mara's workshop). ${PLACES_OF_A_BUILDING} A person in a markedly different form is "name·form": a childhood self, or other clothes that stay on for the scenes to come. So is a prop or place that has changed its look for good, from the shot on that shows the change done: the sword·broken, the house·burnt down; 蛋糕·裱花. An open door, a lit lamp, or the night is no other form.`,
+  `- requiredAssetNames: the location, every character who is seen or heard, and every prop that is handled or featured. Spell each as the source first does, identically in every row, without "@" and without an article. A place that belongs to somebody keeps its owner (林夏家的厨房, Mara's workshop). ${PLACES_OF_A_BUILDING} Another look of a person is "name·look" in every shot that shows it, and so is a prop or place that has changed its look for good, from the shot on that shows the change done: the sword·broken, the house·burnt down; 蛋糕·裱花. An open door, a lit lamp, or the night is no other look. ${LOOKS_OF_A_PERSON}`,
   '- finalPrompt is "", finalPromptStatus is "pending", and referencedAssetIds is []: the system fills them.',
   'ITS directorPlan',
   '- sceneLocation: interior or exterior, the name of the place, the time of day; word for word the same throughout a scene. sceneBeat: the event in one clause. infoPayload: the one new thing that the viewer learns.',
