@@ -46,8 +46,8 @@ const MOISTURE_CONTRACT = {
   en: 'Character identity-reference lighting: Broad soft neutral key and fill light with balanced exposure. Keep visible pores, exact skin tone and identity. Confine moisture and controlled highlights to the wet areas described. Never turn moisture into cosmetic shine over the face.',
 }
 const ANIMAL_CONTRACT = {
-  zh: '动物身份参考契约：严格保持物种、品种、身体结构、肢体数量、自然支撑姿态、毛发或皮肤质感、颜色、斑纹与永久特征；物理可信的中性光线；不得替换成人类或类人主体',
-  en: 'Animal identity-reference contract: Preserve the exact species, breed, body plan, limb count, natural supported posture, coat or skin texture, colors, markings and permanent traits in physically credible neutral light, and never replace the animal with any human or humanoid subject.',
+  zh: '动物身份参考契约：严格保持写明的物种、品种、身体结构、肢体数量、自然支撑姿态、毛发或皮肤质感、颜色、斑纹与永久特征；物理可信的中性光线；不得替换成人类或类人主体',
+  en: 'Animal identity-reference contract: Preserve the stated species, breed, body plan, limb count, natural supported posture, coat or skin texture, colors, markings and permanent traits in physically credible neutral light, never replacing the animal with any human or humanoid subject.',
 }
 
 const WETNESS =
