@@ -7,7 +7,8 @@ const direction = (fields: object) => ({ voiceDirection: { ageGroup: 'unknown', 
 
 const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
   ['a little girl', { name: '小女孩' }, 'female-001'],
-  ['the only girl voice, even when it is taken', { name: '小女孩', excludedVoiceIds: ['builtin-voice-female-001'] }, 'female-001'],
+  ['a second little girl, who sounds like a teenager', { name: '小女孩', excludedVoiceIds: ['builtin-voice-female-001'] }, 'female-003'],
+  ['a second little boy, who is no man', { name: '小男孩', excludedVoiceIds: ['builtin-voice-male-007'] }, 'male-007'],
   ['a grandmother, for whom a mature voice stands in', { name: '老奶奶' }, 'female-008'],
   ['an old man', { name: '老翁' }, 'male-006'],
   ['a male lead', { name: '男主' }, 'male-026'],
@@ -146,6 +147,18 @@ test('cruel and furious voices are left to villains', () => {
     )
   for (const language of ['en', 'zh']) expect(voicesOf(language, ['calm'])).not.toContainEqual(expect.stringMatching('残酷|冷酷|激烈|愤怒'))
   expect(voicesOf('en', ['villain', 'authoritative'])).not.toContain('undefined')
+})
+
+test('wicked animals of one story speak with different voices, all of them threatening', () => {
+  const wolf = { gender: 'male', dna: { subjectForm: 'animal', ...direction({ ageGroup: 'mature', language: 'zh', traits: ['villain'] }) } }
+  const voices = ['灰狼', '黑狼', '白狼'].reduce<string[]>((taken, name) => {
+    const voice = selectDefaultVoice({ ...wolf, name, excludedVoiceIds: taken })
+    expect(voice?.description).toMatch(/邪恶|残酷|冷酷|威胁|愤怒|激烈/u)
+    return [...taken, voice?.id ?? '']
+  }, [])
+  expect(new Set(voices).size).toBe(3)
+  // Clips that the black wolf speaks in may exist already.
+  expect(selectDefaultVoice({ ...wolf, name: '黑狼', excludedVoiceIds: voices.slice(0, 1), currentVoiceId: voices[0] })?.id).toBe(voices[0])
 })
 
 const ages: [string, string | undefined][] = [

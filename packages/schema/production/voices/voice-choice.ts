@@ -155,26 +155,27 @@ function rankedVoices(gender: VoiceGender, ageTag: LifeStage | undefined, prefer
 }
 
 /**
- * Who else passes when all voices of somebody's age are taken, the best first: two women in one scene are told apart by their
- * voices. One of no certain age is anybody's, and a clip takes the sound of a voice, not its language.
+ * Who else passes when all voices of somebody's kind are taken, the best first: two women, or two wolves, in one scene are told apart by
+ * their voices. One of no certain age is anybody's, and a clip takes the sound of a voice, not its language.
  */
 function listVoicesBeside(
   gender: VoiceGender,
   ageTag: LifeStage | undefined,
   preferred: Set<VoiceTag>,
 ): readonly (readonly CatalogueVoice[])[] {
-  // There is one child's voice of each gender, and a second child sounds more like the first than like a grown-up.
-  if (ageTag === 'child' || preferred.has('monster')) return []
-  const speaking = (tag: VoiceTag) => DEFAULT_VOICE_CATALOG.filter((voice) => voice.gender === gender && voice.tags.includes(tag))
-  const own = speaking(languageOf(preferred))
-  const foreign = speaking(preferred.has('western') ? 'chinese' : 'western')
+  const voices = DEFAULT_VOICE_CATALOG.filter((voice) => voice.gender === gender)
+  const own = voicesTagged(voices, languageOf(preferred))
+  const foreign = voicesTagged(voices, preferred.has('western') ? 'chinese' : 'western')
   const ageless = own.filter(isAgeless)
-  return [
+  const others = [
     ageTag === 'elderly' ? voicesTagged(own, 'mature') : ageless,
     ageless,
     selectAgeCompatibleVoices(foreign, ageTag),
     foreign.filter(isAgeless),
   ]
+  if (preferred.has('monster')) return [voices.filter(isHarsh), ...others]
+  // A second boy sounds more like the first than like a man.
+  return ageTag === 'child' ? [voices.filter(isTeenageVoice)] : others
 }
 
 function selectAgeCompatibleVoices(voices: readonly CatalogueVoice[], ageTag: LifeStage | undefined): readonly CatalogueVoice[] {

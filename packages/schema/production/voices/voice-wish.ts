@@ -1,7 +1,7 @@
 import { readString, toRecord, toTexts } from '../../record-reading'
 import type { TextLanguage } from '../../text-language'
-import { inferLifeStage } from '../life-stages'
-import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, findCatalogueVoice } from './voice-catalogue'
+import { inferLifeStage, readAgeInYears } from '../life-stages'
+import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, findCatalogueVoice, isTeenageVoice } from './voice-catalogue'
 import { readCharacterVoiceDirection } from './voice-direction'
 import { readCharacterVoiceProfile } from './voice-profile'
 
@@ -43,13 +43,22 @@ export function readVoiceWish(dna: unknown, sampleBlobHash: string | undefined, 
   const wish = toRecord(toRecord(dna)[VOICE_WISH])
   if (sampleBlobHash === undefined || readString(wish, 'sampleBlobHash') !== sampleBlobHash) return undefined
   const voice = DEFAULT_VOICE_CATALOG.find((candidate) => candidate.sampleBlobHash === sampleBlobHash)
-  const tags = toTexts(wish.tags).filter((tag) => tag !== 'elderly' || !looksOlderThanVoice(look, voice))
+  const tags = toTexts(wish.tags).filter((tag) => tag !== 'elderly' || findUnheardAge(look, voice) !== 'elderly')
   return tags.join(' ') || undefined
 }
 
-/** There are recordings of few old people, so that a younger person's stands in. Of a user's own recording nobody knows the age. */
-export function looksOlderThanVoice(look: string, voice: CatalogueVoice | undefined): boolean {
-  return voice !== undefined && !voice.tags.includes('elderly') && inferLifeStage(look) === 'elderly'
+/** A teenager's recording passes for somebody of that age. */
+const TEENAGE_FROM_YEARS = 10
+
+/**
+ * How old somebody looks and doesn't sound: there are recordings of few children and old people, so that somebody else's stands in. Of a
+ * user's own recording nobody knows the age.
+ */
+export function findUnheardAge(look: string, voice: CatalogueVoice | undefined): 'child' | 'elderly' | undefined {
+  const age = inferLifeStage(look)
+  if (!voice || (age !== 'child' && age !== 'elderly')) return undefined
+  const passes = !isTeenageVoice(voice) || (readAgeInYears(look) ?? 0) >= TEENAGE_FROM_YEARS
+  return voice.tags.includes(age) && passes ? undefined : age
 }
 
 export const wishesAge = (wish = ''): boolean => AGES.some((age) => wish.split(' ').includes(age))

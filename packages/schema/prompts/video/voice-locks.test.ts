@@ -47,6 +47,15 @@ test.each([
   ],
   ['老管家：“老奴不敢。”', '人类，老年男性，白须', 'male-006', undefined],
   ['二夫人：“去。”', '人类，中年女性，低髻', 'female-008', undefined],
+  ['宝儿：“娘！”', '人类，六岁男孩，圆脸', 'male-007', '“宝儿”还是小孩子：音色不变，嗓音稚嫩。'],
+  [
+    'Tom (glad): "Look!"',
+    'A boy of six, freckles',
+    'male-007',
+    'Still a small child: "Tom". Keep the timbre, but let the voice sound childlike.',
+  ],
+  ['Tom (glad): "Look!"', 'A boy of twelve, freckles', 'male-007', undefined],
+  ['Ann (glad): "Look!"', 'A girl of six, freckles', 'female-001', undefined],
 ])(
   '%s sounds as old as the speaker looks, whoever lends the voice, and whichever picture shows them',
   (prompt, performanceSummary, voiceId, told) => {
@@ -58,7 +67,7 @@ test.each([
       { mediaKind: 'audio', speakerName, blobHash: 'sha256:shortened', voiceProfileName: voice?.name, performanceSummary } as const,
     ]
     const lines = composeProviderVideoPrompt({ prompt, references }).split('\n')
-    expect(lines.find((line) => /年事已高|Advanced in years/u.test(line))).toBe(told)
+    expect(lines.find((line) => /年事已高|Advanced in years|还是小孩子|small child/u.test(line))).toBe(told)
   },
 )
 
