@@ -65,6 +65,10 @@ export class GenerationTasks {
     return this.#tasks.getSubmittedByRunId(runId)
   }
 
+  getGenerationTaskOfPicture(blobHash: string): LocalGenerationTask | null {
+    return this.#tasks.getByPicture(blobHash)
+  }
+
   listGenerationTasks(filter?: GenerationTaskFilter): LocalGenerationTask[] {
     return this.#tasks.list(filter)
   }
