@@ -1,11 +1,15 @@
 import { z } from 'zod'
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
+import { DEFAULT_PROJECT_NAMES, isDefaultName } from '#schema/default-names'
+import { toList, toRecord } from '#schema/record-reading'
+import type { LocalStore } from '../../store'
 import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
 import { addShot, replaceShots } from '../canvas/new-shot'
 import { followChange } from '../canvas/follow-change'
 import { undoShotChange } from '../canvas/undo-shots'
 import { findClip, listShotClips, placeShotVideos } from '../canvas/video-target'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
-import { found } from '../lookups'
+import { findProject, found } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { defineTool, NotedAnswer } from '../tool'
 import { readShotReferences } from './shot-references'
@@ -28,6 +32,15 @@ export const shotFields = {
 /** Whoever numbers them from 0 is refused, and what was called behind it goes on with an empty film. */
 const shotIndex = z.int().positive().describe('The first shot has 1.')
 
+/** After its first film, unless the user has named it, or has a storyboard there of their own. */
+function nameProject(store: LocalStore, projectId: string, title: string): void {
+  const project = findProject(store, projectId)
+  const nodes = toList(store.canvas.peekCanvasDocument(projectId)?.windows).map(toRecord)
+  const hasScript = nodes.some(({ type, data }) => type === 'script' && toRecord(data).script)
+  if (!project || hasScript || !isDefaultName(project.name, DEFAULT_PROJECT_NAMES)) return
+  store.projects.renameProject(projectId, createUniqueNumberedEntityName(title, store.projects.listProjects(), projectId))
+}
+
 export const episodeTools = {
   list_episodes: defineTool({
     description: 'List the episodes of a project. An episode is one film: a list of shots.',
@@ -44,20 +57,22 @@ export const episodeTools = {
     input: {
       projectId: id,
       sourceScriptWindowId: id.optional().describe('A key of your choice that stays the same for this episode.'),
-      title: text.optional(),
+      title: text.optional().describe("The film's. A project without a name gets it, too."),
       index: z.int().positive().optional(),
       showId: id.optional(),
       sourceRefs: z.array(jsonObject).optional().describe('The story: [{"title":"…","text":"…"}]'),
       targetDurationSeconds: z.number().positive().optional(),
       status: entityStatus.optional(),
     },
-    run(given, { localStore: { production } }) {
+    run(given, { localStore: store }) {
+      const { production } = store
       const { projectId, sourceScriptWindowId: key } = given
       const episodes = production.listEpisodes({ projectId })
       const before = key && episodes.find(({ sourceScriptWindowId }) => sourceScriptWindowId === key)
       // The store counts from 0, and agents take that for the way to number shots.
       const isFirst = episodes.length === 0 && !given.showId
       const episode = production.upsertEpisode(isFirst ? { index: 1, ...given } : given)
+      if (given.title && episodes.every(({ id }) => id === episode.id)) nameProject(store, projectId, given.title)
       return before ? { ...episode, replaced: replacedFields(before, episode, Object.keys(given)) } : episode
     },
   }),

@@ -1,9 +1,10 @@
+import { DEFAULT_PROJECT_NAMES, isAutomaticNumberedName, isDefaultName } from '#schema/default-names'
+
 export interface ScriptNamingInput {
   generatedTitle: string
   fallbackNodeTitle: string
   isFirstGeneratedScript: boolean
   projectName: string
-  defaultProjectName: string
   worldName: string
   automaticWorldNameBase: string
   /** The world was made when this script node asked for one. */
@@ -27,14 +28,7 @@ export function resolveScriptGeneratedNaming(input: ScriptNamingInput): ScriptNa
   )
   return {
     scriptNodeTitle,
-    projectName: isAutomaticNumberedName(projectName, input.defaultProjectName) ? scriptNodeTitle : undefined,
+    projectName: isDefaultName(projectName, DEFAULT_PROJECT_NAMES) ? scriptNodeTitle : undefined,
     worldName: input.worldCreatedForScript && isWorldUnnamed ? formatWorldName(scriptNodeTitle) : undefined,
   }
-}
-
-/** "Untitled project 2" of "Untitled project", and "Text2" of "Text". */
-export function isAutomaticNumberedName(givenName: string, givenBase: string): boolean {
-  const name = givenName.normalize('NFKC').trim()
-  const base = givenBase.normalize('NFKC').trim()
-  return name.startsWith(base) && /^ ?\d*$/.test(name.slice(base.length))
 }

@@ -126,12 +126,13 @@ test.each(plans)('the plan %j answered with %i shots of three seconds', (request
 })
 
 test.each([
-  ['Untitled １２', 'Untitled １２ World', { projectName: 'Rain', worldName: 'Rain World' }],
-  ['Untitled 12b', 'Harbour', {}],
+  ['Untitled project １２', 'Untitled project １２ World', { projectName: 'Rain', worldName: 'Rain World' }],
+  ['未命名项目2', 'Harbour', { projectName: 'Rain' }],
+  ['Untitled project 12b', 'Harbour', {}],
 ])('the first script of "%s" replaces only names that nobody chose', (projectName, worldName, expected) => {
   const naming = resolveScriptGeneratedNaming({
     ...{ generatedTitle: ' Rain ', fallbackNodeTitle: 'Script', isFirstGeneratedScript: true, worldCreatedForScript: true },
-    ...{ projectName, defaultProjectName: 'Untitled', worldName, automaticWorldNameBase: projectName },
+    ...{ projectName, worldName, automaticWorldNameBase: projectName },
     formatWorldName: (title) => `${title} World`,
   })
   expect(naming).toEqual({ scriptNodeTitle: 'Rain', ...expected })

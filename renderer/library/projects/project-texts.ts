@@ -1,3 +1,4 @@
+import { DEFAULT_PROJECT_NAMES } from '#schema/default-names'
 import type { TextTree } from '../../foundation/texts/text-tree'
 
 export const projectTexts = {
@@ -31,7 +32,7 @@ export const projectTexts = {
     ja: '「{name}」はこのウィンドウの外で削除されました。ここのごみ箱か、パソコンのごみ箱を確認してください。',
   },
   /** Followed by a number. */
-  defaultName: { en: 'Untitled project', zh: '未命名项目', ja: '無題のプロジェクト' },
+  defaultName: DEFAULT_PROJECT_NAMES,
   deleteDialog: {
     description: {
       en: 'The project moves to the recycle bin.',

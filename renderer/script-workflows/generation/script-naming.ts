@@ -25,7 +25,6 @@ export function resolveNaming(editor: CanvasEditor, { node, title, world, isFirs
     fallbackNodeTitle: node.title,
     isFirstGeneratedScript: isFirstOfNode && !hasOtherScript,
     projectName: project.name,
-    defaultProjectName: t('projects.defaultName'),
     worldName: world.name,
     automaticWorldNameBase: suggestWorldName(editor, node.id),
     worldCreatedForScript: isScriptStyleWorldForNode(world, project.id, node.id),

@@ -1,7 +1,6 @@
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
-import { isAutomaticNumberedName } from '#interface-rules/script-generation/generated-naming'
+import { DEFAULT_PROJECT_NAMES, isDefaultName } from '#schema/default-names'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
-import { projectTexts } from '../../library/projects/project-texts'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { readNovelTitle } from '../../workbench/files/canvas-file-types'
 import { nodeTypeTexts } from '../../workbench/node-types/node-type-texts'
@@ -9,7 +8,7 @@ import { nodeTypeTexts } from '../../workbench/node-types/node-type-texts'
 /** Named after the project, or after the story while nobody has named the project. */
 export function suggestWorldName(editor: CanvasEditor, scriptWindowId: string | undefined): string {
   const { project, t } = editor.get()
-  const isNamed = project.name.trim() !== '' && !isDefaultName(project.name, projectTexts.defaultName)
+  const isNamed = project.name.trim() !== '' && !isDefaultName(project.name, DEFAULT_PROJECT_NAMES)
   const title = isNamed ? project.name : findStoryTitle(editor, scriptWindowId)
   return title ? interpolateMessage(t('canvas.scriptDialog.generatedNaming.worldName'), { title }) : t('worlds.defaultName')
 }
@@ -23,7 +22,3 @@ function findStoryTitle(editor: CanvasEditor, scriptWindowId: string | undefined
   const named = texts.find(({ title }) => !isDefaultName(title, nodeTypeTexts.textEditor.title))
   return named && readNovelTitle(named.title).trim()
 }
-
-/** Projects and nodes keep the name that they got in the language of that day. */
-const isDefaultName = (name: string, defaults: Record<string, string>) =>
-  Object.values(defaults).some((base) => isAutomaticNumberedName(name, base))

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { openTestTools } from '../test-tools'
+
+const NAMES = [
+  { name: 'Untitled project 1', expected: 'The Ferryman' },
+  { name: '未命名项目', expected: 'The Ferryman' },
+  { name: '無題のプロジェクト 12', expected: 'The Ferryman' },
+  { name: 'Untitled project', others: ['the ferryman'], expected: 'The Ferryman-1' },
+  { name: 'Untitled project for Mei', expected: 'Untitled project for Mei' },
+  { name: '摆渡人', expected: '摆渡人' },
+]
+test.each(NAMES)('the first film of "$name" names the project unless somebody has', async ({ name, others = [], expected }) => {
+  const { store, call } = await openTestTools()
+  for (const other of others) store.projects.createProject(other)
+  const { id: projectId } = store.projects.createProject(name)
+  await call('upsert_episode', { projectId, title: 'The Ferryman' })
+  await call('upsert_episode', { projectId, title: 'The Storm' })
+  expect(store.requireProject(projectId).name).toBe(expected)
+})
