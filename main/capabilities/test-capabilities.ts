@@ -80,12 +80,15 @@ export function openTestCapabilities({ store = openTestStore(), routing, mediaCo
     },
   )
   const events: unknown[] = []
-  const sender = { window: {}, send: (_name: string, event: unknown) => events.push(event) } as unknown as Sender
+  const page = { isListening: true }
+  const send = (_name: string, event: unknown) => events.push(event)
+  const sender = { window: {}, send, isListening: () => page.isListening } as unknown as Sender
   return {
     store,
     service,
     calls,
     events,
+    page,
     signIn,
     requestSignIn,
     /** As the page asks. A failure is given as its message. */
@@ -119,8 +122,9 @@ function recordingWorker(label: string, store: LocalStore, calls: WorkerCall[]):
       })
     })
   }
-  return new Proxy(
-    {},
-    { get: (_worker, method: string) => (method === 'then' ? undefined : (...args: unknown[]) => record(method, args)) },
-  ) as never
+  // It has nothing that waits to be sent.
+  const known: Record<string, unknown> = { then: undefined, cancelVideoBeforeSubmission: () => false }
+  return new Proxy(known, {
+    get: (_worker, method: string) => (method in known ? known[method] : (...args: unknown[]) => record(method, args)),
+  }) as never
 }

@@ -1,6 +1,6 @@
-import { cutText, toText } from '#schema/record-reading'
+import { cutText } from '#schema/record-reading'
 import type { AssistantOperation } from '#schema/records/assistant-journal'
-import type { LocalGenerationTask } from '#schema/records/generation-task'
+import { type LocalGenerationTask, tellTaskError } from '#schema/records/generation-task'
 import type { AssistantJournal } from '../../db'
 import type { LocalStore } from '../../store'
 import { describeCosts } from './request-costs'
@@ -78,7 +78,8 @@ export function describeOutcome(harness: StudioHarness, store: LocalStore) {
   }
 }
 
-function describeTask({ id, kind, status, error, result, input }: LocalGenerationTask) {
+function describeTask(task: LocalGenerationTask) {
+  const { id, kind, status, result, input } = task
   const { shotId, canvasWindowId } = input
-  return { id, kind, status, error: error ? toText(error) : undefined, blobHash: result?.blobHash, shotId, canvasWindowId }
+  return { id, kind, status, error: tellTaskError(task), blobHash: result?.blobHash, shotId, canvasWindowId }
 }

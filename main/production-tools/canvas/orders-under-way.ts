@@ -13,5 +13,7 @@ export function refuseUnlessHeard(
   const unheard = runIds.filter((runId) => operationId === undefined || (refusedOrders.get(runId)?.has(operationId) ?? true))
   if (unheard.length === 0) return
   for (const runId of unheard) refusedOrders.set(runId, new Set(refusedOrders.get(runId)).add(operationId))
-  throw new Error(explain(unheard))
+  throw new Error(
+    `${explain(unheard)} Nothing was ordered now. Only if another one is wanted, submit again with a new operationId: that is charged as well.`,
+  )
 }

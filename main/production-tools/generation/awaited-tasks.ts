@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { readString, toText } from '#schema/record-reading'
-import { CLOUD_TASK_RECOVERY_REQUIRED, type LocalGenerationTask } from '#schema/records/generation-task'
+import { CLOUD_TASK_RECOVERY_REQUIRED, type LocalGenerationTask, tellTaskError } from '#schema/records/generation-task'
 import type { ProductionServices } from '../production-services'
 import { callKey, collectOnce } from './repeated-calls'
 
@@ -38,22 +38,21 @@ export function orderAndWait(
     store.settings.noteAgentDraft(key, id)
     const [task] = await waitForTasks(services, [id])
     if (task?.status === 'completed') return task
-    const error = task?.error ?? `Generation task ${id} was canceled.`
-    // The cloud may still deliver that one.
-    if (error !== CLOUD_TASK_RECOVERY_REQUIRED) store.settings.noteAgentDraft(key, undefined)
-    throw new Error(error)
+    // That one may still be delivered.
+    if (task?.error !== CLOUD_TASK_RECOVERY_REQUIRED) store.settings.noteAgentDraft(key, undefined)
+    throw new Error((task && tellTaskError(task)) ?? `Generation task ${id} was canceled.`)
   })
 }
 
 /** How a task stands. Its whole record, with all that was sent, can have thousands of characters. */
-export const outcomeOf = ({ id, status, error, result, providerTaskId }: LocalGenerationTask) => ({
-  id,
-  status,
-  error: error ?? undefined,
-  blobHash: result?.blobHash,
-  // By it an own-key video is collected that was interrupted.
-  providerTaskId: (status === 'failed' && providerTaskId) || undefined,
-})
+export function outcomeOf(task: LocalGenerationTask) {
+  const { id, status, result, providerTaskId } = task
+  return {
+    ...{ id, status, error: tellTaskError(task), blobHash: result?.blobHash },
+    // By it an own-key video is collected that was interrupted.
+    providerTaskId: (status === 'failed' && providerTaskId) || undefined,
+  }
+}
 
 /** The same with what the task was. */
 export function summarizeTask(task: LocalGenerationTask) {

@@ -40,7 +40,8 @@ test('a batch is bought once however often it is sent, and every take of a shot 
   await second
   const third = await call('submit_video_generation', batch.items[0])
   await settle()
-  await call('cancel_generation_task', { taskId: third.id })
+  calls[3]!.emit({ stage: 'submitting', taskId: 'third' })
+  expect((await call('cancel_generation_task', { taskId: third.id })).charge).toContain('charged all the same')
   calls[3]!.succeed(green)
   await expect.poll(() => call('get_generation_task', { taskId: third.id })).toMatchObject({ status: 'canceled' })
   expect(node(windowId).data).toMatchObject({ status: 'complete', videoBlobHash: blue.blobHash })
@@ -64,7 +65,7 @@ test('a clip that is cancelled before its order has gone out is not ordered', as
   const task = await call('submit_video_generation', { shotId: shotIds[0], prompt: '@Ann waits' })
   await settle()
   calls[0]!.emit({ stage: 'uploading_references' })
-  await call('cancel_generation_task', { taskId: task.id })
+  expect((await call('cancel_generation_task', { taskId: task.id })).charge).toContain('nothing is charged')
   expect(() => calls[0]!.emit({ stage: 'submitting' })).toThrow('[GENERATION_CANCELED_BEFORE_SUBMISSION]')
 })
 

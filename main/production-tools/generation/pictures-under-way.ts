@@ -1,6 +1,5 @@
 import { awaitsResult, isDesktopMcpGeneration } from '#schema/canvas/generation-state/index'
 import { toText } from '#schema/record-reading'
-import type { WorldAssetGenerationState } from '#schema/records/world'
 import { findPictureOfUser } from '../../capabilities'
 import { fingerprint } from '../../db'
 import { generationOperation, type LocalStore } from '../../store'
@@ -40,7 +39,7 @@ function findPictureUnderWay(
     const run = store.worlds
       .listWorldAssetPictureRuns(worldId)
       .find(({ entityId, entityType }) => entityId === asset.entity.id && entityType === asset.kind)
-    if (run && awaitsResult(run.state) && isFollowed(store, run))
+    if (run && awaitsResult(run.state))
       return { runId: toText(run.state.generationRunId), name, isTheUsers: !isDesktopMcpGeneration(run.state) }
     const runId = toText(findPictureOfUser(store, asset.entity.id)?.generationRunId)
     // The World hears of the end first.
@@ -52,10 +51,6 @@ function findPictureUnderWay(
   const task = store.tasks.listOpenGenerationTasks().find(({ kind, input }) => kind === 'image' && describeOrder(input) === order)
   return task && { runId: task.id, isTheUsers: false }
 }
-
-/** Another project's canvas may never tell how its run has ended. */
-const isFollowed = (store: LocalStore, { state, sourceProjectId }: WorldAssetGenerationState) =>
-  isDesktopMcpGeneration(state) || [null, store.settings.getActiveProjectId()].includes(sourceProjectId)
 
 /** A picture without a node of its own gets a new one each time. */
 function describeOrder(input: object): string {
@@ -72,6 +67,5 @@ function explain(runs: readonly PictureUnderWay[]): string {
   return [
     ...tell(false, (names, ids) => `An agent is already having ${names} made, by task ${ids}. Follow it with get_generation_tasks.`),
     ...tell(true, (names) => `The user is already having ${names} made in the studio. get_world shows it once it is there.`),
-    'Nothing was ordered now. Only for another picture submit again, with a new operationId.',
   ].join(' ')
 }

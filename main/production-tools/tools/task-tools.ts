@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { toText } from '#schema/record-reading'
+import { hasNeverStarted, type LocalGenerationTask, tellTaskError } from '#schema/records/generation-task'
 import { showCancellation } from '../canvas/task-node'
 import { outcomeOf, summarizeTask, waitForTasks } from '../generation/awaited-tasks'
 import { findTaskNode } from '../generation/interrupted-runs'
@@ -15,23 +16,23 @@ const statusOnly = z.boolean().default(true).describe('false answers whole recor
 export const taskTools = {
   cancel_generation_task: defineTool({
     description:
-      "Cancel an agent's task and free its canvas node. It costs nothing while the provider doesn't have it yet. Afterwards it runs on there and is still charged.",
+      "Cancel an agent's task and free its canvas node. Costs nothing before the provider has it. The answer says whether it is charged.",
     input: { taskId: id },
     run({ taskId }, { localStore, generationTasks, capabilityService }) {
       const { input } = found(generationTasks.get(taskId), 'Generation task', taskId)
       // Cancelled, its receipt would end without the result of a run that goes on.
       if (input.surface === 'desktop_ui') throw new Error('The user has started this task in the studio, and only they can stop it.')
       const task = generationTasks.cancel(taskId)
-      capabilityService.cancelVideoBeforeSubmission(toText(input.runId) || taskId)
+      const isUnsent = capabilityService.cancelVideoBeforeSubmission(toText(input.runId) || taskId) || hasNeverStarted(task)
       const run = findTaskNode(localStore, task)
       if (run) showCancellation(localStore, run)
-      return summarizeTask(task)
+      return { ...summarizeTask(task), charge: tellCharge(task, isUnsent) }
     },
   }),
   get_generation_task: defineTool({
     description: 'Read the whole record of one task, to find out what was sent or why it failed. To follow tasks use get_generation_tasks.',
     input: { taskId: id },
-    run: ({ taskId }, { generationTasks }) => found(generationTasks.get(taskId), 'Generation task', taskId),
+    run: ({ taskId }, { generationTasks }) => describeTask(found(generationTasks.get(taskId), 'Generation task', taskId)),
   }),
   get_generation_tasks: defineTool({
     description:
@@ -55,7 +56,7 @@ export const taskTools = {
         allTerminal: isComplete && count('queued') + count('running') === 0,
         warning: missingTaskIds.length > 0 ? NO_SUCH_TASKS : undefined,
         counts: Object.fromEntries(STATUSES.map((status) => [status, count(status)])),
-        tasks: statusOnly ? tasks.map(outcomeOf) : tasks,
+        tasks: statusOnly ? tasks.map(outcomeOf) : tasks.map(describeTask),
       }
     },
   }),
@@ -70,7 +71,17 @@ export const taskTools = {
     },
     run({ statusOnly, ...filter }, { generationTasks }) {
       const tasks = generationTasks.list(filter)
-      return statusOnly ? tasks.map(summarizeTask) : tasks
+      return statusOnly ? tasks.map(summarizeTask) : tasks.map(describeTask)
     },
   }),
+}
+
+const describeTask = (task: LocalGenerationTask) => ({ ...task, error: tellTaskError(task) ?? null })
+
+function tellCharge({ status, cancelRequested, providerTaskId }: LocalGenerationTask, isUnsent: boolean): string {
+  if (isUnsent) return 'Nothing was sent to the provider, and nothing is charged.'
+  if (!cancelRequested) return `The task was over before, as ${status}. That changes nothing of its charge.`
+  return providerTaskId
+    ? 'The provider has it already: it is charged all the same.'
+    : 'It was being sent to the provider, and may be charged all the same.'
 }

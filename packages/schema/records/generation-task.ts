@@ -45,6 +45,15 @@ export type GenerationOutcome = { result: JsonRecord } | { error: string }
 export const CLOUD_TASK_RECOVERY_REQUIRED =
   '[CLOUD_TASK_RECOVERY_REQUIRED] Desktop tracking was interrupted. Recover the existing cloud result without generating or charging again.'
 
+const OWN_KEY_RECOVERY =
+  "The studio was cut off from this task, which the user's own provider has. It fetches the result by itself, at no further charge: read the task again later, and order nothing."
+
+/** As agents read it. What is stored tells of the cloud, whoever has the result. */
+export function tellTaskError({ error, input }: Pick<LocalGenerationTask, 'error' | 'input'>): string | undefined {
+  const isOwnKey = error === CLOUD_TASK_RECOVERY_REQUIRED && input.generationMode !== 'cloud'
+  return isOwnKey ? OWN_KEY_RECOVERY : (error ?? undefined)
+}
+
 export const DESKTOP_GENERATION_INTERRUPTED =
   '[DESKTOP_GENERATION_INTERRUPTED] Desktop tracking stopped. This does not confirm a provider failure or a credit refund.'
 
