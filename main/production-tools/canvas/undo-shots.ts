@@ -1,13 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
-import { mergeCanvasDocuments, omitUnchangedEntities } from '#schema/canvas/merge-canvas-documents'
-import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { toTexts } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
-import { holdsWork, settleAgentEdit } from './episode-canvas'
 import { followChange } from './follow-change'
-import { findCanvas, requireCanvas, saveCanvas } from './project-canvas'
+import { type CanvasChange, changeCanvases, returnToCanvas } from './undo-canvas'
 
 /** An episode's shots and what is different on the canvas, before and after a change. */
 interface ShotChangeRecord {
@@ -15,7 +11,7 @@ interface ShotChangeRecord {
   episodeId: string
   shots: Record<'before' | 'after', Pick<ShotRecord, 'id' | 'index'>[]>
   /** Nothing where the canvas doesn't show the episode. */
-  canvas?: Record<'before' | 'after', CanvasDocument> | undefined
+  canvas?: CanvasChange | undefined
 }
 
 /** The call that takes a change back. */
@@ -34,15 +30,13 @@ export function changeShotsUndoably<Result>(store: LocalStore, episodeId: string
   return store.write(() => {
     const projectId = store.production.requireEpisodeProject(episodeId)
     const readShots = () => store.production.listShots(episodeId).map(({ id, index }) => ({ id, index }))
-    const readDocument = () => followChange(() => findCanvas(store, projectId)?.document)
-    const [shotsBefore, before] = [readShots(), readDocument()]
-    const result = change()
-    const after = readDocument()
+    const before = readShots()
+    const { result, canvases } = changeCanvases(store, [projectId], change)
     const undoToken = randomUUID()
     keep(store, {
       ...{ undoToken, episodeId },
-      shots: { before: shotsBefore, after: readShots() },
-      canvas: before && after && before !== after ? keepDifference(before, after) : undefined,
+      shots: { before, after: readShots() },
+      canvas: canvases.get(projectId),
     })
     return { result, undo: { tool: 'replace_episode_shots', args: { episodeId, undoToken } } }
   })
@@ -75,27 +69,6 @@ export function listShotsToUndo(store: LocalStore, episodeId: string, undoToken:
 type Shots = ShotChangeRecord['shots']['before']
 
 const listOthers = (shots: Shots, known: Shots) => shots.flatMap(({ id }) => (known.some((shot) => shot.id === id) ? [] : id))
-
-function keepDifference(before: CanvasDocument, after: CanvasDocument): ShotChangeRecord['canvas'] {
-  const [changedFrom, changedTo] = omitUnchangedEntities(before, after)
-  return { before: changedFrom, after: changedTo }
-}
-
-/** What users and others have done there since then stays. */
-function returnToCanvas(store: LocalStore, projectId: string, { before, after }: NonNullable<ShotChangeRecord['canvas']>): void {
-  const canvas = requireCanvas(store, projectId)
-  const { document } = canvas
-  const isKnown = ({ id }: CanvasWindow) => before.windows.some((window) => window.id === id)
-  const added = new Set(after.windows.flatMap((window) => (isKnown(window) ? [] : window.id)))
-  const kept = document.windows.filter((window) => added.has(window.id) && holdsWork(window))
-  const keptIds = new Set(kept.map(({ id }) => id))
-  const earlier = { ...after, windows: after.windows.filter(({ id }) => !keptIds.has(id)) }
-  const united = mergeCanvasDocuments(earlier, before, document)
-  const present = new Set(united.windows.map(({ id }) => id))
-  const connections = united.connections.filter(({ fromWindowId, toWindowId }) => present.has(fromWindowId) && present.has(toWindowId))
-  const returned = followStoryboardEdits(document.windows, { ...united, connections })
-  saveCanvas(store, canvas, settleAgentEdit(document, returned))
-}
 
 /** Each has a key of its own: that of a long film takes megabytes, which the next change needn't write again. */
 function keep(store: LocalStore, change: ShotChangeRecord): void {

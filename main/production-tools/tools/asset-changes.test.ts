@@ -5,6 +5,8 @@ import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { createWorldAssetNodeData } from '#schema/canvas/world-assets/canonical-data'
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import { readVoiceWish } from '#schema/production/voices/voice-wish'
+import type { CharacterRecord } from '#schema/records/world'
 import { listTextVersions } from '#schema/worlds/earlier-texts'
 import { addTestBlob } from '../../store/test-store'
 import { openTestTools } from '../test-tools'
@@ -93,6 +95,8 @@ test('a clip of the user is ordered with the new picture of an asset alone, also
     ])
     return calls[known]!.request.referenceMedia?.map(({ blobHash }: { blobHash?: string }) => blobHash)
   }
+  const { items } = await call('preview_video_generation_batch', { items: [{ projectId, canvasWindowId: 'clip' }] })
+  expect(items).toMatchObject([{ worldReferences: ['character: Tao'], referenceCount: 0 }])
   await call('save_world_asset_image', { ...key, blobHash: red })
   const shown = () => (store.canvas.getCanvasDocument(projectId) as CanvasDocument).windows.find(({ id }) => id === 'tao')!.data
   expect(shown().previewBlobHash).toBe(red)
@@ -154,6 +158,21 @@ test('a voice that no recording has is told with the next clips, and those witho
   await call('submit_video_generation', { shotId: shotIds[1] })
   await expect.poll(() => calls.length).toBe(2)
   expect(calls.map(({ request }) => voiceOf(request)?.voiceWish)).toEqual([undefined, 'elderly'])
+})
+
+test('a new character sounds as asked, also with the voice that a later change gives them', async () => {
+  const { store, call, createFilm } = await openTestTools()
+  const { worldId } = await createFilm()
+  const dna = { voiceDirection: { ageGroup: 'elderly', language: 'zh', traits: ['gentle'] } }
+  const wishOf = ({ dna, voiceProfile }: CharacterRecord) => readVoiceWish(dna, voiceProfile.sampleBlobHash as string)
+  const read = (id: string) => store.worlds.getWorld(worldId)!.characters.find((character) => character.id === id)!
+  const ferryman = await call('create_character', { worldId, name: '船夫', gender: 'male', dna })
+  const bo = await call('create_character', { worldId, name: 'Bo', dna })
+  const characterId = bo.id
+  expect([wishOf(read(ferryman.id)), wishOf(read(characterId))]).toEqual(['gentle', 'elderly gentle'])
+  const { replaced } = await call('update_character', { characterId, gender: 'male' })
+  expect(wishOf(read(characterId))).toContain('gentle')
+  expect((await call('update_character', { characterId, ...replaced })).dna).toEqual(bo.dna)
 })
 
 test('whoever looks old has been told to sound aged, so that only what is new in a wish asks for other clips', async () => {

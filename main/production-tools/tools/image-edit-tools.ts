@@ -16,6 +16,7 @@ import { submitIdempotently } from '../generation/submit-idempotently'
 import { blobHash, operationId } from '../input-fragments'
 import { findMedia } from '../lookups'
 import { defineTool } from '../tool'
+import { findShownMedia } from './media-tools'
 
 const region = z.object({ x: z.int().min(0), y: z.int().min(0), width: z.int().positive(), height: z.int().positive() })
 
@@ -31,6 +32,7 @@ export const imageEditTools = {
     input: { ...imageEditRequest.shape, operationId },
     async run(request, services) {
       const { localStore: store } = services
+      const replaced = findShownMedia(store, request)
       const [task] = await submitIdempotently(store, 'submit_image_edit', request, async (assertActor) => {
         const prepared = await prepareMcpImageEdit(services, await withUprightInput(store, request))
         assertActor()
@@ -38,7 +40,7 @@ export const imageEditTools = {
         assertEditTargetIsFree(store, request)
         return enqueue(services, [imageGeneration(services, prepared)])
       })
-      return task && summarizeTask(task)
+      return task && { ...summarizeTask(task), replaced: task.status === 'queued' ? replaced : undefined }
     },
   }),
   prepare_image_edit: defineTool({

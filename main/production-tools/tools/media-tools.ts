@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { readStoredOrder } from '#schema/canvas/video-order/video-order'
 import { readString } from '#schema/record-reading'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
@@ -11,7 +12,8 @@ import { expandHomePath } from '../../platform/app-life'
 import { inTemporaryFolder } from '../../platform/temporary-folder'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
-import { findWindow, type LoadedCanvas, requireCanvas } from '../canvas/project-canvas'
+import { findCanvas, findWindow, type LoadedCanvas, requireCanvas } from '../canvas/project-canvas'
+import { returnShotLength } from '../canvas/shown-length'
 import { assertNothingToFetch } from '../canvas/task-node'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
 import { blobHash, id, text } from '../input-fragments'
@@ -56,9 +58,12 @@ export const mediaTools = {
         'Media version',
         versionId ?? blobHash ?? '(give its blobHash)',
       )
+      returnShotLength(store, version)
       const canvas = requireCanvas(store, projectId)
+      const shown = findShownMedia(store, { projectId, canvasWindowId: windowId })
       const document = showVersion(store, canvas, version)
-      return summarizeVersion(store.mediaVersions.commitCanvasMediaVersion(version, document, canvas.revision))
+      const activated = summarizeVersion(store.mediaVersions.commitCanvasMediaVersion(version, document, canvas.revision))
+      return { ...activated, replaced: shown && { blobHash: shown.blobHash } }
     },
   }),
   replace_canvas_media: defineTool({
@@ -87,8 +92,10 @@ export const mediaTools = {
         generationTaskId: null,
         generationSnapshot: { assetFilePath: file.filePath, completedAt: createdAt },
       }
-      const shown = showVersion(store, canvas, version)
-      return summarizeVersion(store.mediaVersions.commitCanvasMediaVersion(version, shown, canvas.revision, true))
+      const shown = findShownMedia(store, { ...input, canvasWindowId: input.windowId })
+      const document = showVersion(store, canvas, version)
+      const replacing = summarizeVersion(store.mediaVersions.commitCanvasMediaVersion(version, document, canvas.revision, true))
+      return { ...replacing, undo: shown && { tool: 'activate_canvas_media_version', args: { projectId: input.projectId, ...shown } } }
     },
   }),
   get_video_frame_metadata: defineTool({
@@ -164,6 +171,17 @@ export const mediaTools = {
       return { status: 'exported', filePath, itemCount: items.length }
     },
   }),
+}
+
+/** What a node shows, as `activate_canvas_media_version` brings it back. */
+export function findShownMedia(
+  store: LocalStore,
+  { projectId, canvasWindowId: windowId }: { projectId?: string; canvasWindowId?: string },
+) {
+  const canvas = projectId && windowId ? findCanvas(store, projectId) : undefined
+  const node = canvas && findWindow(canvas.document, windowId)
+  const blobHash = node && describeShownMedia(canvas.project.id, node)?.blobHash
+  return blobHash ? { windowId, blobHash } : undefined
 }
 
 /** What tells one version from another. How one was made has thousands of characters. */

@@ -21,8 +21,9 @@ export const projectTools = {
     description: 'Make a project the active one, which tools fall back to when they are given no project.',
     input: { projectId: id },
     run({ projectId }, { localStore }) {
+      const before = { projectId: localStore.settings.getActiveProjectId() }
       localStore.settings.setActiveProjectId(projectId)
-      return findProject(localStore, projectId)
+      return { ...findProject(localStore, projectId), replaced: before.projectId ? replacedFields(before, { projectId }) : undefined }
     },
   }),
   set_project_active_world: defineTool({

@@ -18,9 +18,14 @@ export function completeVoiceDirection(facts: JsonRecord, stored: JsonRecord = {
  * What an agent asks of a voice and no recording has is told with the next clips, for all looks of the person. Who takes a change back
  * names the earlier wish itself.
  */
-export function followVoiceDirection(store: LocalStore, changed: CharacterRecord, facts: JsonRecord = {}): CharacterRecord {
-  if (!('voiceDirection' in facts || VOICE_WISH in facts)) return changed
-  const wish = VOICE_WISH in facts ? facts[VOICE_WISH] : wishForVoice(facts.voiceDirection, changed.voiceProfile)
+export function followVoiceDirection(
+  store: LocalStore,
+  changed: CharacterRecord,
+  facts: JsonRecord = {},
+  before?: CharacterRecord,
+): CharacterRecord {
+  if (!('voiceDirection' in facts || VOICE_WISH in facts || isAskedAgain(changed, before))) return changed
+  const wish = VOICE_WISH in facts ? facts[VOICE_WISH] : wishForVoice(changed.dna.voiceDirection, changed.voiceProfile)
   const characters = store.worlds.getWorld(changed.worldId)?.characters ?? []
   const persons = identifyPersonsOfWorld(characters)
   for (const { id, dna, voiceProfile } of characters) {
@@ -30,3 +35,7 @@ export function followVoiceDirection(store: LocalStore, changed: CharacterRecord
   }
   return store.repositories.worlds.requireCharacter(changed.id)
 }
+
+/** What was asked of another recording is asked of the one that a change brings, too. */
+const isAskedAgain = ({ voiceProfile }: CharacterRecord, before: CharacterRecord | undefined): boolean =>
+  before !== undefined && VOICE_WISH in before.dna && before.voiceProfile.sampleBlobHash !== voiceProfile.sampleBlobHash

@@ -3,13 +3,13 @@ import { setFields } from '#schema/production/set-fields'
 import { isRecord, readString, toText } from '#schema/record-reading'
 import type { SceneRecord, WorldAssetImageVersion } from '#schema/records/world'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
-import type { LocalStore } from '../../store'
-import { keepAssetNodes } from '../canvas/asset-nodes'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
+import { followChange } from '../canvas/follow-change'
+import { type CanvasChange, changeCanvases, returnToCanvas } from '../canvas/undo-canvas'
 import { assetKind, blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
 import { findMedia, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
-import { changeAsset, warnOfEarlierPictures } from './asset-changes'
+import { changeAsset, findAssetPicture, warnOfEarlierPictures } from './asset-changes'
 import { assetLook, describeWorld, refreshed, restateFacts } from './world-tools'
 
 const patch = {
@@ -27,8 +27,8 @@ const assets = z
   .max(200)
 const entity = { worldId: id, entityKind: assetKind, entityId: id }
 
-/** Only the latest can be undone. */
-const latestDeletions = new WeakMap<LocalStore, { undoToken: string; restoreNodes: () => void }>()
+/** What deletions have done to the canvases of projects, by their tokens. */
+const canvasesToRestore = new Map<string, Map<string, CanvasChange>>()
 
 export const worldEditingTools = {
   update_scene: defineTool({
@@ -50,9 +50,10 @@ export const worldEditingTools = {
   archive_world: defineTool({
     description: 'Archive a World, and unbind it from its projects.',
     input: { worldId: id },
-    run({ worldId }, { localStore }) {
-      localStore.worldArchive.archiveWorld(worldId)
-      return { worldId, status: 'archived' }
+    run({ worldId }, { localStore: store }) {
+      const { status } = requireWorld(store, worldId).world
+      store.worldArchive.archiveWorld(worldId)
+      return { worldId, status: 'archived', undo: { tool: 'update_world', args: { worldId, status } } }
     },
   }),
   inspect_world_asset_references: defineTool({
@@ -65,19 +66,23 @@ export const worldEditingTools = {
       'Delete up to 200 characters, scenes or props of a World. Answers an undoToken for undo_world_asset_deletion; later the user finds them in the recycle bin. Nodes and projects are only deleted by the user.',
     input: { worldId: id, assets },
     run(deletion, { localStore: store }) {
-      const restoreNodes = keepAssetNodes(store, deletion.worldId, deletion.assets)
-      const deleted = refreshed(store, store.worldAssetDeletion.deleteWorldAssets(deletion))
-      latestDeletions.set(store, { undoToken: deleted.undoToken, restoreNodes })
-      return deleted
+      const projectIds = store.projects.listProjects().map(({ id }) => id)
+      const { result, canvases } = changeCanvases(store, projectIds, () =>
+        refreshed(store, store.worldAssetDeletion.deleteWorldAssets(deletion)),
+      )
+      canvasesToRestore.set(result.undoToken, canvases)
+      return result
     },
   }),
   undo_world_asset_deletion: defineTool({
-    description: 'Bring back what the latest deletion removed, as long as the studio is open.',
+    description: 'Bring back what a deletion removed, while the studio is open.',
     input: { undoToken: id },
     run({ undoToken }, { localStore: store }) {
       const bundle = store.worldAssetDeletion.undoWorldAssetDeletion(undoToken)
-      const latest = latestDeletions.get(store)
-      if (latest?.undoToken === undoToken) latest.restoreNodes()
+      for (const [projectId, change] of canvasesToRestore.get(undoToken) ?? []) {
+        followChange(() => returnToCanvas(store, projectId, change))
+      }
+      canvasesToRestore.delete(undoToken)
       refreshMaterializedWorldCanvases(store, bundle.world.id)
       return describeWorld(bundle)
     },
@@ -95,6 +100,7 @@ export const worldEditingTools = {
       const asset = listWorldEntities(requireWorld(store, worldId), kind).find((candidate) => candidate.id === entityId)
       const file = findMedia(store, blobHash, 'image')
       if (!asset || !file) throw new Error('Canonical World entity and accessible image are required.')
+      const earlier = findAssetPicture(store, worldId, entityId)
       const [storedDescription, facts] = 'dna' in asset ? [asset.dna.profile, asset.dna] : [asset.description, asset.metadata]
       const { world: _world, ...saved } = store.generatedWorldAssets.materializeGeneratedWorldAsset({
         ...{ worldId, kind, entityId, name: asset.name, reuseByName: false, description, imagePrompt },
@@ -107,7 +113,8 @@ export const worldEditingTools = {
         },
       })
       refreshMaterializedWorldCanvases(store, worldId)
-      return { ...saved, warning: warnOfEarlierPictures(store, worldId, [entityId]) }
+      const undo = earlier && { tool: 'activate_world_asset_image_version', args: { worldId, ...earlier } }
+      return { ...saved, undo, warning: warnOfEarlierPictures(store, worldId, [entityId]) }
     },
   }),
   list_world_asset_image_versions: defineTool({
@@ -124,9 +131,11 @@ export const worldEditingTools = {
     description: "Go back to an earlier picture of an asset, with that version's description and prompt.",
     input: { ...entity, versionId: id },
     run(key, { localStore: store }) {
+      const earlier = findAssetPicture(store, key.worldId, key.entityId)
       const { version } = store.worldImageHistory.activateWorldAssetImageVersion(key)
       refreshMaterializedWorldCanvases(store, key.worldId)
-      return { ...summarizeVersion(version), warning: warnOfEarlierPictures(store, key.worldId, [key.entityId]) }
+      const replaced = earlier && { versionId: earlier.versionId }
+      return { ...summarizeVersion(version), replaced, warning: warnOfEarlierPictures(store, key.worldId, [key.entityId]) }
     },
   }),
 }

@@ -23,7 +23,7 @@ test('a world whose folder vanished and came back returns to its projects, also 
   const { store, world, readProjects } = openBoundWorld()
   const bound = readProjects()
   const changes = recordChanges(store)
-  store.worldArchive.archiveWorldFromFilesystem(world.id)
+  store.worldArchive.archiveWorld(world.id)
   expect(store.worlds.getWorld(world.id)).toBeNull()
   expect(readProjects()).toEqual([UNBOUND, UNBOUND])
   expect(() => store.worldArchive.archiveWorld(world.id)).toThrow(`World ${world.id} was not found.`)
@@ -68,7 +68,7 @@ test('a world from the recycle bin finds its projects again, except those that h
 
 test('damaged records of the projects restore nothing', () => {
   const { store, world } = openBoundWorld()
-  store.worldArchive.archiveWorldFromFilesystem(world.id)
+  store.worldArchive.archiveWorld(world.id)
   const key = `${externallyDeletedWorldBindingsSettingKey}:${world.id}`
   const { workspaceId } = world
   const damaged = [

@@ -1,5 +1,5 @@
 import { createDuplicateNameErrorMessage, findDuplicateName } from '#schema/entity-names'
-import { isRecord, readString } from '#schema/record-reading'
+import { isRecord, readString, toRecord } from '#schema/record-reading'
 import type { WorldBundle, WorldRecord } from '#schema/records/world'
 import type { WorldProjectBinding } from '../../db'
 import type { StoreCore } from '../store-core'
@@ -19,23 +19,25 @@ export class WorldArchive {
     this.#worlds = worlds
   }
 
+  /** Remembers the projects for the case that it comes back. */
   archiveWorld(worldId: string): void {
-    this.#core.write(() => this.#archive(this.#core.repositories.worlds.requireWorld(worldId)))
+    this.#core.write(() => {
+      const { projects, settings, worlds } = this.#core.repositories
+      const { workspaceId } = worlds.requireWorld(worldId)
+      // A folder that vanishes as a whole may have taken the projects along before.
+      const bindings = this.getWorldProjectBindings(worldId, { includeArchived: true })
+      settings.setJson(savedBindingsKey(worldId), { worldId, workspaceId, bindings })
+      worlds.archiveWorld(worldId)
+      this.#core.enqueueSyncDeletion('world', worldId, workspaceId)
+      this.#core.emitChange('worlds', { worldId })
+      this.#announceProjects(worldId, projects.clearActiveWorldReferences(worldId))
+    })
   }
 
-  /** For a world whose folder has disappeared. Remembers the projects for the case that it comes back. */
-  archiveWorldFromFilesystem(worldId: string): void {
-    this.#core.write(() => {
-      const world = this.#core.repositories.worlds.requireWorld(worldId)
-      // A folder that vanishes as a whole may have taken the projects along before.
-      const saved = {
-        worldId,
-        workspaceId: world.workspaceId,
-        bindings: this.#core.repositories.projects.listWorldBindings(world, { includeArchived: true }),
-      }
-      this.#core.repositories.settings.setJson(savedBindingsKey(worldId), saved)
-      this.#archive(world)
-    })
+  /** Those that an archived world had. */
+  getEarlierProjectBindings(worldId: string): WorldProjectBinding[] {
+    const { bindings } = toRecord(this.#core.repositories.settings.getJson(savedBindingsKey(worldId)))
+    return isBindingList(bindings) ? bindings : []
   }
 
   getWorldProjectBindings(worldId: string, { includeArchived = false } = {}): WorldProjectBinding[] {
@@ -69,7 +71,7 @@ export class WorldArchive {
       const row = this.#core.repositories.worlds.findWorldStanding(worldId)
       if (row && row.workspaceId !== workspaceId) throw new Error('World belongs to another Workspace.')
       if (!row?.deletedAt) return null
-      const { worlds, settings } = this.#core.repositories
+      const { worlds } = this.#core.repositories
       const others = worlds.listWorlds().filter((world) => world.workspaceId === workspaceId)
       const name = newName ?? row.name
       if (findDuplicateName(others, name)) throw new Error(createDuplicateNameErrorMessage('world', name))
@@ -77,7 +79,6 @@ export class WorldArchive {
       this.#revive(worldId, name, row.status === 'archived' ? 'draft' : row.status)
       const world = worlds.requireWorld(worldId)
       this.#bindProjects(world, bindings, { includeArchived: true })
-      settings.delete(savedBindingsKey(worldId))
       return world
     })
   }
@@ -88,14 +89,6 @@ export class WorldArchive {
     if (row?.deletedAt && this.#core.accessibleWorkspaceIds().includes(row.workspaceId)) {
       this.restoreExternallyDeletedWorld(worldId, row.workspaceId, newName)
     }
-  }
-
-  #archive({ id, workspaceId }: WorldRecord): void {
-    const { projects, worlds } = this.#core.repositories
-    worlds.archiveWorld(id)
-    this.#core.enqueueSyncDeletion('world', id, workspaceId)
-    this.#core.emitChange('worlds', { worldId: id })
-    this.#announceProjects(id, projects.clearActiveWorldReferences(id))
   }
 
   #bindProjects(world: WorldRecord, bindings: readonly WorldProjectBinding[], options: { includeArchived: boolean }): void {
@@ -126,6 +119,7 @@ export class WorldArchive {
 
   #revive(worldId: string, name: string, status: string): void {
     this.#core.repositories.worlds.reviveWorld(worldId, name, status)
+    this.#core.repositories.settings.delete(savedBindingsKey(worldId))
     announceWorldChange(this.#core, worldId)
   }
 }

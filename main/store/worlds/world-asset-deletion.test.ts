@@ -9,7 +9,7 @@ function openWorld() {
   return { store, worldId, lin, pier }
 }
 
-test('only the latest deletion can be undone, and once', () => {
+test('each deletion can be undone, once', () => {
   const { store, worldId, lin, pier } = openWorld()
   const before = store.worlds.getWorld(worldId)!
   const first = store.worldAssetDeletion.deleteWorldAssets({ worldId, assets: [{ kind: 'scene', entityId: pier.id }] })
@@ -19,13 +19,13 @@ test('only the latest deletion can be undone, and once', () => {
   expect(second.deletedAssets).toEqual([asset])
   expect(changes).toEqual([{ scope: 'worlds', worldId }])
   const undo = (token: string) => () => store.worldAssetDeletion.undoWorldAssetDeletion(token)
-  expect(undo(first.undoToken)).toThrow('This World asset deletion can no longer be undone.')
   // A name that is taken meanwhile doesn't use the token up.
   const other = store.worlds.createProp(worldId, { name: 'Lin' })
   expect(undo(second.undoToken)).toThrow('[DUPLICATE_NAME]')
   store.worlds.updateProp(other.id, { name: 'Lantern' })
   expect(undo(second.undoToken)().characters).toMatchObject([{ id: lin.id, voiceProfile: before.characters[0]!.voiceProfile }])
   expect(undo(second.undoToken)).toThrow('This World asset deletion can no longer be undone.')
+  expect(undo(first.undoToken)().scenes).toMatchObject([{ id: pier.id }])
 })
 
 test('an asset from the recycle bin has its images in reach again, and gives access to no others', () => {

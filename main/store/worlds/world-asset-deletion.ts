@@ -17,8 +17,8 @@ interface DeletionInput {
 /** Deletes characters, scenes and props so that they can come back as they were. */
 export class WorldAssetDeletion {
   readonly #core: StoreCore
-  /** Only the latest deletion can be undone by its token, and only until the program ends. */
-  #latest: { undoToken: string; snapshot: WorldAssetDeletionSnapshot } | null = null
+  /** By their tokens, until the program ends. */
+  readonly #undoable = new Map<string, WorldAssetDeletionSnapshot>()
 
   constructor(core: StoreCore) {
     this.#core = core
@@ -38,7 +38,7 @@ export class WorldAssetDeletion {
       return deleted
     })
     const undoToken = `world_asset_delete_${randomUUID()}`
-    this.#latest = { undoToken, snapshot }
+    this.#undoable.set(undoToken, snapshot)
     const deletedAssets = snapshot.assets.map(({ selection }) => selection)
     return { snapshot, result: { worldId, deletedAt: snapshot.deletedAt, deletedAssets, undoToken } }
   }
@@ -48,14 +48,13 @@ export class WorldAssetDeletion {
   }
 
   undoWorldAssetDeletion(undoToken: string): WorldBundle {
-    const latest = this.#latest
-    if (latest?.undoToken !== undoToken)
+    const snapshot = this.#undoable.get(undoToken)
+    if (!snapshot)
       throw new Error('This World asset deletion can no longer be undone. The user can restore the assets from the recycle bin.')
-    this.#restore(latest.snapshot)
-    this.#latest = null
-    const { worldId } = latest.snapshot
-    const bundle = this.#core.repositories.worlds.getWorld(worldId)
-    if (!bundle) throw new Error(`World ${worldId} was not found after restoring assets.`)
+    this.#restore(snapshot)
+    this.#undoable.delete(undoToken)
+    const bundle = this.#core.repositories.worlds.getWorld(snapshot.worldId)
+    if (!bundle) throw new Error(`World ${snapshot.worldId} was not found after restoring assets.`)
     return bundle
   }
 

@@ -131,7 +131,7 @@ async function followLateManifest(context: FolderContext, { directory, kind }: E
   const stored = kind === 'project' ? store.canvas.peekCanvasDocument(knownId) : null
   const staysInFolder = !isMadeHere && listNodes(stored).every((node) => isEqual(node, inFolder.get(node.id)))
   if (kind === 'project' && (staysInFolder || holdsOnlyFiles(stored))) store.projects.archiveProjectForRecycleBin(knownId)
-  else if (kind === 'world' && holdsOnlyPictures(store, knownId, directory)) store.worldArchive.archiveWorldFromFilesystem(knownId)
+  else if (kind === 'world' && holdsOnlyPictures(store, knownId, directory)) store.worldArchive.archiveWorld(knownId)
   // It gets a folder of its own.
   else pending.markDirty(kind, knownId)
 }

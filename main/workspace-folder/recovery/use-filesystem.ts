@@ -43,7 +43,7 @@ export async function yieldToFilesystem(store: LocalStore, rootPath: string, ite
         }
         itemPaths.push(await createItemFromStore(store, rootPath, scope, kind, { id, name }))
         if (kind === 'project') store.projects.archiveProjectForRecycleBin(id)
-        else store.worldArchive.archiveWorldFromFilesystem(id)
+        else store.worldArchive.archiveWorld(id)
       }
     }
   }

@@ -48,7 +48,7 @@ export async function archiveEntity(host: RecycleBinHost, kind: EntityKind, enti
   }
 }
 
-/** For the folder of an entity that the store has deleted without the folder service, as the cloud sync does. */
+/** For the folder of an entity that the store has deleted without the folder service, as the cloud sync and agents do. */
 export async function moveDeletedEntityToTrash(
   host: Pick<RecycleBinHost, 'store' | 'requireActiveRoot'>,
   scope: WorkspaceScope,
@@ -59,7 +59,11 @@ export async function moveDeletedEntityToTrash(
   const snapshot =
     kind === 'project'
       ? await readDeletedProject(host.store, entityId, sourcePath)
-      : { type: 'world', bundle: await readJson(join(sourcePath, worldFileName)) }
+      : {
+          type: 'world',
+          bundle: await readJson(join(sourcePath, worldFileName)),
+          projectBindings: host.store.worldArchive.getEarlierProjectBindings(entityId),
+        }
   const entry = await moveToTrash({ rootPath: host.requireActiveRoot(), scope, sourcePath, kind, entityId, snapshot })
   relocateRegisteredFiles(host.store, sourcePath, entry.payloadPath)
 }

@@ -150,7 +150,7 @@ async function archiveVanishedEntities(
       // A drive that was unplugged must not look like the deletion of all that is on it.
       await assertMountedRoot(store, rootPath, workspaceId)
       if (kind === 'project') store.projects.archiveProjectForRecycleBin(id)
-      else store.worldArchive.archiveWorldFromFilesystem(id)
+      else store.worldArchive.archiveWorld(id)
     }
     baseline.forget(directory)
   }

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { readString } from '#schema/record-reading'
+import { addTestBlob } from '../../store/test-store'
+import { openTestTools } from '../test-tools'
+
+type Film = Awaited<ReturnType<typeof openFilm>>
+type Call = [tool: string, args: object]
+type Answer = { undoToken?: string; undo?: { tool: string; args: object }; replaced?: object }
+
+/** A film with a clip and pictures, laid out on its canvas. */
+async function openFilm() {
+  const { store, client, call, createFilm, storeClip } = await openTestTools()
+  const film = await createFilm()
+  const { projectId, worldId, episodeId, characterId, sceneId, shotIds, canvas } = film
+  const clip = await storeClip('red')
+  const { blobHash } = clip
+  for (const content of ['first', 'second']) {
+    await call('save_world_asset_image', { worldId, entityKind: 'character', entityId: characterId, blobHash: addTestBlob(store, content) })
+  }
+  await call('save_world_asset_image', { worldId, entityKind: 'scene', entityId: sceneId, blobHash: addTestBlob(store, 'room') })
+  await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: shotIds.map((shotId) => ({ shotId, blobHash })) })
+  await call('sync_episode_to_canvas', { projectId, episodeId })
+  const readState = () => {
+    const { characters, scenes, props, assetImageVersions } = store.worlds.getWorld(worldId)!
+    const { windows, connections } = canvas() as CanvasDocument
+    const told = {
+      project: store.projects.listProjects(),
+      world: { characters, scenes, props, pictures: assetImageVersions.filter(({ isCurrent }) => isCurrent) },
+      shots: store.production.listShots(episodeId),
+      canvas: {
+        windows: windows.toSorted((a, b) => a.id.localeCompare(b.id)),
+        connections: connections.map(({ fromWindowId, toWindowId }) => `${fromWindowId} ${toWindowId}`).toSorted(),
+      },
+    }
+    return JSON.parse(
+      JSON.stringify(told, (key, value) =>
+        /^(updatedAt|revision|entityRevision|zIndex|generationSource|assembledReferences|filmedReferences|attachmentId|promotedAssetId)$/.test(
+          key,
+        )
+          ? undefined
+          : value,
+      ),
+    )
+  }
+  /** Some tools tell it behind their answer. */
+  async function change(tool: string, args: object): Promise<Answer> {
+    const { content } = await client.callTool({ name: tool, arguments: { ...args } })
+    return Object.assign({}, ...content.map((part) => JSON.parse(readString(part, 'text')!)))
+  }
+  return { ...film, store, call, change, storeClip, readState }
+}
+
+const CALLS: Record<string, (film: Film) => Call[]> = {
+  archive_world: ({ worldId }) => [['archive_world', { worldId }]],
+  delete_world_assets: ({ worldId, characterId, sceneId }) => [
+    ['delete_world_assets', { worldId, assets: [{ kind: 'character', entityId: characterId }] }],
+    ['delete_world_assets', { worldId, assets: [{ kind: 'scene', entityId: sceneId }] }],
+  ],
+  save_world_asset_image: ({ store, worldId, characterId }) => [
+    [
+      'save_world_asset_image',
+      { worldId, entityKind: 'character', entityId: characterId, blobHash: addTestBlob(store, 'third'), description: 'A diver' },
+    ],
+  ],
+  activate_world_asset_image_version: ({ store, worldId, characterId: entityId }) => {
+    const { id: versionId } = store.worlds
+      .getWorld(worldId)!
+      .assetImageVersions.find((version) => version.entityId === entityId && !version.isCurrent)!
+    return [['activate_world_asset_image_version', { worldId, entityKind: 'character', entityId, versionId }]]
+  },
+  everything: ({ worldId, characterId, sceneId, episodeId }) => [
+    ['replace_episode_shots', { episodeId, shots: [] }],
+    ['delete_world_assets', { worldId, assets: [{ kind: 'character', entityId: characterId }] }],
+    ['delete_world_assets', { worldId, assets: [{ kind: 'scene', entityId: sceneId }] }],
+    ['archive_world', { worldId }],
+  ],
+}
+
+test.each(Object.entries(CALLS))('%s is taken back wholly by the calls that it answers', async (_name, listCalls) => {
+  const film = await openFilm()
+  const before = film.readState()
+  const undos: Call[] = []
+  for (const [tool, args] of listCalls(film)) {
+    const { undoToken, undo, replaced } = await film.change(tool, args)
+    undos.unshift(
+      undoToken ? ['undo_world_asset_deletion', { undoToken }] : undo ? [undo.tool, undo.args] : [tool, { ...args, ...replaced }],
+    )
+  }
+  for (const [tool, args] of undos) await film.call(tool, args)
+  expect(film.readState()).toEqual(before)
+})
