@@ -38,6 +38,14 @@ export function findDuplicateName<T extends { id: string; name: string }>(
   return items.find((item) => item.id !== excludedId && normalizeNameKey(item.name) === key)
 }
 
+const FORM_NAME = /^(?<person>.+?)\s*(?:[·・•]\s*(?<form>[^·・•]+)|[(（](?<note>[^()（）]+)[)）])$/u
+
+/** "Della·cropped curls" and "Della (cropped curls)" in their parts. */
+export function splitFormName(name: string): { person: string; form: string } | undefined {
+  const { person = '', form, note } = FORM_NAME.exec(name.trim())?.groups ?? {}
+  return person ? { person, form: (form ?? note ?? '').trim() } : undefined
+}
+
 export function createDuplicateNameErrorMessage(kind: NamedEntityKind, name: string): string {
   return `[DUPLICATE_NAME] A ${KIND_LABELS[kind]} named "${trimEntityName(name)}" already exists.`
 }

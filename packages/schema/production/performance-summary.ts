@@ -1,24 +1,19 @@
-import { splitClauses } from '../clauses'
+import { findClauseEnds, splitClauses } from '../clauses'
+import { normalizeNameKey, splitFormName } from '../entity-names'
 import { cutText, readRecord, readString, toText } from '../record-reading'
-import type { WorldBundle } from '../records/world'
+import type { CharacterRecord, SceneRecord, WorldBundle } from '../records/world'
+import { readWrittenLanguage, type WrittenLanguage } from '../text-language'
 
-const MAX_LENGTH = 48
-/** A clause that ends sooner says too little. */
-const MIN_CLAUSE_LENGTH = 12
-const CLAUSE_ENDS = ['。', '；', '，', '. ', '; ', ', ']
+/**
+ * What a clip is told of a person, place or thing. Beside its picture a few clauses tell which it is; where a model takes no more pictures,
+ * these words are all that it is made from. A Chinese or Japanese sign tells more than a letter.
+ */
+const MAX_LENGTHS = { zh: 200, ja: 200, en: 500 }
+const MAX_LENGTHS_BESIDE_PICTURE = { zh: 48, ja: 48, en: 120 }
 
-/** The first text that says anything, cut at the end of a clause, or else of a word. */
+/** Of the first text that says anything, as much as stands beside a picture. */
 export function compactPerformanceSummary(...candidates: unknown[]): string | undefined {
-  const text = collapse(candidates.map(toText).find(Boolean) ?? '')
-  if (text.length <= MAX_LENGTH) return text || undefined
-  const start = text.slice(0, MAX_LENGTH)
-  const clauseEnd = Math.max(...CLAUSE_ENDS.map((end) => start.lastIndexOf(end)))
-  // Chinese and Japanese have no spaces between words: one that stands far ahead ends nothing.
-  const wordEnd = /^[a-zÀ-ɏ]{2}/i.test(text.slice(MAX_LENGTH - 1)) ? text.lastIndexOf(' ', MAX_LENGTH) : -1
-  // In Japanese it ends a clause, in Chinese only an item of a list.
-  const itemEnd = start.lastIndexOf('、')
-  const end = [clauseEnd, itemEnd, wordEnd].find((position) => position >= MIN_CLAUSE_LENGTH)
-  return end === undefined ? cutText(text, MAX_LENGTH) : text.slice(0, end).trim()
+  return cutAtClause(collapse(candidates.map(toText).find(Boolean) ?? ''), MAX_LENGTHS_BESIDE_PICTURE) || undefined
 }
 
 /** What the picture was last corrected to comes first: the character's description may not say it. */
@@ -28,31 +23,67 @@ export function characterPerformanceSummary(
   blobHash: string | null,
   ...candidates: unknown[]
 ): string | undefined {
-  const told = candidates.map(toText).find(Boolean) ?? ''
-  const others = bundle.characters.flatMap(({ id, dna }) => (id === characterId ? [] : toText(dna.visualDescription)))
-  const summary = compactPerformanceSummary(tellDifferenceFirst(told, others))
+  const own = bundle.characters.find(({ id }) => id === characterId)
+  const looks = own ? listOtherLooks(own, bundle.characters) : []
+  const told = tellDifferenceFirst(
+    joinSentences(candidates.map(toText).find(Boolean), own?.dna.wardrobe),
+    looks.map(({ dna }) => joinSentences(dna.visualDescription || dna.profile, dna.wardrobe)),
+  )
   const instruction = bundle.assetImageVersions
     .filter((version) => version.entityKind === 'character' && version.entityId === characterId && version.blobHash === blobHash)
     .map((version) => readString(readRecord(version.generationSource, 'assetRefinement'), 'instruction'))
     .find(Boolean)
-  if (!instruction) return summary
-  return [`当前设定图固定修订：${collapse(instruction)}`, summary].filter(Boolean).join('；')
+  if (!instruction) return cutAtClause(told, MAX_LENGTHS) || undefined
+  return [`当前设定图固定修订：${collapse(instruction)}`, compactPerformanceSummary(told)].filter(Boolean).join('；')
 }
 
-const HUMAN = /^(?:an? )?(?:human|人类|人間)$/iu
-/** So many clauses tell sex, age and face. */
-const OPENING = 3
+/** Of a place or thing. */
+export function scenePerformanceSummary(scene: SceneRecord, scenes: readonly SceneRecord[]): string | undefined {
+  const describe = ({ metadata, description }: SceneRecord) => joinSentences(metadata.visualDescription || description)
+  return cutAtClause(tellDifferenceFirst(describe(scene), listOtherLooks(scene, scenes).map(describe)), MAX_LENGTHS) || undefined
+}
 
-/** Somebody's other looks are described with the same face, and what makes this one, such as a beard, would be cut off. */
+function listOtherLooks<Asset extends CharacterRecord | SceneRecord>(asset: Asset, assets: readonly Asset[]): Asset[] {
+  return assets.filter((other) => other.id !== asset.id && subjectOf(other) === subjectOf(asset))
+}
+
+/** The same for all looks of a person, place or thing. */
+function subjectOf(asset: CharacterRecord | SceneRecord): string {
+  const persona = 'dna' in asset ? toText(asset.dna.persona) : ''
+  return normalizeNameKey(persona || (splitFormName(asset.name)?.person ?? asset.name))
+}
+
+/** Other looks are described with the same face or walls, and what makes this one, such as a beard, would be cut off. */
 function tellDifferenceFirst(description: string, others: readonly string[]): string {
   const mark = ['，', '、'].find((used) => description.includes(used)) ?? ', '
   const listClauses = (text: string) => splitClauses(mark === '、' ? text.replaceAll(mark, '，') : text)
   const clauses = listClauses(description)
-  const alike = others.map(listClauses).filter((other) => clauses.slice(0, OPENING).every((clause, place) => clause === other[place]))
-  const own = clauses.filter((clause) => !alike.some((other) => other.includes(clause)))
-  if (alike.length === 0 || own.length === 0) return description
-  const [who = '', ...shared] = clauses.filter((clause) => !own.includes(clause) && !HUMAN.test(clause))
-  return [who, ...own, ...shared].map((clause) => clause.replace(/^and /u, '')).join(mark)
+  const isShared = (clause: string) => others.some((other) => listClauses(other).includes(clause))
+  if (!clauses.some(isShared)) return description
+  // Species, sex and age.
+  const [who, rest] = [clauses.slice(0, 2), clauses.slice(2)]
+  const told = [...who, ...rest.filter((clause) => !isShared(clause)), ...rest.filter(isShared)]
+  return told.map((clause) => clause.replace(/^and /u, '')).join(mark)
+}
+
+/** Ends with a whole clause, or else with a whole word or number. */
+function cutAtClause(text: string, maxLengths: Record<WrittenLanguage, number>): string {
+  const maxLength = maxLengths[readWrittenLanguage(text)]
+  if (text.length <= maxLength) return text
+  // A clause that ends sooner says too little.
+  const end = findClauseEnds(text).findLast((position) => position <= maxLength && position >= maxLength / 4)
+  if (end !== undefined) return text.slice(0, end)
+  const start = cutText(text, maxLength)
+  const isInsideWord = WORD.test(text.charAt(maxLength)) && WORD.test(start.slice(-1))
+  return (isInsideWord && start.replace(LAST_WORD, '').trim()) || start
+}
+
+const WORD = /[\p{Script=Latin}\p{N}]/u
+const LAST_WORD = /[\p{Script=Latin}\p{N}.,'’-]+$/u
+
+function joinSentences(...texts: unknown[]): string {
+  const told = texts.map((text) => collapse(toText(text)).replace(/[.。；;，,]+$/u, '')).filter(Boolean)
+  return told.join(readWrittenLanguage(told.join('')) === 'en' ? '. ' : '。')
 }
 
 function collapse(text: string): string {

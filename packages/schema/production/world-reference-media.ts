@@ -1,7 +1,7 @@
 import { createTovanAssetUrl } from '../blob-hash'
 import type { AssetAttachmentRecord, SceneRecord, WorldAssetRevisionSnapshot, WorldBundle } from '../records/world'
 import { findLockedSnapshot } from './locked-snapshots'
-import { characterPerformanceSummary, compactPerformanceSummary } from './performance-summary'
+import { characterPerformanceSummary, scenePerformanceSummary } from './performance-summary'
 import type { RevisionRef } from './reference-policy'
 import { setFields } from './set-fields'
 import type { Finding, WorldReferenceKind, WorldShotReference } from './shots/shot-reference-assembly'
@@ -184,7 +184,7 @@ function findEntityImages(
       revision: image.revision,
       required: true,
       label: image.label || image.role || `${entityType}_ref`,
-      performanceSummary: compactPerformanceSummary(entity.metadata.visualDescription, entity.description),
+      performanceSummary: scenePerformanceSummary(entity, entities),
     }),
   )
 }

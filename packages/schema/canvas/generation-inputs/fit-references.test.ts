@@ -11,6 +11,7 @@ import { createSampleConnection, createSampleDocument, createSampleWindow } from
 import { settleCanvasDocument } from '../settle-canvas-document'
 import { isOutdatedVideo } from '../video-order/outdated-video'
 import { planVideoOrder } from '../video-order/planned-order'
+import { asksForSameVideo } from '../video-order/video-order'
 import { readVideoGenerationReferences } from './video-references'
 import { sampleAttachment, sampleCharacter, sampleHash, sampleScene, sampleWorld } from '../world-assets/sample-world'
 
@@ -84,14 +85,24 @@ test('a model with room for nine pictures gets the nine that matter most, and th
   const order = planVideoOrder(clip, canvas)!
   expect(new Set(picturesOf(order))).toEqual(new Set(NAMES.filter((name) => name !== 'basket')))
   expect(order.prompt).not.toContain('basket')
-  expect(order.unsent).toBe('Without a reference, as described: basket: A wicker basket with two handles.')
+  expect(order.described).toBe('Without a reference, as described: basket: A wicker basket with two handles.')
   const { prompt } = composeVideoGenerationPromptDetailed({
     prompt: order.prompt,
     promptShape: FINAL_VIDEO_PROMPT_SHAPE,
-    context: { unsentReferences: order.unsent! },
+    context: { unsentReferences: order.described! },
   })
-  expect(prompt).toContain(order.unsent)
+  expect(prompt).toContain(order.described)
   expect(picturesOf(planVideoOrder({ ...clip, data: { ...clip.data, videoModel: 'doubao-seedance-2-5-260628' } }, canvas))).toHaveLength(10)
+})
+
+test.each([
+  { told: 'A wicker basket with tw', isSame: true },
+  { told: 'A green basket', isSame: false },
+])('a clip of an earlier version, which was told "$told", is still the same: $isSame', ({ told, isSame }) => {
+  const { clip, ...canvas } = openClip()
+  const next = planVideoOrder(clip, canvas)!
+  const made = { ...next, described: undefined, unsent: `Without a reference, as described: basket: ${told}.` }
+  expect(asksForSameVideo(made, next)).toBe(isSame)
 })
 
 test.each<{ room: number; data?: VideoGenerationData; sent: string[] }>([
@@ -119,7 +130,7 @@ test('who is only heard needs no picture, and nothing else is left out for it', 
   const { clip, ...canvas } = openClip({}, { shot: speech })
   const order = planVideoOrder(clip, canvas)!
   expect(new Set(picturesOf(order))).toEqual(new Set(NAMES.filter((name) => name !== 'Bea')))
-  expect(order.unsent).toBeUndefined()
+  expect(order.described).toBeUndefined()
   const node = { nodeId: clip.id, data: clip.data, document: canvas.document }
   const limits = { total: null, image: 9, video: null, audio: null }
   const { leftOut, unsentWindowIds } = readVideoGenerationReferences(node, { ...canvas, speechEnabled: true, limits })

@@ -183,8 +183,13 @@ test('a shot that joins its neighbours gets their anchors on top of the limit', 
 const summaries = [
   {
     name: 'ends with a whole word',
-    texts: ['Narrow stone platform of a closed country station at night'],
-    expected: 'Narrow stone platform of a closed country',
+    texts: [`${'Narrow stone platform of a closed country station '.repeat(2)}and a waiting-room beside it`],
+    expected: `${'Narrow stone platform of a closed country station '.repeat(2)}and a waiting-room`,
+  },
+  {
+    name: 'ends before a number that it has no room for',
+    texts: [`${'Weathered New England farm house '.repeat(3)}from a year around 1900 or later`],
+    expected: `${'Weathered New England farm house '.repeat(3)}from a year around`,
   },
   {
     name: 'keeps what follows a space in Chinese',
@@ -208,34 +213,45 @@ for (const { name, texts, expected } of summaries) {
 test.each([
   {
     looks: [
-      '人类，青年男性，长方脸，颧骨微高，眼窝略深，鼻梁高直，两颊和下巴长满浓密杂乱的黑色大胡子，皮肤浅褐色，身形高瘦，肩背宽。',
-      '人类，青年男性，长方脸，颧骨微高，眼窝略深，鼻梁高直，下颌刮得光洁，皮肤浅褐色，身形高瘦，肩背宽。',
+      '人类，青年男性，长方脸，颧骨微高，两颊和下巴长满浓密杂乱的黑色大胡子，身形高瘦。',
+      '人类，青年男性，长方脸，颧骨微高，下颌刮得光洁，身形高瘦。',
     ],
     told: [
-      '青年男性，两颊和下巴长满浓密杂乱的黑色大胡子，长方脸，颧骨微高，眼窝略深，鼻梁高直，皮肤浅褐色',
-      '青年男性，下颌刮得光洁，长方脸，颧骨微高，眼窝略深，鼻梁高直，皮肤浅褐色，身形高瘦，肩背宽',
+      '人类，青年男性，两颊和下巴长满浓密杂乱的黑色大胡子，长方脸，颧骨微高，身形高瘦',
+      '人类，青年男性，下颌刮得光洁，长方脸，颧骨微高，身形高瘦',
     ],
   },
   {
     looks: [
-      'Human, young woman, with an oval face, clear grey-green eyes, and copper-red hair pinned up high.',
-      'Human, young woman, with an oval face, clear grey-green eyes, and loose copper-red hair.',
+      'Human, young woman, an oval face, and copper-red hair pinned up high.',
+      'Human, young woman, an oval face, and loose copper-red hair.',
     ],
-    told: ['young woman, copper-red hair pinned up high', 'young woman, loose copper-red hair'],
+    told: ['Human, young woman, copper-red hair pinned up high, an oval face', 'Human, young woman, loose copper-red hair, an oval face'],
   },
   {
-    looks: ['人間、少女、丸い顔、大きな黒い目、短く切った黒髪。', '人間、少女、丸い顔、大きな黒い目、腰までの長い黒髪。'],
-    told: ['少女、短く切った黒髪、丸い顔、大きな黒い目', '少女、腰までの長い黒髪、丸い顔、大きな黒い目'],
+    looks: ['人間、少女、丸い顔、大きな黒い目。', '人間、少女、丸い顔、大きな黒い目。'],
+    clothes: ['赤い着物、黄色の帯。', '白い喪服、黄色の帯。'],
+    told: ['人間、少女、赤い着物、丸い顔、大きな黒い目、黄色の帯', '人間、少女、白い喪服、丸い顔、大きな黒い目、黄色の帯'],
   },
   {
-    looks: [
-      'Human, elderly man, with a broad weathered face, pale blue eyes.',
-      'Human, young man, with a broad open face, pale blue eyes.',
-    ],
-    told: ['Human, elderly man', 'Human, young man, with a broad open face'],
+    looks: ['Human, elderly man, with a broad weathered face.', 'Human, young man, with a broad open face.'],
+    clothes: ['Blue coat.', 'Grey shirt.'],
+    told: ['Human, elderly man, with a broad weathered face, Blue coat', 'Human, young man, with a broad open face, Grey shirt'],
   },
-])('whoever has several looks is told by what makes this one: $told.0', ({ looks, told }) => {
-  const characters = looks.map((visualDescription, index) => character(`look-${index}`, { dna: { visualDescription } }))
+])('whoever has several looks is told by what makes this one: $told.0', ({ looks, clothes, told }) => {
+  const characters = looks.map((visualDescription, index) =>
+    character(`look-${index}`, { name: ['Ann', 'Ann·later'][index], dna: { visualDescription, wardrobe: clothes?.[index] } }),
+  )
   const world = { characters, assetImageVersions: [] } as unknown as WorldBundle
   expect(looks.map((look, index) => characterPerformanceSummary(world, `look-${index}`, 'sha256:1', look))).toEqual(told)
+})
+
+test('a place that has changed is told by what has changed, also in its picture', () => {
+  const yard = (id: string, name: string, visualDescription: string) => ({ ...entity(id), name, metadata: { visualDescription } })
+  const scenes = [
+    yard('s1', 'yard·burnt', 'Small yard, by the road, a grey house, black beams'),
+    yard('s2', 'yard', 'Small yard, by the road, a grey house'),
+  ]
+  const { references } = assembleWorldShotReferences({ ...bundle, scenes } as never, { worldId: 'w1', shotId: 'shot', sceneId: 's1' })
+  expect(references[0]?.performanceSummary).toBe('Small yard, by the road, black beams, a grey house')
 })

@@ -26,7 +26,10 @@ test('shorter bindings make room for a prompt that would be cut to a fragment', 
   )
 })
 
-test('a timed prompt is never cut', () => {
+test('a timed prompt is never cut, and takes the room of longer bindings', () => {
+  const prompt = '[0-3s] rain'
+  const full = composeVideoReferenceBindings([scene], 'en').length
+  expect(composeProviderVideoPrompt({ prompt, references: [scene], maxLength: full })).toMatch(/strict upload order[^]*\n\[0-3s\] rain$/u)
   expect(() => composeProviderVideoPrompt({ prompt: `[0-3s] ${rain}`, references: [scene], maxLength: 1000 })).toThrow(
     '[VIDEO_PROMPT_TIMELINE_TOO_LONG] The complete timeline and reference bindings exceed the provider prompt limit.',
   )

@@ -62,8 +62,10 @@ export function composeProviderVideoPrompt(input: ProviderVideoPromptInput): str
   // A prompt that is cut must keep more than the note about the cut.
   const leastRoom = Math.min(prompt.length, VIDEO_PROMPT_TRUNCATION_MARKER.length + 1)
 
+  // A timed prompt can't be cut at all.
+  const wantedRoom = hasTimeRange(prompt) ? prompt.length : leastRoom
   let bindings = composeVideoReferenceBindings(references, language, markerStyle)
-  if (roomBeside(bindings) < leastRoom) bindings = composeCompactVideoReferenceBindings(references, language, markerStyle)
+  if (roomBeside(bindings) < wantedRoom) bindings = composeCompactVideoReferenceBindings(references, language, markerStyle)
   const room = roomBeside(bindings)
   if (room < leastRoom) throw new Error(`Video reference manifest exceeds provider prompt limit (${limit}).`)
   if (prompt.length > room && hasTimeRange(prompt)) {

@@ -1,4 +1,5 @@
 import { ABBREVIATED_NAME_PART } from '../../clauses'
+import { compactPerformanceSummary } from '../../production/performance-summary'
 import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, type VoiceGender } from '../../production/voices/voice-catalogue'
 import { voiceDescription, voiceDisplayName } from '../../production/voices/voice-presentation'
 import type { TextLanguage } from '../../text-language'
@@ -160,8 +161,10 @@ export function referenceBinding(
 
 /** The picture shows what a description in another language would tell. A refinement counts in any. */
 function summaryInLanguage({ performanceSummary }: VideoPromptReference, language: TextLanguage): string {
-  const summary = cleanPromptText(performanceSummary)
-  return summary.includes(FIXED_REFINEMENT) || promptLanguage(summary) === language ? summary : ''
+  const told = cleanPromptText(performanceSummary)
+  if (told.includes(FIXED_REFINEMENT)) return told
+  const summary = compactPerformanceSummary(told) ?? ''
+  return promptLanguage(summary) === language ? summary : ''
 }
 
 export function indexVideoReferences<R extends VideoPromptReference>(

@@ -1,5 +1,5 @@
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
-import { findDuplicateName } from '../../entity-names'
+import { findDuplicateName, splitFormName } from '../../entity-names'
 import { readString } from '../../record-reading'
 import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 
@@ -8,13 +8,7 @@ import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 
 type NamedCharacter = Pick<GeneratedScriptAsset, 'id' | 'name'> & Partial<Pick<GeneratedScriptAsset, 'proposedName' | 'persona'>>
 
-const FORM_NAME = /^(?<person>.+?)\s*(?:[·・•]\s*(?<form>[^·・•]+)|[(（](?<note>[^()（）]+)[)）])$/u
-
-/** "Della·cropped curls" and "Della (cropped curls)" in their parts. */
-export function splitFormName(name: string): { person: string; form: string } | undefined {
-  const { person = '', form, note } = FORM_NAME.exec(name.trim())?.groups ?? {}
-  return person ? { person, form: (form ?? note ?? '').trim() } : undefined
-}
+export { splitFormName }
 
 interface NamedLook {
   id: string
