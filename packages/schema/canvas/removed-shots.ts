@@ -1,17 +1,24 @@
 import { normalizeVideoDurationSecondsForModel, VOLCENGINE_SEEDANCE_25_MODEL } from '../generation/video-models'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
-import { indexInputs } from './canvas-index'
+import { indexInputs, indexWindows } from './canvas-index'
 import { isGenerationRunning } from './generation-state/run-ownership'
 import type { VideoGenerationData } from './node-data'
 import { isEqual } from '../is-equal'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { resolveGeneratedScriptEditorialShots } from '../production/shots/editorial-shots'
 import { type JsonRecord, toText, toTexts } from '../record-reading'
-import { findScriptShot, isStoryboardGuideBoard, mapGeneratedScripts, readGuideBoardBinding, unlessScriptIsDamaged } from './script-shots'
+import {
+  findScriptShot,
+  forgetLostShot,
+  isStoryboardGuideBoard,
+  mapGeneratedScripts,
+  readGuideBoardBinding,
+  unlessScriptIsDamaged,
+} from './script-shots'
 
 /**
  * The canvas after an edit of a storyboard. A clip plays as long in its film as the edited shot. That of a shot that was deleted stays
- * on the canvas and leaves the film, unless the shot's cuts have joined another clip, which may still have to be made.
+ * on the canvas and leaves the film until the shot is back, unless the shot's cuts have joined another clip, which may still have to be made.
  */
 export function followStoryboardEdit(
   document: CanvasDocument,
@@ -22,22 +29,24 @@ export function followStoryboardEdit(
   const marked = markNodesOfRemovedShots(document.windows, scriptWindowId, before, after)
   const shots = new Map(after.shots.map((shot) => [shot.id, shot]))
   const isPlayed = createRowTest(after)
-  const deleted = new Set<string>()
+  const [deleted, returned] = [new Set<string>(), new Set<string>()]
   const windows = marked.map((window, position) => {
     const { type, data } = window
     if (type !== 'video-generation' || data.sourceScriptWindowId !== scriptWindowId) return window
-    const known = findScriptShot(before, data.sourceScriptShotId, data.sourceScriptShotIndex)
-    if (known && data.sourceScriptShotMissing && window !== document.windows[position] && !isPlayed(known.id)) deleted.add(window.id)
-    const shot = !data.sourceScriptShotMissing && shots.get(known?.id ?? '')
+    const { sourceScriptShotId: id, sourceScriptShotIndex, sourceScriptShotMissing } = document.windows[position]!.data
+    const known = findScriptShot(before, id, sourceScriptShotMissing || shots.has(toText(id)) ? undefined : sourceScriptShotIndex)
+    const shot = shots.get(toText(known?.id ?? id))
+    if (known && !shot && !isPlayed(known.id)) deleted.add(window.id)
+    if (!known && shot) returned.add(window.id)
     if (!known || !shot) return window
     const patch = {
       ...(shot.durationSeconds !== known.durationSeconds && followLength(data, known, shot)),
       ...(shot.editorialDurationSeconds !== known.editorialDurationSeconds &&
-        playSameRows(known, shot) && { editorialDurationSeconds: shot.editorialDurationSeconds }),
+        playsRowsOf(data, known, shot) && { editorialDurationSeconds: shot.editorialDurationSeconds }),
     }
     return Object.keys(patch).length > 0 ? { ...window, data: { ...data, ...patch } } : window
   })
-  return leaveFilms({ ...document, windows }, deleted)
+  return joinFilms(leaveFilms({ ...document, windows }, deleted), returned)
 }
 
 /** A length that only the clip has stays its own. What a finished clip was made with stays until another is ordered. */
@@ -55,9 +64,12 @@ export function createRowTest(script: GeneratedScript): (shotId: unknown) => boo
   return (shotId) => rowIds.has(shotId)
 }
 
-function playSameRows(...[before, after]: [GeneratedScriptShot, GeneratedScriptShot]): boolean {
+/** One that was made of merged shots begins with the first of them. */
+function playsRowsOf(clip: JsonRecord, before: GeneratedScriptShot, after: GeneratedScriptShot): boolean {
   const listRows = ({ id, timelineSegments }: GeneratedScriptShot) => timelineSegments?.map(({ sourceShotId }) => sourceShotId) ?? [id]
-  return isEqual(listRows(before), listRows(after))
+  const [known, rows] = [listRows(before), listRows(after)]
+  const isMadeOfAll = clip.editorialDurationSeconds === before.editorialDurationSeconds
+  return isEqual(known, rows) || (isMadeOfAll && isEqual(known.slice(0, rows.length), rows))
 }
 
 /** The same for all storyboards of a canvas that somebody has edited from outside. */
@@ -86,9 +98,23 @@ export function leaveFilms(document: CanvasDocument, clipIds: ReadonlySet<string
   return { ...document, windows }
 }
 
+/** The clips are played again where they had left, unless the user has taken out their shots there. */
+function joinFilms(document: CanvasDocument, clipIds: ReadonlySet<string>): CanvasDocument {
+  if (clipIds.size === 0) return document
+  const nodes = indexWindows(document.windows)
+  const windows = document.windows.map((window) => {
+    if (window.type !== 'composition') return window
+    const [excluded, excludedShotIds] = [toTexts(window.data.excludedSourceWindowIds), toTexts(window.data.excludedShotIds)]
+    const staying = excluded.filter((id) => !clipIds.has(id) || excludedShotIds.includes(toText(nodes.get(id)?.data.shotId)))
+    return staying.length === excluded.length ? window : { ...window, data: { ...window.data, excludedSourceWindowIds: staying } }
+  })
+  return { ...document, windows }
+}
+
 /**
- * Tells the videos and guide boards of shots that an edit has removed. They would take up the next shot of their number. So would
- * older videos of the other shots, which know only a number, or an id that their shot had before: they get its new number.
+ * Tells the videos and guide boards of shots that an edit has removed, until another brings these back. They would take up the next shot of
+ * their number. So would older videos of the other shots, which know only a number, or an id that their shot had before: they get its new
+ * number.
  */
 export function markNodesOfRemovedShots(
   windows: readonly CanvasWindow[],
@@ -99,7 +125,9 @@ export function markNodesOfRemovedShots(
   const numbers = new Map(after.shots.map(({ id, index }) => [id, index]))
   const findShot = (scriptId: unknown, shotId: unknown, shotIndex: unknown) =>
     scriptId === scriptWindowId ? findScriptShot(before, shotId, shotIndex) : undefined
-  return windows.map((window) => {
+  const scripts = new Map([[scriptWindowId, after]])
+  return windows.map((given) => {
+    const window = forgetLostShot(given, scripts)
     const { type, data } = window
     if (type === 'video-generation') {
       const { sourceScriptWindowId, sourceScriptShotId, sourceScriptShotIndex, sourceScriptShotMissing } = data
@@ -107,7 +135,7 @@ export function markNodesOfRemovedShots(
       // The edit may have come with the nodes of its new shots.
       if (!shot || sourceScriptShotMissing || numbers.has(toText(sourceScriptShotId))) return window
       const number = numbers.get(shot.id)
-      if (number === undefined) return { ...window, data: { ...data, sourceScriptShotMissing: true } }
+      if (number === undefined) return { ...window, data: { ...data, sourceScriptShotId: shot.id, sourceScriptShotMissing: true } }
       const isCurrent = shot.id === sourceScriptShotId || number === sourceScriptShotIndex
       return isCurrent ? window : { ...window, data: { ...data, sourceScriptShotIndex: number } }
     }

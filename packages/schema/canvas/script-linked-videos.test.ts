@@ -74,8 +74,13 @@ const promptCases = [
   { name: 'keeps what a run was started with', video: { prompt: 'Old.', status: 'generating' }, expected: ['Old.', undefined] },
   {
     name: 'leaves a video alone whose shot is gone',
-    video: { prompt: 'Old.', sourceScriptShotMissing: true },
+    video: { prompt: 'Old.', sourceScriptShotId: 'gone', sourceScriptShotIndex: 1, sourceScriptShotMissing: true },
     expected: ['Old.', undefined],
+  },
+  {
+    name: 'follows a shot that is back',
+    video: { prompt: 'Old.', promptSource: 'script', sourceScriptShotMissing: true },
+    expected: ['Mara lights the lamp.', 'script'],
   },
   {
     name: 'goes by the number only when no shot has its id',

@@ -15,7 +15,14 @@ import {
   reconcileCanonicalShotReferenceWindows,
 } from './script-reference-windows'
 import { buildReferencePolicy, mapScriptAssets, type ScriptShotReferencePolicy } from './script-shot-reference-policy'
-import { findScriptShot, isStoryboardGuideBoard, mapGeneratedScripts, readGuideBoardBinding, unlessScriptIsDamaged } from './script-shots'
+import {
+  findScriptShot,
+  forgetLostShot,
+  isStoryboardGuideBoard,
+  mapGeneratedScripts,
+  readGuideBoardBinding,
+  unlessScriptIsDamaged,
+} from './script-shots'
 import { type ScriptVideoReferences, syncReferenceConnections } from './script-video-connections'
 import { leadWithShot, pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
 
@@ -35,11 +42,11 @@ export function syncScriptLinkedVideoInputs(document: CanvasDocument): CanvasDoc
 }
 
 function syncGeneratedScriptVideoPrompts(windows: CanvasWindow[]): CanvasWindow[] {
-  const scripts = new Map(
-    [...mapGeneratedScripts(windows)].map(([id, script]) => [id, unlessScriptIsDamaged(undefined, () => readScript(id, script))]),
-  )
-  const references = listReferenceWindows(windows)
-  const next = windows.map((window) => {
+  const generated = mapGeneratedScripts(windows)
+  const scripts = new Map([...generated].map(([id, script]) => [id, unlessScriptIsDamaged(undefined, () => readScript(id, script))]))
+  const bound = windows.map((window) => forgetLostShot(window, generated))
+  const references = listReferenceWindows(bound)
+  const next = bound.map((window) => {
     const script = isIdleVideo(window) ? scripts.get(String(window.data.sourceScriptWindowId)) : undefined
     if (!script || window.data.sourceScriptShotMissing) return window
     return unlessScriptIsDamaged(window, () => followShot(window, script, references))

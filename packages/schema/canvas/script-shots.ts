@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, toText } from '../record-reading'
 import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '../production/generated-script'
+import { setFields } from '../production/set-fields'
 import type { CanvasWindow } from './canvas-document'
 import { once } from './canvas-index'
 
@@ -46,6 +47,22 @@ export function readVideoShotId(data: JsonRecord, script: GeneratedScript | unde
   const { sourceScriptShotId, sourceScriptShotIndex, sourceScriptShotMissing } = data
   const shot = findScriptShot(script, sourceScriptShotId, sourceScriptShotMissing ? undefined : sourceScriptShotIndex)
   return toText(shot?.id ?? sourceScriptShotId)
+}
+
+/**
+ * A clip or guide board whose shot has left is marked, since the next one has its number then. Whatever brings the shot back, the storyboard
+ * tells that it is there.
+ */
+export function forgetLostShot(window: CanvasWindow, scripts: ReadonlyMap<string, GeneratedScript>): CanvasWindow {
+  const { type, data } = window
+  const isVideo = type === 'video-generation'
+  const mark = isVideo ? 'sourceScriptShotMissing' : 'storyboardGuideSourceMissing'
+  if (!isRecord(data) || !data[mark]) return window
+  const { scriptWindowId, shotId } = isVideo
+    ? { scriptWindowId: data.sourceScriptWindowId, shotId: data.sourceScriptShotId }
+    : (readGuideBoardBinding(data) ?? {})
+  const isFound = findScriptShot(scripts.get(toText(scriptWindowId)), shotId, undefined) !== undefined
+  return isFound ? { ...window, data: setFields({ ...data, [mark]: undefined }) } : window
 }
 
 /** The shot that a storyboard guide board belongs to, as its node remembers it. */

@@ -2,22 +2,24 @@ import { setFields } from '../../production/set-fields'
 import { type CompositionClip, getClipStart, isMainTrackClip } from './composition-clip'
 import { compactMainTrackClips, compactMainTrackClipsInSequence } from './main-track'
 
-/** How a clip was cut whose node has been deleted. Its media comes back with the node. */
+/** How a clip was cut that has left the film with its node or its shot. Its media comes back with it. */
 export type AbsentClip = Omit<CompositionClip, 'blobHash'> & {
   /** On the main track, also when that one is absent, too. The first clip follows none. */
   followsClipId?: string
 }
 
-/** Those known before and those that leave now. `clips` are the ones that stay. */
+/**
+ * Those known before and those that leave now. `clips` are the ones that stay. What the user has disconnected doesn't come back by itself.
+ */
 export function listAbsentClips(
   earlier: readonly CompositionClip[],
   known: readonly AbsentClip[],
   clips: readonly CompositionClip[],
-  canvasNodes: Pick<ReadonlySet<string>, 'has'>,
+  isDisconnected: (nodeId: string) => boolean,
 ): AbsentClip[] {
   const isInFilm = createFilmTest(clips)
   const isAbsent = ({ id, sourceWindowId }: CompositionClip) =>
-    sourceWindowId !== undefined && !isInFilm(sourceWindowId) && (!canvasNodes.has(sourceWindowId) || known.some((clip) => clip.id === id))
+    sourceWindowId !== undefined && !isInFilm(sourceWindowId) && (!isDisconnected(sourceWindowId) || known.some((clip) => clip.id === id))
   let followsClipId: string | undefined
   return insertClips(earlier, known, known).flatMap((clip) => {
     const { blobHash: _blobHash, ...cut } = clip

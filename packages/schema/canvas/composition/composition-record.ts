@@ -9,7 +9,7 @@ export const COMPOSITION_EXPORT_INTERRUPTED = 'COMPOSITION_EXPORT_INTERRUPTED'
 /** The data of a composition node. */
 export type CompositionData = {
   clips?: readonly CompositionClip[]
-  /** Of deleted nodes, which bring them back. */
+  /** Of nodes that have left it, and bring them back. */
   absentClips?: readonly AbsentClip[]
   /** "automatic": the clips of connected nodes follow the order of connections and shots. */
   clipOrderMode?: 'automatic' | 'manual'

@@ -115,7 +115,9 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const exportHistory = withoutSavedFilms(storedHistory)
   const isCurrent = isAsReady && clipOrderMode === data.clipOrderMode && exportHistory === storedHistory
   if (!isOtherFilm && isCurrent && !('pendingReviewShotIndexes' in data)) return window
-  const absentClips = listAbsentClips(storedClips, absent, clips, indexWindows(document.windows))
+  const connected = new Set(sources.map(({ sourceWindowId }) => sourceWindowId))
+  const isDisconnected = (nodeId: string) => indexWindows(document.windows).has(nodeId) && !connected.has(nodeId)
+  const absentClips = listAbsentClips(storedClips, absent, clips, isDisconnected)
   const next = {
     ...data,
     clips,

@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest'
+import type { GeneratedScript } from '../production/generated-script'
+import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
+import { deleteShot, insertShot, planShotMerge, splitShotUnit } from '../scripts/shots/shot-arrangement'
+import { editScript } from '../scripts/shots/storyboard-edits'
+import { updateShot } from '../scripts/shots/shot-updates'
+import { attachSingleShotTimeline } from '../scripts/shots/timeline-segment'
+import type { CanvasDocument, CanvasWindow } from './canvas-document'
+import { compactMainTrackClipsInSequence } from './composition/main-track'
+import type { CompositionData } from './composition/composition-record'
+import { followStoryboardEdit, leaveFilms } from './removed-shots'
+import { createSampleConnection, createSampleDocument, createSampleWindow } from './sample-canvas'
+import { settleCanvasDocument } from './settle-canvas-document'
+
+const NAMES = ['a', 'b', 'c', 'd']
+
+/** A storyboard of four clips, each with its guide board, in a film that was cut by hand. */
+function openFilm() {
+  const rows = NAMES.map((id, at) => createSampleShot({ id, index: at + 1, visualDescription: `Shot ${id}` }))
+  const script = createSampleScript(
+    rows.map((row) => attachSingleShotTimeline(row)),
+    { editorialShots: rows },
+  )
+  const clips = rows.map(({ id, index }) => {
+    const link = { shotId: `production-${id}`, sourceScriptWindowId: 'script', sourceScriptShotId: id, sourceScriptShotIndex: index }
+    const video = { promptSource: 'script', status: 'complete', videoBlobHash: `sha256:${id}`, videoResultDurationSeconds: 8 }
+    return createSampleWindow({ id: `clip-${id}`, type: 'video-generation', data: { ...link, ...video } })
+  })
+  const boards = rows.map(({ id, index }) => {
+    const storyboardGuideBinding = { scriptWindowId: 'script', sourceShotId: id, sourceShotIndex: index }
+    return createSampleWindow({
+      id: `board-${id}`,
+      type: 'image-generation',
+      data: { targetAsset: { kind: 'motion_board' }, storyboardGuideBinding },
+    })
+  })
+  const film = createSampleWindow({ id: 'film', type: 'composition', data: {} })
+  const windows = [createSampleWindow({ id: 'script', type: 'script', data: { script } }), ...clips, ...boards, film]
+  const connections = clips.map(({ id }) => createSampleConnection(id, 'film'))
+  const whole = settleCanvasDocument(createSampleDocument(windows, { connections }))
+  const ofClip = (id: string) => readFilm(whole).clips!.find(({ sourceWindowId }) => sourceWindowId === `clip-${id}`)!
+  const piece = (id: string, name: string, trimStart: number, trimEnd: number) =>
+    ({ ...ofClip(id), id: name, trimStart, trimEnd, trimSource: 'manual' }) as const
+  const cut = [piece('c', '1', 1, 3), piece('a', '2', 0, 2), piece('c', '3', 5, 7), piece('b', '4', 2, 6), piece('d', '5', 0, 1)]
+  return setData(whole, 'film', { clips: compactMainTrackClipsInSequence(cut), clipOrderMode: 'manual' })
+}
+
+const dataOf = ({ windows }: CanvasDocument, nodeId: string) => windows.find(({ id }) => id === nodeId)!.data
+const readFilm = (document: CanvasDocument): CompositionData => dataOf(document, 'film')
+const readScript = (document: CanvasDocument) => dataOf(document, 'script').script as GeneratedScript
+const setData = (document: CanvasDocument, nodeId: string, data: CanvasWindow['data']): CanvasDocument => ({
+  ...document,
+  windows: document.windows.map((node) => (node.id === nodeId ? { ...node, data: { ...node.data, ...data } } : node)),
+})
+
+function edit(document: CanvasDocument, change: (script: GeneratedScript) => GeneratedScript | undefined): CanvasDocument {
+  const script = editScript(readScript(document), change)
+  const followed = followStoryboardEdit(document, 'script', readScript(document), script)
+  return settleCanvasDocument(setData(followed, 'script', { script }), document)
+}
+
+const merge = (targetId: string, sourceId: string, position?: 'before') => (script: GeneratedScript) =>
+  planShotMerge(script, { targetId, sourceId, ...(position && { position }) }, () => 'new')?.script
+const split = (shotId: string) => (script: GeneratedScript) => splitShotUnit(script, shotId, () => 'new')
+const remove = (shotId: string) => (script: GeneratedScript) => deleteShot(script, shotId)
+const { shots } = readScript(openFilm())
+const insert = (id: string, position: number) => (script: GeneratedScript) =>
+  insertShot(script, shots.find((shot) => shot.id === id)!, position)
+
+test.each<[string, ...((script: GeneratedScript) => GeneratedScript | undefined)[]]>([
+  ['two merged and split', merge('a', 'b'), split('a')],
+  ['three merged one after the other and split', merge('a', 'b'), merge('a', 'c'), split('a')],
+  ['a later one merged in front and split', merge('a', 'c', 'before'), split('c')],
+  ['two deleted and returned in another order', remove('b'), remove('c'), insert('c', 1), insert('b', 1)],
+  ['all deleted and returned', ...NAMES.map(remove), ...NAMES.map(insert)],
+])('clips and guide boards follow their shots again, and the film is cut as it was: %s', (_name, ...steps) => {
+  const before = openFilm()
+  const after = steps.reduce(edit, before)
+  expect(readFilm(after)).toMatchObject({ clips: readFilm(before).clips, excludedSourceWindowIds: [] })
+  for (const id of NAMES) {
+    expect(dataOf(after, `board-${id}`)).toEqual(dataOf(before, `board-${id}`))
+    const corrected = edit(after, (script) => updateShot(script, id, () => ({ visualDescription: 'Rain on the pier' })))
+    expect(dataOf(corrected, `clip-${id}`).prompt).toContain('Rain on the pier')
+  }
+})
+
+test('a clip that the user has taken out of the film stays out when its shot comes back', () => {
+  const out = { excludedSourceWindowIds: ['clip-b'], excludedShotIds: ['production-b'] }
+  const without = settleCanvasDocument(setData(openFilm(), 'film', out))
+  expect(readFilm([remove('b'), insert('b', 1)].reduce(edit, without))).toMatchObject(out)
+})
+
+test('a clip that has lost its shot and was put back into the film stays there through later edits', () => {
+  const left = edit(openFilm(), remove('b'))
+  const back = settleCanvasDocument(setData(left, 'film', { excludedSourceWindowIds: [] }))
+  expect(readFilm(edit(back, remove('d'))).clips?.map(({ id }) => id)).toEqual(['1', '2', '3', '4'])
+})
+
+test('a clip that was made of two shots plays only the first once these are split, and the clip of the other is in the film again', () => {
+  const merged = edit(openFilm(), merge('a', 'b'))
+  const [{ editorialDurationSeconds } = shots[0]!] = readScript(merged).shots
+  const made = setData(merged, 'clip-a', { videoBlobHash: 'sha256:ab', videoResultDurationSeconds: 12, editorialDurationSeconds })
+  const film = leaveFilms(made, new Set(['clip-b']))
+  const automatic = settleCanvasDocument(setData(film, 'film', { clips: [], absentClips: undefined, clipOrderMode: 'automatic' }), merged)
+  const play = (document: CanvasDocument) => readFilm(document).clips?.map(({ label, trimEnd }) => `${label} ${trimEnd}`)
+  expect(play(automatic)).toEqual(['clip-a 12', 'clip-c 8', 'clip-d 8'])
+  expect(play(edit(automatic, split('a')))).toEqual(['clip-a 6', 'clip-b 8', 'clip-c 8', 'clip-d 8'])
+})
