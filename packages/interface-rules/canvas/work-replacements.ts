@@ -58,7 +58,7 @@ export function listWorkReplacements(document: CanvasDocument, known?: CanvasDoc
       ...(isOne && { screen: first.windowId }),
       ...(id === SEEN_CHANGE ? { mergeKey: id, mergeWindowMs: AGENT_PAUSE_MS } : { transactionId: id }),
     })
-    const before = returnWork(document, new Map(works.map(({ windowId, data }) => [windowId, data])))
+    const before = returnWork(document, new Map(works.map(({ windowId, data }) => [windowId, { data }])))
     return { states, by: first.by, before: known && id === SEEN_CHANGE ? exchangeClips(before, known) : before, commit }
   })
 }

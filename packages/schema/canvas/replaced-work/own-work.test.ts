@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import type { GeneratedScript } from '../../production/generated-script'
+import { createSampleAsset } from '../../scripts/assets/sample-assets'
 import { createRetainedScriptShotGroupingPlan, materializeScriptShotGrouping } from '../../scripts/grouping/shot-grouping'
 import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
 import { planShotMerge, splitShotUnit } from '../../scripts/shots/shot-arrangement'
 import { updateShot } from '../../scripts/shots/shot-updates'
 import { editScript } from '../../scripts/shots/storyboard-edits'
-import { isOwnPromptLost } from './own-work'
+import { createSampleConnection, createSampleDocument, createSampleWindow } from '../sample-canvas'
+import { isOwnPromptLost, returnOwnWork, takeOwnWork } from './own-work'
 
 const rows = createSampleScript(['a', 'b', 'c'].map((id, at) => createSampleShot({ id, index: at + 1, visualDescription: id })))
 const clips = materializeScriptShotGrouping(rows, createRetainedScriptShotGroupingPlan(rows))!
@@ -31,4 +33,21 @@ test.each<[step: string, before: GeneratedScript, edit: (script: GeneratedScript
 ])('a prompt that the user has written is lost or not when its clip is %s', (_step, before, edit, isLost) => {
   const written = withOwnPrompt(before)
   expect(isOwnPromptLost(written, editScript(written, edit))).toBe(isLost)
+})
+
+test.each([
+  ['The wreck', 'The pier'],
+  ['Named since', 'Named since'],
+])('a storyboard comes back with its own people, and under its name: %s', (presentTitle, title) => {
+  const write = (story: string, ...names: string[]) => {
+    const characters = names.map((name) => createSampleAsset({ id: name, name, worldAssetWindowId: name }))
+    return createSampleWindow({ id: 'script', type: 'script', title: story, data: { script: { ...rows, title: story, characters } } })
+  }
+  const cards = ['mara', 'finn', 'tobias', 'style'].map((id) => createSampleWindow({ id, type: 'world-asset' }))
+  const present = createSampleDocument([{ ...write('The wreck', 'finn', 'tobias'), title: presentTitle }, ...cards], {
+    connections: ['finn', 'tobias', 'style'].map((id) => createSampleConnection(id, 'script')),
+  })
+  const returned = returnOwnWork(present, takeOwnWork(write('The pier', 'mara', 'finn'))!)
+  expect(returned?.connections.map(({ fromWindowId }) => fromWindowId)).toEqual(['finn', 'style', 'mara'])
+  expect(returned?.windows[0]?.title).toBe(title)
 })

@@ -34,7 +34,7 @@ export function returnOwnWork(document: CanvasDocument, { node, shotIds }: OwnRe
   const present = findNode(document, node)
   if (!present) return undefined
   const data = shotIds ? withDeletedClips(present.data, node.data, shotIds) : exchangeWork(node.type, present.data, node.data)
-  return data === present.data ? document : returnWork(document, new Map([[node.id, data]]))
+  return data === present.data ? document : returnWork(document, new Map([[node.id, shotIds ? { data } : { data, title: node.title }]]))
 }
 
 /** Whether the canvas has the work, as after an undo. */
