@@ -223,6 +223,21 @@ test('a strip inserts at the last caret, keeps one style and removes mentions', 
   await expect.poll(() => stored.ids).toEqual([])
 })
 
+test('whoever presses a name first types beside it, on the side that was pressed', async () => {
+  const { stored } = await open('At dusk @Ann Lee walks')
+  const chip = document.querySelector('.mention-chip')!
+  const presses = [
+    { word: 'old ', x: 24 },
+    { word: ' slowly', x: chip.clientWidth - 4 },
+  ]
+  for (const { word, x } of presses) {
+    await leave()
+    await userEvent.click(chip, { position: { x, y: 10 } })
+    await userEvent.keyboard(word)
+  }
+  await expect.poll(() => stored.text).toBe('At dusk old @Ann Lee slowly walks')
+})
+
 test('the cross removes its own chip', async () => {
   const { stored } = await open('@Ann Lee and @Ann Lee')
   await page.getByRole('button', { name: 'Remove mention' }).last().click()

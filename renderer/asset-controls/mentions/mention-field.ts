@@ -1,9 +1,11 @@
 import {
+  $getNearestNodeFromDOMNode,
   $getNodeByKey,
   $getRoot,
   $getSelection,
   $isRangeSelection,
   $setSelection,
+  CLICK_COMMAND,
   COMMAND_PRIORITY_LOW,
   HISTORY_MERGE_TAG,
   HISTORY_PUSH_TAG,
@@ -91,6 +93,7 @@ export class MentionField implements AssetMentionInsertionHandle {
       keepLinesApart(editor),
       keepUndoFromComposing(editor),
       editor.registerCommand(KEY_DOWN_COMMAND, press, COMMAND_PRIORITY_LOW),
+      editor.registerCommand(CLICK_COMMAND, $placeCaretBesideChip, COMMAND_PRIORITY_LOW),
       editor.registerRootListener((root) => {
         root?.addEventListener('blur', leave)
         return () => root?.removeEventListener('blur', leave)
@@ -197,4 +200,16 @@ export class MentionField implements AssetMentionInsertionHandle {
   #read = () => this.#editor.getEditorState().read($readAssetMentionSnapshot)
   #resolve = () => resolveAssetMentionSnapshot(this.#read(), this.#host.options)
   #hasFocus = () => this.#editor.getRootElement()?.contains(document.activeElement) === true
+}
+
+/** A chip has no place for the caret, and the browser would put it before the whole text. */
+function $placeCaretBesideChip({ target, clientX }: MouseEvent): boolean {
+  const chip = target instanceof Element && target.closest('.mention-chip')
+  const node = chip && $getNearestNodeFromDOMNode(chip)
+  const selection = $getSelection()
+  if (!node || ($isRangeSelection(selection) && !selection.isCollapsed())) return false
+  const { left, width } = chip.getBoundingClientRect()
+  if (clientX < left + width / 2) node.selectPrevious()
+  else node.selectNext(0, 0)
+  return true
 }
