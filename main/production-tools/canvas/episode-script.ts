@@ -173,6 +173,7 @@ function toScriptAsset({ kind, entityId, windowId, data }: EpisodeAsset, bundle:
     id: entityId,
     kind,
     name: entity.name,
+    gender: ('dna' in entity && entity.gender) || undefined,
     summary,
     visualDescription,
     visualWeight: 3,

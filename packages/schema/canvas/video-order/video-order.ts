@@ -162,7 +162,7 @@ function withoutNames({ prompt, references }: Told): string {
   let told = ''
   let end = 0
   for (const passage of findQuotedPassages(text)) {
-    told += replace(text.slice(end, passage.start)) + text.slice(passage.start, passage.end)
+    told += replace(text.slice(end, passage.start)) + text.slice(passage.start, passage.end).replaceAll('@', '')
     end = passage.end
   }
   return normalize(told + replace(text.slice(end)))
