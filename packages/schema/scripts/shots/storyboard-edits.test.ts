@@ -10,6 +10,7 @@ import {
 } from '../grouping/shot-grouping'
 import { readScriptShotGroupingPlan } from '../grouping/shot-grouping-plan'
 import { mergeScriptShotsById } from './shot-merging'
+import { listAssetsShownIn } from './shown-assets'
 import { editScript } from './storyboard-edits'
 import { moveGeneratedScriptTimelineSegment, retimeGeneratedScriptTimelineSegment } from './timeline-segments'
 
@@ -161,4 +162,25 @@ test('lets the references of shots follow an edit of the assets', () => {
   const characters = [createSampleAsset({ id: 'chen', name: '陈伯' })]
   const edited = editScript(createGroupedScript(), (script) => ({ ...script, characters }))
   expect(edited.shots[0]?.referencedAssetIds).toEqual(['chen'])
+})
+
+test('who told a line that is somebody else’s now isn’t shown for that, and is only heard again when it is given back', () => {
+  const characters = ['Amos', 'Wren', 'Tarn'].map((name) => createSampleAsset({ id: name, name }))
+  const shot = { index: 1, visualDescription: 'A lamp burns.', requiredAssetNames: ['Amos', 'Tarn'], speechMode: 'narration' as const }
+  const script = {
+    ...createRainNightScript(),
+    characters,
+    shots: [createSampleShot({ ...shot, dialogueOrNarration: 'Amos: "I kept it."' })],
+  }
+  const units = [script, regroup(script)!]
+  for (const before of units) {
+    const say = (stored: GeneratedScript, text: string, speechMode: 'dialogue' | 'narration') =>
+      editScript(stored, () => ({ ...stored, shots: stored.shots.map((unit) => ({ ...unit, dialogueOrNarration: text, speechMode })) }))
+    const shown = (stored: GeneratedScript) => listAssetsShownIn(stored, stored.shots[0]!).map(({ id }) => id)
+    expect(shown(before)).toEqual(['Tarn'])
+    const edited = say(before, 'Wren: "I kept it."', 'dialogue')
+    expect(shown(edited)).toEqual(['Tarn', 'Wren'])
+    expect(shown(say(edited, 'Amos: "I kept it."', 'narration'))).toEqual(['Tarn'])
+    expect(shown(say(edited, 'Amos: "I kept it."', 'dialogue'))).toEqual(['Tarn', 'Amos'])
+  }
 })
