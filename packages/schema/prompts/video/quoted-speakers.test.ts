@@ -32,7 +32,7 @@ test.each([
   ['安娜放下灯，她低声说：“下雨了。”', '安娜'],
   ['ハルが振り返る。「帰ろう」と言う。', 'ハル'],
   // What a name labels needs no quotation marks.
-  ["Wide shot. @Ann: Let's go. @Ben (low): Now?", 'Ann Ben'],
+  ["Wide shot. @Ann to @Ben: Let's go. @Ben (low): Now?", 'Ann Ben'],
   ['@安娜：我们走吧。', '安娜'],
   ['ハル：行こう。', 'ハル'],
 ])('%s is spoken by %s', (prompt, speakers) => {

@@ -43,8 +43,8 @@ const UTTERANCE = [
 
 /** A name speaks a line that it labels, and one whose verb it is the subject of. Where anybody else could be, nobody does. */
 export const SPEAKERS = [
-  // "Ann (softly): …", "ハル「…」", "Ann: Let's go."
-  `${BEGINS}(${NAME})${NOTE}[:：]\\s*(?:${LINE}|(?=${UTTERANCE}))`,
+  // "Ann (softly): …", "Ann to Ben: …", "Ann: Let's go.", "ハル「…」"
+  `${BEGINS}(${NAME})(?:,?\\s+(?:to ${NAME}|off[- ]?screen))?${NOTE}[:：]\\s*(?:${LINE}|(?=${UTTERANCE}))`,
   `(?<!\\p{Script=Han})(${NAME})${NOTE}${JAPANESE_LINE}`,
   // "Ann, out of breath, turns and asks Ben, …", "安娜放下灯，轻声说：…", "ハルが窓辺で「…」とつぶやく", "ハルが言う：「…」"
   `${BEGINS}(${NAME})(?:,${IN_CLAUSE}*,)?(?:${SAME_SUBJECT}${NEXT})?${SAYS}(?:\\s+\\p{Ll}+ly|${SAME_SUBJECT}[,:])?\\s*${LINE}`,
