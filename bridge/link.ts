@@ -24,6 +24,10 @@ export class Link<Outgoing, Incoming> {
     this.#receive = receive
   }
 
+  get isAttached(): boolean {
+    return this.#socket !== undefined
+  }
+
   /** Throws when the message can't be sent as plain data. */
   send(message: Outgoing) {
     const bytes = encode([this.#sent + 1, this.#received, message])

@@ -1,24 +1,23 @@
+import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { isWorldBound } from '#schema/canvas/generation-run/index'
 import { getImageGenerationTaskData, isDesktopMcpGeneration, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { asNode, type ImageGenerationData } from '#schema/canvas/node-data'
+import { lookUpWorldAsset } from '#schema/canvas/world-assets/canonical-data'
 import { readOrderedImageEdit } from '#schema/generation/image-edits'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { GeneratedImageAsset } from '#schema/generation/results'
-import { isRecord, toText } from '#schema/record-reading'
-import { CLOUD_TASK_RECOVERY_REQUIRED, type LocalGenerationTask } from '#schema/records/generation-task'
-import { type LocalStore, readPicturedAsset } from '../store'
+import { isRecord, type JsonRecord, toText } from '#schema/record-reading'
+import { isOfInterface, type LocalStore, readPicturedAsset } from '../store'
+import { isOpen, isOrderedAtOnce, takeResultOfTask } from './same-order'
 
-type PictureStore = Pick<LocalStore, 'canvas' | 'settings' | 'tasks' | 'subscribe'>
+type PictureStore = Pick<LocalStore, 'canvas' | 'settings' | 'tasks' | 'subscribe' | 'worlds' | 'blobs'>
 
 interface PictureRun {
   windowId: string
   entityId: string
   state: ImageGenerationData
 }
-
-/** An order shows to the other side a moment later. Whoever orders the same after that has seen it, and wants another picture. */
-const SHOWN_AFTER_MS = 3000
 
 /**
  * The picture of an asset that the user is having made. The window stores that in its canvas before it orders anything, and tells the
@@ -28,52 +27,54 @@ export function findPictureOfUser(store: PictureStore, entityId: string): ImageG
   return listPictureRuns(store).find((run) => run.entityId === entityId)?.state
 }
 
-/** The task with which an agent has ordered the picture of an asset when neither that nor the user's order could know of the other. */
-export function findPictureOfAgent(store: PictureStore, request: ImageGenerationRequest): LocalGenerationTask | undefined {
+/**
+ * The picture that answers an order of the user's canvas in place of another one. An agent may have ordered the same within the same moment.
+ * And what was queued when its project was left may have been bought for the asset's World by another one since.
+ */
+export function findSamePicture(store: PictureStore, request: ImageGenerationRequest): (() => Promise<GeneratedImageAsset>) | undefined {
   if (!request.windowId || request.resumeTaskId || request.cloudTaskId) return undefined
-  const tasks = store.tasks.listOpenGenerationTasks().filter((task) => isOpen(task) && readPicturedAsset(task))
-  const run = tasks.length > 0 && listPictureRuns(store).find(({ windowId }) => windowId === request.windowId)
+  const run = listPictureRuns(store).find(({ windowId }) => windowId === request.windowId)
   if (!run || readOrderedImageEdit(run.state) || isRecord(run.state.assetRefinement)) return undefined
   const queuedAt = Date.parse(toText(run.state.queuedAt))
-  const isUnseen = ({ createdAt }: LocalGenerationTask) => Math.abs(Date.parse(createdAt) - queuedAt) < SHOWN_AFTER_MS
-  return tasks.find((task) => readPicturedAsset(task)?.entityId === run.entityId && isUnseen(task))
+  const tasks = store.tasks
+    .listOpenGenerationTasks()
+    .filter((task) => isOpen(task) && task.input.runId !== request.runId && readPicturedAsset(task)?.entityId === run.entityId)
+  const ofAgent = tasks.find((task) => !isOfInterface(task) && isOrderedAtOnce(task, toText(run.state.queuedAt)))
+  if (ofAgent) return () => takePictureOfTask(store, ofAgent.id, request.runId)
+
+  const pictures = listPicturesSince(store, request, queuedAt)
+  const ofOther = pictures && tasks.find((task) => Date.parse(task.createdAt) > queuedAt && isOfOtherCanvas(store, task.input))
+  if (ofOther) return () => takePictureOfTask(store, ofOther.id, request.runId)
+  const made = pictures?.find(({ isCurrent, generationSource }) => isCurrent && isOfOtherCanvas(store, generationSource))
+  const file = made && store.blobs.getAssetFile(made.blobHash)
+  if (!file) return undefined
+  const { blobHash, generationSource } = made
+  const image = { ...file, imageUrl: createTovanAssetUrl(blobHash), generationSource: { ...generationSource, drawnForTask: made.id } }
+  return async () => image as unknown as GeneratedImageAsset
 }
 
-const runsThatWaitForAgents = new Set<string>()
-
-/** Whether a run of the user's makes nothing itself. An agent that waited for it would wait for itself. */
-export const waitsForAgent = (runId: string): boolean => runsThatWaitForAgents.has(runId)
-
-/** Waits for that picture, which is paid for once. */
-export async function takePictureOfAgent(store: PictureStore, taskId: string, runId = ''): Promise<GeneratedImageAsset> {
-  runsThatWaitForAgents.add(runId)
-  try {
-    return await waitForPicture(store, taskId)
-  } finally {
-    runsThatWaitForAgents.delete(runId)
-  }
+/** Nothing for an asset that had a picture when another was ordered: whoever wants it made anew gets that. */
+function listPicturesSince({ worlds }: PictureStore, request: ImageGenerationRequest, time: number) {
+  const asset = readPicturedAsset({ kind: 'image', input: { ...request } })
+  const world = asset && worlds.getWorld(asset.worldId)
+  if (!world) return undefined
+  const pictures = world.assetImageVersions.filter(({ entityId }) => entityId === asset.entityId)
+  const hasPicture = Boolean(lookUpWorldAsset({ ...asset }, world)?.previewBlobHash)
+  const isNew = pictures.length > 0 ? pictures.every(({ createdAt }) => Date.parse(createdAt) > time) : !hasPicture
+  return isNew ? pictures : undefined
 }
 
-async function waitForPicture(store: PictureStore, taskId: string): Promise<GeneratedImageAsset> {
-  for (;;) {
-    const task = store.tasks.getGenerationTask(taskId)
-    if (task?.result) {
-      const image = task.result as unknown as GeneratedImageAsset
-      return { ...image, generationSource: { ...image.generationSource, drawnForTask: taskId } }
-    }
-    const isComing = task && (isOpen(task) || task.error === CLOUD_TASK_RECOVERY_REQUIRED)
-    if (!isComing) throw new Error(task?.error ?? '[GENERATION_TASK_CANCELED] The agent that had this picture made has stopped.')
-    await new Promise<void>((resolve) => {
-      const stop = store.subscribe(({ scope }) => {
-        if (scope !== 'generation_tasks') return
-        stop()
-        resolve()
-      })
-    })
-  }
+/** By the order, or by what the picture tells of it. */
+function isOfOtherCanvas({ canvas, settings }: PictureStore, { projectId, windowId }: JsonRecord): boolean {
+  const openId = toText(settings.getActiveProjectId())
+  return typeof projectId === 'string' ? projectId !== openId : typeof windowId === 'string' && !canvas.mayHaveNode(openId, windowId)
 }
 
-const isOpen = ({ status }: LocalGenerationTask) => status === 'queued' || status === 'running'
+/** The asset has it already: whoever ordered it gives it to the World. */
+async function takePictureOfTask(store: PictureStore, taskId: string, runId?: string): Promise<GeneratedImageAsset> {
+  const image = (await takeResultOfTask(store, taskId, runId)) as unknown as GeneratedImageAsset
+  return { ...image, generationSource: { ...image.generationSource, drawnForTask: taskId } }
+}
 
 function listPictureRuns({ canvas, settings }: PictureStore): PictureRun[] {
   const projectId = settings.getActiveProjectId()

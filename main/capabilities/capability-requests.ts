@@ -1,8 +1,9 @@
-import type { PricedRequest } from '#schema/generation/media-requests'
+import type { ImageGenerationRequest, PricedRequest } from '#schema/generation/media-requests'
+import type { GeneratedImageAsset } from '#schema/generation/results'
 import { answer, type Handlers, type Sender } from '../platform/bridge'
 import type { ScriptSpreadsheetImportRunner } from '../scripts'
 import { type LocalStore, requireArray, requireOneOf, requireRecord, requireString } from '../store'
-import { findPictureOfAgent, takePictureOfAgent } from './asset-pictures'
+import { findSamePicture } from './asset-pictures'
 import type { AssetEditorGenerationRunner } from './asset-editor-generation-runner'
 import type { CapabilityService } from './capability-service'
 import { type CloudSignInServices, createSameAccountCheck, ensureCloudAuthentication } from './cloud-sign-in'
@@ -38,13 +39,15 @@ export function capabilityRequests({
       try {
         // The task can't be recorded before it is known who pays.
         await readyToPay(request, sender)
-        return await audit.run('image', request, (record) => {
-          const ordered = findPictureOfAgent(store, request)
-          if (ordered) return takePictureOfAgent(store, ordered.id, request.runId)
-          return assetEditor.run(request, (event) => {
+        return await audit.run('image', request, async (record) => {
+          const takeSame = findSamePicture(store, request)
+          if (takeSame) return takeSame()
+          const image = await assetEditor.run(request, (event) => {
             sender.send('capabilities.onImageGenerationProgress', event)
             record(event)
           })
+          if (!sender.isListening()) bringPicture(store, request, image)
+          return image
         })
       } catch (error) {
         assetEditor.refuse(request, error)
@@ -108,6 +111,15 @@ export function capabilityRequests({
       await signedIn(sender)
       return service.registerBaiduReferenceAsset(blobHash, kind)
     }),
+  }
+}
+
+/** Whatever goes wrong here, the picture is paid for, and its canvas can still take it. */
+function bringPicture(store: LocalStore, request: ImageGenerationRequest, image: GeneratedImageAsset): void {
+  try {
+    store.orderedPictures.bring({ kind: 'image', input: { ...request } }, image)
+  } catch (error) {
+    console.error('[generation] A picture could not be given to its World.', error)
   }
 }
 

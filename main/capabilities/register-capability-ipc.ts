@@ -36,7 +36,10 @@ export function registerCapabilityIpc(bridge: Pick<ScriptBridge, 'handle'>, serv
   )
   const audit = new DesktopGenerationTaskAudit(store)
   bridge.handle('capabilities', capabilityRequests({ store, service, signIn: services, audit, assetEditor, spreadsheetImports }))
-  whenWritable(store, services.workspaceFolder, () => assetEditor.recover())
+  whenWritable(store, services.workspaceFolder, () => {
+    assetEditor.recover()
+    store.orderedPictures.bringMissed()
+  })
   return service
 }
 

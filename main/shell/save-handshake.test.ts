@@ -13,7 +13,7 @@ function save(words: unknown[], answering?: AppWindow) {
     isConnected: () => true,
     send(_, __, requestId) {
       const args = [requestId, ...words]
-      const sender = { window: answering ?? window, send: () => {} }
+      const sender = { window: answering ?? window, send: () => {}, isListening: () => true }
       void requests.answer('pageScript.answerInstallPreparation', args, sender, true)
     },
   })

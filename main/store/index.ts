@@ -10,7 +10,7 @@ export {
 } from './execution-scope'
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './canvas/generation-operation'
 export { OPERATION_CONFLICT } from './canvas/generation-tasks'
-export { readPicturedAsset } from './canvas/pictured-assets'
+export { isOfInterface, readPicturedAsset } from './canvas/pictured-assets'
 export { LocalStore } from './local-store'
 export { isGenerating, withOwnGenerationOnly } from './packages/executable-generation'
 export { isStarterProjectDocument } from './packages/starter-project'

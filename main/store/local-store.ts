@@ -25,6 +25,7 @@ import { StoreCore } from './store-core'
 import { StoreSettings } from './store-settings'
 import { SyncRecords } from './synced/sync-records'
 import { WorkspaceFolders } from './folders/workspace-folders'
+import { OrderedPictures } from './worlds/ordered-pictures'
 import { WorldArchive } from './worlds/world-archive'
 import { WorldAssetDeletion } from './worlds/world-asset-deletion'
 import { WorldImageHistory } from './worlds/world-image-history'
@@ -41,7 +42,7 @@ export class LocalStore extends StoreCore {
   readonly blobs = new BlobStore(this)
   readonly assets = new AssetIntake(this, this.blobs)
   readonly cloudAssetBindings = new CloudAssetBindings(this)
-  readonly worlds = new Worlds(this, this.projects, this.canvas)
+  readonly worlds = new Worlds(this, this.projects, this.canvas, this.settings)
   readonly characters = new Characters(this)
   readonly defaultVoices = new DefaultVoices(this, this.blobs, this.characters)
   readonly worldArchive = new WorldArchive(this, this.worlds)
@@ -49,6 +50,7 @@ export class LocalStore extends StoreCore {
   readonly drafts = new DraftAssets(this, this.projects, this.blobs)
   readonly draftPromotion = new DraftPromotion(this, this.projects, this.worlds, this.drafts)
   readonly generatedWorldAssets = new GeneratedWorldAssets(this, this.worlds, this.drafts)
+  readonly orderedPictures = new OrderedPictures(this, this.worlds, this.generatedWorldAssets)
   readonly worldImageHistory = new WorldImageHistory(this)
   readonly providerAssetBindings = new ProviderAssetBindings(this)
   readonly mediaVersions = new CanvasMediaVersions(this, this.canvas)

@@ -4,7 +4,8 @@ import type { LocalStoreChange, LocalStoreScope } from '#schema/records/local-st
 /** What must be read again after stored content has changed. The keys are the beginnings of query keys. */
 const STALE_KEYS: { readonly [Scope in LocalStoreScope]?: readonly string[][] } = {
   projects: [['local-store', 'projects']],
-  settings: [['local-store', 'projects'], ['settings']],
+  // What is queued on a canvas is under way while that one is open.
+  settings: [['local-store', 'projects'], ['settings'], ['local-store', 'worlds', 'generation-states']],
   worlds: [['local-store', 'worlds']],
   picture_runs: [['local-store', 'worlds', 'generation-states']],
   draft_assets: [['local-store', 'worlds']],

@@ -33,12 +33,14 @@ const IS_ACCESSIBLE = `workspace_id IN ${ACCESSIBLE_WORKSPACES}`
 const IS_OF_RUN = `CASE WHEN json_valid(input_json) THEN json_extract(input_json, '$.runId') = @runId END`
 
 /**
- * A picture or video of the main process whose result its service may still have. The interface recovers its own tasks. What earlier
- * versions gave up at the user's own provider is long gone there, and only a receipt knows whether that keeps pictures.
+ * A picture or video whose result its service may still have. The interface recovers its own tasks, but for a World's picture wait more
+ * than the canvas that has ordered it, which may never be opened again. What earlier versions gave up at the user's own provider is long
+ * gone there, and only a receipt knows whether that keeps pictures.
  * The plus keeps SQLite from finding the rows by their kind, which would read the input of every generation there ever was.
  */
 const IS_COLLECTABLE = `(+kind IN ('image', 'video') AND cancel_requested = 0 AND provider_task_id IS NOT NULL AND CASE WHEN json_valid(input_json)
-  THEN json_extract(input_json, '$.surface') IS NOT 'desktop_ui' AND CASE json_extract(input_json, '$.generationMode')
+  THEN (json_extract(input_json, '$.surface') IS NOT 'desktop_ui' OR json_extract(input_json, '$.generationSource.worldAssetTarget') IS NOT NULL)
+  AND CASE json_extract(input_json, '$.generationMode')
     WHEN 'cloud' THEN provider_task_id GLOB 'gentask_*' WHEN 'local_byok' THEN error IS NOT @legacy AND (kind = 'video' OR provider_task_id GLOB 'media-*') END
   END)`
 

@@ -6,6 +6,8 @@ export interface Sender {
   readonly window: AppWindow
   /** Reaches the window that asked, whatever page it shows by then; nothing happens once it is closed. */
   send<Name extends EventName>(event: Name, payload: EventPayload<Name>): void
+  /** Whether the page that asked is still there to take the answer. */
+  isListening(): boolean
 }
 
 type Answer<Result> = Result | Promise<Result>

@@ -18,7 +18,7 @@ interface Options {
 type PageLink = Link<MainMessage, RequestMessage>
 
 /** What connects one window with the main process, over all pages that the window shows. */
-export class WindowLine implements Sender {
+export class WindowLine implements Omit<Sender, 'isListening'> {
   readonly window: AppWindow
   readonly #pageAddress: string
   readonly #requests: Requests
@@ -67,9 +67,11 @@ export class WindowLine implements Sender {
 
   async #answer(link: PageLink, { id, request, args }: RequestMessage) {
     this.#openRequests++
+    const isListening = () => link === this.#link && link.isAttached
+    const sender: Sender = { window: this.window, send: (event, payload) => this.send(event, payload), isListening }
     try {
       if (this.#openRequests > MOST_OPEN_REQUESTS) throw new Error('Too many requests are open.')
-      link.send({ id, result: await this.#requests.answer(request, args, this, this.#trusted()) })
+      link.send({ id, result: await this.#requests.answer(request, args, sender, this.#trusted()) })
     } catch (error) {
       link.send({ id, error: `Error invoking remote method '${request}': ${String(error)}` })
     } finally {

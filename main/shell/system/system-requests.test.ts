@@ -31,7 +31,7 @@ function system({ locale = 'en-US', resourcesFolder = resolve('resources'), dial
   const clipboard = new PageClipboard(() => studio.window)
   const services = { info: { locale, resourcesFolder }, windows: studio.windows, clipboard, dialogs, openExternal }
   registerSystemIpc({ handle: (namespace, handlers) => requests.add(namespace, handlers) }, services)
-  const sender = { window: studio.window, send: () => {} }
+  const sender = { window: studio.window, send: () => {}, isListening: () => true }
   return new Proxy({} as { [Name in keyof RequestsOf<'system'>]: (...args: unknown[]) => Promise<unknown> }, {
     get:
       (_, name) =>

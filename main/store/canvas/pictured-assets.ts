@@ -6,8 +6,8 @@ import { WORLD_ASSET_KINDS, type WorldAssetGenerationState } from '#schema/recor
 
 type PicturedAsset = Pick<WorldAssetGenerationState, 'worldId' | 'entityType' | 'entityId'>
 
-/** The asset of a World whose picture an agent's task makes. The interface tells the World itself of its own runs. */
-export function readPicturedAsset(task: LocalGenerationTask | null): PicturedAsset | undefined {
+/** The asset of a World whose picture a task makes. What the asset editor orders tells its World itself. */
+export function readPicturedAsset(task: Pick<LocalGenerationTask, 'kind' | 'input'> | null): PicturedAsset | undefined {
   if (task?.kind !== 'image') return undefined
   const { worldId, worldAssetTarget } = toRecord(task.input.generationSource)
   const { kind, entityId } = toRecord(worldAssetTarget)
@@ -15,10 +15,30 @@ export function readPicturedAsset(task: LocalGenerationTask | null): PicturedAss
   return entityType && typeof worldId === 'string' && typeof entityId === 'string' ? { worldId, entityType, entityId } : undefined
 }
 
-/** An agent's open task as its asset shows it. What a service has made, and is still to be fetched, is paid for. */
+/** Whether the user has ordered it on a canvas. */
+export const isOfInterface = ({ input }: Pick<LocalGenerationTask, 'input'>): boolean => input.surface === 'desktop_ui'
+
+/** An open task as its asset shows it. What a service has made, and is still to be fetched, is paid for. */
 export function describePictureRun(task: LocalGenerationTask): WorldAssetGenerationState | undefined {
   const asset = readPicturedAsset(task)
   if (!asset) return undefined
+  return isOfInterface(task) ? describeRunOfCanvas(task, asset) : describeRunOfAgent(task, asset)
+}
+
+/** For a canvas that hasn't told its World of it, or was deleted since. */
+function describeRunOfCanvas({ input, createdAt, startedAt, updatedAt }: LocalGenerationTask, asset: PicturedAsset) {
+  const state = {
+    prompt: readString(input, 'prompt') ?? '',
+    status: 'generating',
+    generationRunId: input.runId,
+    generationMode: input.generationMode,
+    queuedAt: createdAt,
+    startedAt: startedAt ?? undefined,
+  }
+  return { ...asset, sourceProjectId: null, sourceWindowId: readString(input, 'windowId') ?? null, state: setFields(state), updatedAt }
+}
+
+function describeRunOfAgent(task: LocalGenerationTask, asset: PicturedAsset): WorldAssetGenerationState {
   const { id, input, status, createdAt, startedAt, updatedAt, providerTaskId, error } = task
   const interrupted = {
     status: 'failed',

@@ -67,7 +67,7 @@ export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
       return () => void events.off(event, listener)
     }
     const told = vi.fn()
-    const sender = { window: { destroyed: false, page: { send }, on } as unknown as AppWindow, send: told }
+    const sender = { window: { destroyed: false, page: { send }, on } as unknown as AppWindow, send: told, isListening: () => true }
     const ask = async (name: string, args: unknown[]) =>
       decode(encode(await requests.answer(name, decode(encode(args)) as unknown[], sender, true)))
     const namespace = (group: string) =>

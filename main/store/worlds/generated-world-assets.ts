@@ -126,8 +126,8 @@ export class GeneratedWorldAssets {
   /** One that isn't shown only joins the asset's history. */
   #takeImage(entity: Entity, blobHash: string, input: MaterializationInput, isShown: boolean) {
     const { generationSource, imageVersion } = input
-    const shownByAgent = generationSource?.drawnForTask ? this.#findShownImage(entity, blobHash, input) : undefined
-    if (shownByAgent) return shownByAgent
+    const shown = isShown ? this.#findShownImage(entity, blobHash, input) : undefined
+    if (shown) return shown
     const assetId = isShown ? this.#attachImage(entity, blobHash, input) : null
     const others = listOtherResults(blobHash, generationSource).map((other) => ({
       blobHash: other.blobHash,
@@ -147,12 +147,14 @@ export class GeneratedWorldAssets {
     return { assetId, imageVersionId: recorded.at(-1) ?? null }
   }
 
-  /** A picture that user and agent ordered at once is the agent's, who has given it to the asset already. */
-  #findShownImage(entity: Entity, blobHash: string, { worldId, kind }: MaterializationInput) {
-    const world = this.#readWorld(worldId)
-    const version = world.assetImageVersions.find((one) => one.entityId === entity.id && one.blobHash === blobHash && one.isCurrent)
-    const attachments: readonly { id: string; blobHash: string }[] = world[`${kind}Assets`]
-    return version && { assetId: attachments.find((one) => one.blobHash === blobHash)?.id ?? null, imageVersionId: version.id }
+  /** A picture that was ordered twice, or that also somebody else waited for, has been given to the asset already. */
+  #findShownImage(entity: Entity, blobHash: string, { worldId, kind, generationSource: source }: MaterializationInput) {
+    if (!source?.drawnForTask && !source?.generationRunId) return undefined
+    const versions = this.#core.repositories.worlds.listAssetImageVersions(worldId)
+    const version = versions.find((one) => one.entityId === entity.id && one.blobHash === blobHash && one.isCurrent)
+    if (!version || (!source.drawnForTask && version.generationSource.generationRunId !== source.generationRunId)) return undefined
+    const attachments: readonly { id: string; blobHash: string }[] = this.#readWorld(worldId)[`${kind}Assets`]
+    return { assetId: attachments.find((one) => one.blobHash === blobHash)?.id ?? null, imageVersionId: version.id }
   }
 
   #attachImage(entity: Entity, blobHash: string, input: MaterializationInput): string {

@@ -120,10 +120,12 @@ test('a generation state is stored when it tells something new, for projects of 
   )
 })
 
-test('the run of a deleted project or node keeps no asset busy, unless that comes back', () => {
+test('what is queued or lost on a canvas keeps its asset busy only while that canvas is open and has the node', () => {
   const { store, worldId } = openWorld()
   const entityIds = ['Rope', 'Lamp'].map((name) => store.worlds.createProp(worldId, { name }).id)
   const project = store.projects.createProject('Dawn')
+  const other = store.projects.createProject('Dusk')
+  store.settings.setActiveProjectId(project.id)
   const showNodes = (...ids: string[]) => store.canvas.saveCanvasDocument(project.id, { windows: ids.map((id) => ({ id })) })
   showNodes('node')
   const states = entityIds.map((entityId, index) =>
@@ -138,9 +140,9 @@ test('the run of a deleted project or node keeps no asset busy, unless that come
   expect(read()).toEqual(states.slice(1))
   showNodes('node')
   expect(read()).toEqual(states)
-  store.projects.archiveProjectForRecycleBin(project.id)
+  store.settings.setActiveProjectId(other.id)
   expect(read()).toEqual(states.slice(1))
-  store.projects.restoreProjectFromRecycleBin(project, null)
+  store.settings.setActiveProjectId(project.id)
   expect(read()).toEqual(states)
   store.projects.deleteProject(project.id)
   expect(read()).toEqual(states.slice(1))

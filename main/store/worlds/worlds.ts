@@ -2,6 +2,7 @@ import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
 import { toText } from '#schema/record-reading'
 import { compareGenerationStateOrder } from '#schema/records/generation-state-order'
+import type { LocalGenerationTask } from '#schema/records/generation-task'
 import {
   type AssetAttachmentRecord,
   type CharacterRecord,
@@ -24,6 +25,7 @@ import type { CanvasDocuments } from '../canvas/canvas-documents'
 import { describePictureRun } from '../canvas/pictured-assets'
 import type { Projects } from '../projects/projects'
 import type { StoreCore } from '../store-core'
+import type { StoreSettings } from '../store-settings'
 import { storeWorldBundle } from './world-bundles'
 import { announceWorldChange, findOwnVoiceSample, type NewAttachment, operationsOf } from './world-writes'
 
@@ -41,10 +43,17 @@ export class Worlds {
   readonly #core: StoreCore
   readonly #projects: Projects
   readonly #canvas: Pick<CanvasDocuments, 'mayHaveNode'>
+  readonly #settings: Pick<StoreSettings, 'getActiveProjectId'>
   readonly #worlds: WorldRepository
 
-  constructor(core: StoreCore, projects: Projects, canvas: Pick<CanvasDocuments, 'mayHaveNode'>) {
+  constructor(
+    core: StoreCore,
+    projects: Projects,
+    canvas: Pick<CanvasDocuments, 'mayHaveNode'>,
+    settings: Pick<StoreSettings, 'getActiveProjectId'>,
+  ) {
     this.#core = core
+    this.#settings = settings
     this.#projects = projects
     this.#canvas = canvas
     this.#worlds = core.repositories.worlds
@@ -159,27 +168,38 @@ export class Worlds {
     this.#changeStoredAsset(kind, entityId, () => operationsOf(this.#worlds, kind).removeRole(entityId, 'generation_reference'))
   }
 
+  /** What canvases and the asset editor have told of their runs. One that nobody follows isn't told. */
   listWorldAssetGenerationStates(worldId: string): WorldAssetGenerationState[] {
-    if (!this.#worlds.getWorldRecord(worldId)) return []
-    return this.#core.repositories.worldAssetGenerationStates.listFollowed(worldId).filter((run) => !this.#isLeftBehind(run))
+    return this.#listRuns(worldId, this.#core.repositories.generationTasks.listOpenTasks())
   }
 
-  /** The same with the pictures that agents order, which no canvas reports. One that is being made is told before any other. */
+  /**
+   * The same with what no canvas has told, such as the pictures that agents order. Whoever would order a picture, or waits for one, learns
+   * here whether it is being made. One that is being made is told before any other.
+   */
   listWorldAssetPictureRuns(worldId: string): WorldAssetGenerationState[] {
-    const ofAgents = this.#core.repositories.generationTasks.listOpenTasks().flatMap((task) => describePictureRun(task) ?? [])
-    const runs = [...this.listWorldAssetGenerationStates(worldId), ...ofAgents.filter((run) => run.worldId === worldId)]
+    const tasks = this.#core.repositories.generationTasks.listOpenTasks()
+    const told = this.#listRuns(worldId, tasks)
+    const toldIds = new Set(told.map(({ state }) => state.generationRunId))
+    const untold = tasks
+      .flatMap((task) => describePictureRun(task) ?? [])
+      .filter((run) => run.worldId === worldId && !toldIds.has(run.state.generationRunId))
     const isRunning = ({ state }: WorldAssetGenerationState) => Number(isGenerationRunning(state))
-    const byPriority = runs.toSorted(
+    const byPriority = [...told, ...untold].toSorted(
       (one, other) => isRunning(one) - isRunning(other) || compareGenerationStateOrder(one.state, other.state),
     )
     return [...new Map(byPriority.map((run) => [`${run.entityType}:${run.entityId}`, run])).values()]
   }
 
-  /** Once its node is deleted, only a run that has begun since the program started is still followed, and tells its end. */
-  #isLeftBehind({ sourceProjectId, sourceWindowId, state }: WorldAssetGenerationState): boolean {
-    if (!sourceProjectId || !sourceWindowId || !isGenerationRunning(state)) return false
-    const isUnderWay = state.status === 'generating' && Date.parse(toText(state.startedAt)) >= performance.timeOrigin
-    return !isUnderWay && !this.#canvas.mayHaveNode(sourceProjectId, sourceWindowId)
+  #listRuns(worldId: string, openTasks: readonly LocalGenerationTask[]): WorldAssetGenerationState[] {
+    if (!this.#worlds.getWorldRecord(worldId)) return []
+    const orderedIds = new Set(openTasks.map(({ input }) => toText(input.runId)))
+    const openProjectId = this.#settings.getActiveProjectId()
+    return this.#core.repositories.worldAssetGenerationStates.list(worldId).filter(({ sourceProjectId, sourceWindowId, state }) => {
+      if (!isGenerationRunning(state) || !sourceProjectId || orderedIds.has(toText(state.generationRunId))) return true
+      // What isn't ordered yet waits for its canvas, which may never be opened again.
+      return sourceProjectId === openProjectId && (!sourceWindowId || this.#canvas.mayHaveNode(sourceProjectId, sourceWindowId))
+    })
   }
 
   /** A state that is older than the stored one changes nothing; the stored one is returned. */

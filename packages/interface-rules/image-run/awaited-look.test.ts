@@ -22,7 +22,7 @@ const node = (entityId: string, status: string) =>
 test.each([
   { name: 'which its node is getting', shown: true, sourceProjectId: HERE, waits: true },
   { name: 'which goes on without its deleted node', shown: false, sourceProjectId: HERE, waits: true },
-  { name: 'that another project was getting', shown: false, sourceProjectId: 'another', waits: false },
+  { name: 'which another project has ordered', shown: false, sourceProjectId: 'another', waits: true },
 ])("a look and the person's first picture, $name: waits $waits", ({ shown, sourceProjectId, waits }) => {
   const look = node('2', 'queued')
   const windows = shown ? [look, node('1', 'generating')] : [look]

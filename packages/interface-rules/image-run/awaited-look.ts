@@ -24,9 +24,8 @@ export function awaitsLook(
   const statuses = new Map<string, string>()
   const ids = new Set(windows.map(({ id }) => id))
   for (const { entityId, sourceProjectId, sourceWindowId, state } of stored) {
-    // Another project's canvas may never tell how its run has ended. One of this project goes on when its node is deleted.
-    const isLeft = sourceProjectId === projectId && !ids.has(sourceWindowId ?? '')
-    if (!sourceProjectId || isLeft) statuses.set(entityId, toText(state.status))
+    // The canvas knows its own runs better. One goes on when its node is deleted.
+    if (sourceProjectId !== projectId || !ids.has(sourceWindowId ?? '')) statuses.set(entityId, toText(state.status))
   }
   for (const window of windows) {
     const [{ entityId }, state] = [readNodeSubject(window), getImageGenerationTaskData(window)]

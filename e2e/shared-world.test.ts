@@ -1,0 +1,77 @@
+import type { Page } from 'playwright'
+import { expect, onTestFinished, test } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
+import { createLighthouseScript } from '#schema/scripts/sample-scripts'
+import { startStandIns } from '../stand-ins'
+import { button } from './generation-steps'
+import { startKeychain } from './keychain'
+import { startStudio } from './studio'
+
+const NAMES = ['Mara', 'Joel', 'Iris', 'Otto', 'Nell', 'Hugh']
+
+function createCanvas() {
+  const lighthouse = createLighthouseScript()
+  const script = {
+    ...lighthouse,
+    shots: lighthouse.shots.map((shot) => ({ ...shot, requiredAssetNames: NAMES })),
+    characters: NAMES.map((name) => createSampleAsset({ id: name, name, visualDescription: `${name} in a yellow oilskin` })),
+    scenes: [],
+    props: [],
+  }
+  const place = { x: 700, y: 140, width: 569, height: 400 }
+  return createSampleDocument([createSampleWindow({ id: 'script', type: 'script', ...place, data: { status: 'succeeded', script } })])
+}
+
+async function openAssets(page: Page, film: string) {
+  const dialog = page.getByRole('dialog')
+  if (await dialog.isVisible()) await button(page, 'Close').last().click()
+  if (await button(page, 'Home').isVisible()) await button(page, 'Home').click()
+  await page.getByText(film).first().click()
+  await button(page, 'Open storyboard').click()
+  await dialog.getByRole('tab', { name: /Assets/ }).click()
+}
+
+test('of a World that two films share each picture is bought once, and comes whichever film is open, also after a restart', async () => {
+  const { env, ledger, media, close } = await startStandIns()
+  onTestFinished(close)
+  const environment = { ...env, ...(await startKeychain()) }
+  const studio = await startStudio({ environment })
+  const worldId = await studio.page.evaluate(async (canvas) => {
+    const store = window.tovan!.localStore
+    const world = await store.createWorld({ name: 'Harbour' })
+    for (const name of ['First film', 'Second film']) {
+      const project = await store.createProject(name)
+      await store.setProjectActiveWorldId(project.id, world.id)
+      await store.saveCanvasDocument(project.id, canvas)
+    }
+    return world.id
+  }, createCanvas())
+  media.kie.faults.at('poll', { kind: 'stall' }, { times: 1000 })
+  await openAssets(studio.page, 'First film')
+  await button(studio.page, 'Generate all assets').click()
+  await expect.poll(() => ledger.charges).toHaveLength(4)
+  await openAssets(studio.page, 'Second film')
+  studio.process.kill('SIGKILL')
+  await studio.quit()
+
+  media.kie.faults.clear()
+  const { page } = await startStudio({ environment, userDataFolder: studio.userDataFolder })
+  const countPictures = () => page.evaluate(async (id) => (await window.tovan!.localStore.getWorld(id))!.characterAssets.length, worldId)
+  await expect.poll(countPictures).toBe(4)
+  await openAssets(page, 'Second film')
+  await button(page, 'Generate all assets').click()
+  await expect.poll(countPictures).toBe(6)
+
+  await openAssets(page, 'First film')
+  const readRuns = () =>
+    page.evaluate(async () => {
+      const store = window.tovan!.localStore
+      const project = (await store.listProjects()).find(({ name }) => name === 'First film')!
+      const { windows } = (await store.getCanvasDocument(project.id)) as CanvasDocument
+      return windows.filter(({ type }) => type === 'world-asset').map(({ data }) => (data.imageGeneration as { status: string }).status)
+    })
+  await expect.poll(readRuns).toEqual(NAMES.map(() => 'complete'))
+  expect(ledger.charges).toHaveLength(6)
+})
