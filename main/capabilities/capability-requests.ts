@@ -6,6 +6,7 @@ import { type LocalStore, requireArray, requireOneOf, requireRecord, requireStri
 import { findSamePicture } from './asset-pictures'
 import type { AssetEditorGenerationRunner } from './asset-editor-generation-runner'
 import type { CapabilityService } from './capability-service'
+import { findSameClip } from './same-clip'
 import { type CloudSignInServices, createSameAccountCheck, ensureCloudAuthentication } from './cloud-sign-in'
 import type { DesktopGenerationTaskAudit } from './generation-task-audit'
 import { generateImageInput, generateVideoInput } from './inputs/media-inputs'
@@ -56,12 +57,14 @@ export function capabilityRequests({
     }),
     generateVideo: answer(one(generateVideoInput), async (request, sender) => {
       await readyToPay(request, sender)
-      return audit.run('video', request, (record) =>
-        service.generateVideo(request, (event) => {
+      return audit.run('video', request, (record) => {
+        const takeSame = findSameClip(store, request)
+        if (takeSame) return takeSame()
+        return service.generateVideo(request, (event) => {
           sender.send('capabilities.onVideoGenerationProgress', event)
           record(event)
-        }),
-      )
+        })
+      })
     }),
     generateScript: answer(one(generateScriptInput), async (request, sender) => {
       await readyToPay(request, sender)

@@ -27,6 +27,7 @@ import type { GeneratedImageAsset } from '#schema/generation/results'
 import { isVideoUpscaleModel } from '#schema/generation/upscale-models'
 import { type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
 import type { CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
+import { waitsForAgent } from '../../capabilities'
 import type { LocalStore } from '../../store'
 import { findMedia } from '../lookups'
 import { settleAgentEdit } from './episode-canvas'
@@ -98,7 +99,11 @@ export function showFailure(store: LocalStore, run: NodeRun, message: string | u
 }
 
 export function showCancellation(store: LocalStore, run: NodeRun): void {
-  writeStep(store, run, (now) => (isGenerationRunning(now.state) ? createAgentCancelPatch(now) : undefined))
+  writeStep(store, run, (now) => {
+    if (!isGenerationRunning(now.state)) return undefined
+    const before = Object.entries(toRecord(toRecord(now.state).settingsBeforeTake)).map(([key, value]) => [key, value ?? undefined])
+    return { ...createAgentCancelPatch(now), ...Object.fromEntries(before), settingsBeforeTake: undefined }
+  })
 }
 
 /** A result that was paid for stays in the node's history even when the run was cancelled or another has taken the node. */
@@ -107,8 +112,14 @@ export function showResult(store: LocalStore, run: NodeRun, result: JsonRecord):
     const version = describeResult(store, run, result)
     const isShown = writeStep(store, run, (now) => withResult(store, run, now, result))
     if (isShown) store.mediaVersions.upsertCanvasMediaVersion(version)
-    else keepInHistory(store, run, result)
+    else if (!isTakenByUser(store, run)) keepInHistory(store, run, result)
   }, 'media')
+}
+
+/** The user's run of the node then adds it to the history. */
+function isTakenByUser(store: LocalStore, { projectId, windowId }: NodeRun): boolean {
+  const canvas = findCanvas(store, projectId)
+  return waitsForAgent(toText(canvas && findWindow(canvas.document, windowId)?.data.generationRunId))
 }
 
 /** A small video that is enhanced next, in the same run. The node shows it meanwhile. */
