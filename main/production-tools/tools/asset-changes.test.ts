@@ -163,11 +163,11 @@ test('a voice that no recording has is told with the next clips, and those witho
 test('a new character sounds as asked, also with the voice that a later change gives them', async () => {
   const { store, call, createFilm } = await openTestTools()
   const { worldId } = await createFilm()
-  const dna = { voiceDirection: { ageGroup: 'elderly', language: 'zh', traits: ['gentle'] } }
+  const speaking = (language: string) => ({ voiceDirection: { ageGroup: 'elderly', language, traits: ['gentle'] } })
   const wishOf = ({ dna, voiceProfile }: CharacterRecord) => readVoiceWish(dna, voiceProfile.sampleBlobHash as string)
   const read = (id: string) => store.worlds.getWorld(worldId)!.characters.find((character) => character.id === id)!
-  const ferryman = await call('create_character', { worldId, name: '船夫', gender: 'male', dna })
-  const bo = await call('create_character', { worldId, name: 'Bo', dna })
+  const ferryman = await call('create_character', { worldId, name: '船夫', gender: 'male', dna: speaking('zh') })
+  const bo = await call('create_character', { worldId, name: '灯台守', dna: speaking('ja') })
   const characterId = bo.id
   expect([wishOf(read(ferryman.id)), wishOf(read(characterId))]).toEqual(['gentle', 'elderly gentle'])
   const { replaced } = await call('update_character', { characterId, gender: 'male' })

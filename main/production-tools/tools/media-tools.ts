@@ -13,7 +13,7 @@ import { inTemporaryFolder } from '../../platform/temporary-folder'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
 import { findCanvas, findWindow, type LoadedCanvas, requireCanvas } from '../canvas/project-canvas'
-import { returnShotLength } from '../canvas/shown-length'
+import { returnShot } from '../canvas/returned-shot'
 import { assertNothingToFetch } from '../canvas/task-node'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
 import { blobHash, id, text } from '../input-fragments'
@@ -58,7 +58,7 @@ export const mediaTools = {
         'Media version',
         versionId ?? blobHash ?? '(give its blobHash)',
       )
-      returnShotLength(store, version)
+      returnShot(store, version)
       const canvas = requireCanvas(store, projectId)
       const shown = findShownMedia(store, { projectId, canvasWindowId: windowId })
       const document = showVersion(store, canvas, version)

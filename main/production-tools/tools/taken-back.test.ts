@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { episodeIds } from '#schema/canvas/episode-ids'
 import { readString } from '#schema/record-reading'
 import { addTestBlob } from '../../store/test-store'
 import { openTestTools } from '../test-tools'
@@ -7,6 +8,12 @@ import { openTestTools } from '../test-tools'
 type Film = Awaited<ReturnType<typeof openFilm>>
 type Call = [tool: string, args: object]
 type Answer = { undoToken?: string; undo?: { tool: string; args: object }; replaced?: object }
+
+/** What is counted, or worked out anew for each order. */
+const UNSEEN = [
+  ...['updatedAt', 'revision', 'entityRevision', 'zIndex', 'attachmentId', 'promotedAssetId'],
+  ...['generationSource', 'assembledReferences', 'filmedReferences'],
+]
 
 /** A film with a clip and pictures, laid out on its canvas. */
 async function openFilm() {
@@ -33,15 +40,7 @@ async function openFilm() {
         connections: connections.map(({ fromWindowId, toWindowId }) => `${fromWindowId} ${toWindowId}`).toSorted(),
       },
     }
-    return JSON.parse(
-      JSON.stringify(told, (key, value) =>
-        /^(updatedAt|revision|entityRevision|zIndex|generationSource|assembledReferences|filmedReferences|attachmentId|promotedAssetId)$/.test(
-          key,
-        )
-          ? undefined
-          : value,
-      ),
-    )
+    return JSON.parse(JSON.stringify(told, (key, value) => (UNSEEN.includes(key) ? undefined : value)))
   }
   /** Some tools tell it behind their answer. */
   async function change(tool: string, args: object): Promise<Answer> {
@@ -77,16 +76,35 @@ const CALLS: Record<string, (film: Film) => Call[]> = {
   ],
 }
 
+/** The calls that take those back, the last one first. */
+async function takeBack({ call, change }: Film, calls: readonly Call[]): Promise<void> {
+  const undos: Call[] = []
+  for (const [tool, args] of calls) {
+    const { undoToken, undo, replaced } = await change(tool, args)
+    const deletion: Call | undefined = undoToken ? ['undo_world_asset_deletion', { undoToken }] : undefined
+    undos.unshift(deletion ?? (undo ? [undo.tool, undo.args] : [tool, { ...args, ...replaced }]))
+  }
+  for (const [tool, args] of undos) await call(tool, args)
+}
+
 test.each(Object.entries(CALLS))('%s is taken back wholly by the calls that it answers', async (_name, listCalls) => {
   const film = await openFilm()
   const before = film.readState()
-  const undos: Call[] = []
-  for (const [tool, args] of listCalls(film)) {
-    const { undoToken, undo, replaced } = await film.change(tool, args)
-    undos.unshift(
-      undoToken ? ['undo_world_asset_deletion', { undoToken }] : undo ? [undo.tool, undo.args] : [tool, { ...args, ...replaced }],
-    )
-  }
-  for (const [tool, args] of undos) await film.call(tool, args)
+  await takeBack(film, listCalls(film))
   expect(film.readState()).toEqual(before)
+})
+
+test('a clip that an agent has put another in the place of comes back', async () => {
+  const film = await openFilm()
+  const { projectId, episodeId, shotIds, node, storeClip } = film
+  const clip = { projectId, windowId: episodeIds(episodeId).video(shotIds[0]) }
+  const shown = () => node(clip.windowId).data.videoBlobHash
+  const before = shown()
+  const [green, blue] = [await storeClip('green'), await storeClip('blue')]
+  await takeBack(film, [
+    ['replace_canvas_media', { ...clip, blobHash: green.blobHash }],
+    ['replace_canvas_media', { ...clip, blobHash: blue.blobHash }],
+    ['activate_canvas_media_version', { ...clip, blobHash: green.blobHash }],
+  ])
+  expect(shown()).toBe(before)
 })

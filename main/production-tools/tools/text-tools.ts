@@ -112,7 +112,7 @@ export const textTools = {
   optimize_video_prompt: defineTool({
     title: 'Compose video prompt',
     description:
-      'Compose a final video prompt using the desktop text-model capability. Pass the complete generated sourceScript and the selected generation shot id/index to preserve every editorial timeline cut and its own scene, framing, camera movement, action, speech, sound and lighting. Returns text only; never submits a video task or changes a project. Uses the configured text provider and may incur text-generation charges.',
+      "Compose a final video prompt with the text model (charged there). Pass the whole sourceScript and the shot's id or index, so that every cut of its timeline keeps its own scene, framing, camera movement, action, speech, sound and light. Answers text only.",
     input: {
       prompt: z.string().trim().describe('Required for new generation; may be empty when resume is true.'),
       runId: id.optional().describe('An id of your choice. The same one again answers the same prompt, and buys no other.'),

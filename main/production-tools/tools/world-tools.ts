@@ -215,11 +215,13 @@ function withStatement(given: JsonRecord | undefined, facts: JsonRecord): JsonRe
  * in the next picture.
  */
 export function restateFacts(stored: JsonRecord, changes: JsonRecord = {}, texts: AssetTexts, descriptionKey?: string): JsonRecord {
-  const facts = mergeFacts(stored, changes)
-  const visualDescription = texts.visualDescription ?? toText(facts.visualDescription)
+  const merged = mergeFacts(stored, changes)
+  const visualDescription = texts.visualDescription ?? toText(merged.visualDescription)
   const [writtenPrompt] = PROMPT_FACTS.flatMap((key) => (key in changes ? [toText(changes[key])] : []))
   const isNewLook = visualDescription !== toText(stored.visualDescription)
   const imagePrompt = texts.imagePrompt ?? writtenPrompt ?? (isNewLook ? '' : undefined)
+  // The new look tells the clothes as well. Those that a story told apart from it may have changed.
+  const facts = isNewLook && stored.wardrobe && !('wardrobe' in changes) ? { ...merged, wardrobe: '' } : merged
   return createWorldAssetPromptMetadata(facts, setFields({ ...texts, visualDescription, imagePrompt }), descriptionKey)
 }
 
