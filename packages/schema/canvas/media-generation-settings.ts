@@ -5,6 +5,8 @@ import { setFields } from '../production/set-fields'
 import { isEqual } from '../is-equal'
 import { isOneOf, isRecord, type JsonRecord, toList, toRecord, toText } from '../record-reading'
 import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
+import { withSentLines } from './video-order/sent-lines'
+import { readStoredOrder } from './video-order/video-order'
 
 /** What makes up the generation settings of an image or video node. Every result remembers them, so that it can be made again. */
 const SETTING_KEYS = [
@@ -147,17 +149,32 @@ const MAX_KEPT_SETTINGS = 20
  */
 export function exchangeGenerationSettings(data: JsonRecord, shownBlobHash: string, version: LocalCanvasMediaVersion): JsonRecord {
   const { [version.blobHash]: kept, ...others } = toRecord(data.unusedGenerationSettings)
-  if (shownBlobHash === version.blobHash) return restoreMediaGenerationSettings(version)
+  const made = { ...restoreMediaGenerationSettings(version), ...followShot(data, version) }
+  if (shownBlobHash === version.blobHash) return made
   const unused = shownBlobHash === '' ? undefined : readUnusedSettings(data, version)
   const entries = Object.entries({ ...others, ...(unused && { [shownBlobHash]: unused }) }).slice(-MAX_KEPT_SETTINGS)
-  const made = restoreMediaGenerationSettings(version)
-  const isWordedAsShot = toText(made.prompt) !== '' && toText(made.prompt) === toText(data.sourceScriptPrompt)
   return {
     ...made,
-    // Its shot's next change reaches it again.
-    ...(isWordedAsShot && { promptSource: 'script' }),
     ...(isRecord(kept) && { ...clearing(KEPT_KEYS), ...kept }),
     unusedGenerationSettings: entries.length > 0 ? Object.fromEntries(entries) : undefined,
+  }
+}
+
+/** A video that was made with the words or the length that its shot still has follows the shot's next change again. */
+function followShot(data: JsonRecord, version: LocalCanvasMediaVersion): JsonRecord {
+  const { prompt, videoDurationSeconds, cloudDurationSeconds } = restoreMediaGenerationSettings(version)
+  const { generatedOrder, generationSource } = version.generationSnapshot
+  const order = readStoredOrder(generatedOrder)
+  const told = order ? withSentLines({ ...order, prompt: toText(prompt) }, generationSource).prompt : toText(prompt)
+  const isWordedAsShot = told !== '' && [prompt, told].includes(toText(data.sourceScriptPrompt))
+  const isShotsLength =
+    data.videoDurationSource === 'script' &&
+    [data.videoDurationSeconds, data.cloudDurationSeconds].includes(order?.durationSeconds) &&
+    [videoDurationSeconds, cloudDurationSeconds].includes(order?.durationSeconds)
+  return {
+    ...(isWordedAsShot && { prompt: data.sourceScriptPrompt, promptSource: 'script' }),
+    ...(!isWordedAsShot && told !== '' && { prompt: told }),
+    ...(isShotsLength && { videoDurationSource: 'script' }),
   }
 }
 

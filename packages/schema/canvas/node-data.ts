@@ -273,6 +273,8 @@ export type VideoGenerationData = Fields<
     sourceScriptShotId: string
     sourceScriptShotIndex: number
     sourceScriptShotMissing: boolean
+    /** What comes back when an agent's take is cancelled. Null stands for what the node didn't have. */
+    settingsBeforeTake: JsonRecord
     /** What the run under way is ordered with. */
     generationOrder: VideoOrder
     /** What the video on show was ordered with. Nothing for a file of the user's. */

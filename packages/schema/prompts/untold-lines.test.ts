@@ -24,6 +24,8 @@ test.each([
   { prompt: '@小林 大喊“着火了”冲出门。', dialogue: '小林：失火啦，快跑！', untold: [] },
   { prompt: 'Ann whispers "we should leave" and pulls him away.', dialogue: 'Ann: Come on, quick!', untold: [] },
   { prompt: '@Ann turns to @Ben. "Go," she says. He nods: "Now?"', dialogue: 'Ann: Go!\nBen: Right away?', untold: [] },
+  { prompt: '@Ben nods and goes on in the snow.', dialogue: 'Ann: Go!\nBen: No.', untold: ['Ann: Go!', 'Ben: No.'] },
+  { prompt: 'Ben: no. He stays.', dialogue: 'Ben: No!', untold: [] },
 ])('$prompt leaves untold: $untold', ({ prompt, dialogue, untold }) => {
   expect(findUntoldLines(prompt, dialogue)).toEqual(untold)
 })

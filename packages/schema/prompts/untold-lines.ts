@@ -1,4 +1,5 @@
 import { cleanDialogueSpeakerLabel, NARRATOR_LABELS } from '../production/voices/dialogue'
+import { findWords, foldWords } from './mentions/asset-name-search'
 import { findQuotedPassages } from './quoted-passages'
 import { holdsSpeech, speechExcerpts } from './timeline/timeline-speech'
 
@@ -38,12 +39,13 @@ export function findUntoldLines(prompt: string, dialogue: string): string[] {
   // Nearly all do, and each save of a canvas asks for every shot.
   if (holdsSpeech(prompt, dialogue)) return []
   const lines = dialogue.split('\n').filter((line) => line.trim() !== '')
-  const written = toLetters(prompt)
+  const written = foldWords(prompt)
   const speeches = readSpeeches(prompt, lines.map(readSpeaker))
   const spoken = () => speeches.map(({ words }) => words).join('')
   const isVerbatim = (line: string) => {
-    const excerpts = speechExcerpts(line).map(toLetters)
-    return excerpts.every((excerpt) => written.includes(excerpt)) || spoken().includes(excerpts.join(''))
+    const excerpts = speechExcerpts(line)
+    // Whoever nods hasn't said "No".
+    return excerpts.every((excerpt) => findWords(written, excerpt).length > 0) || spoken().includes(excerpts.map(toLetters).join(''))
   }
   const others = lines.filter((line) => !isVerbatim(line))
   // What speaks one line can't stand for another.

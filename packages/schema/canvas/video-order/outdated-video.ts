@@ -15,6 +15,7 @@ import {
 import { asNode, type CanvasNode, type VideoGenerationData } from '../node-data'
 import { REPORTED_FIELDS } from '../transient-fields'
 import { type OrderSurroundings, planVideoOrder } from './planned-order'
+import { withSentLines } from './sent-lines'
 import { asksForSameVideo, readStoredOrder, type VideoOrder } from './video-order'
 
 /**
@@ -39,7 +40,11 @@ export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: 
   const isSame = (order: VideoOrder) => next !== undefined && asksForSameVideo(order, next, knowsWorld)
   const isOutdated =
     next !== undefined &&
-    ![made, withoutNamesakes(made), withSpeakers(withoutUnheard(made, next, node, surroundings), next, node, surroundings)].some(isSame)
+    ![...new Set([made, withSentLines(made, node.data.generationSource)])].some((order) =>
+      [order, withoutNamesakes(order), withSpeakers(withoutUnheard(order, next, node, surroundings), next, node, surroundings)].some(
+        isSame,
+      ),
+    )
   judged.set(node.data, { sources, isOutdated })
   return isOutdated
 }

@@ -1,5 +1,6 @@
 import type { VideoGenerationRequest, VideoReference } from '../../generation/media-requests'
 import type { ReferenceLimits } from '../../generation/reference-limits'
+import { isSameVideoModel } from '../../generation/video-models'
 import { isEqual } from '../../is-equal'
 import { setFields } from '../../production/set-fields'
 import { wholeName } from '../../prompts/mentions/asset-name-search'
@@ -111,6 +112,7 @@ export function asksForSameVideo(made: VideoOrder, next: VideoOrder, knowsWorld 
     toldPlace: _place,
     heardEntityIds: _heard,
     cloudLimits: _limits,
+    model: _model,
     references,
     described: _described,
     unsent: _unsent,
@@ -124,7 +126,8 @@ export function asksForSameVideo(made: VideoOrder, next: VideoOrder, knowsWorld 
       told: [style, styleExclusions].map(normalize),
     }),
   })
-  return (isWordedAlike || isReworded) && isEqual(meaningOf(made), meaningOf(next)) && (!knowsWorld || hasSameDescriptions(made, next))
+  const hasSameSettings = isSameVideoModel(toText(made.model), toText(next.model)) && isEqual(meaningOf(made), meaningOf(next))
+  return (isWordedAlike || isReworded) && hasSameSettings && (!knowsWorld || hasSameDescriptions(made, next))
 }
 
 /** Somebody who gets another look since is told by what makes this one: the same in another order. */
