@@ -1,3 +1,5 @@
+import { cutText } from './record-reading'
+
 /** A full stop behind them ends no sentence. So it is with the initials of a name. */
 const ABBREVIATED = 'Mrs?|Ms|Mx|Messrs|Dr|St|Mme|Mlle|Prof|Rev|Hon|Capt|Col|Gen|Maj|Sgt|Lt|Cpl|Jr|Sr|[A-Z]'
 
@@ -12,7 +14,19 @@ export function splitClauses(text: string | undefined): string[] {
   return clauses.filter(Boolean)
 }
 
-/** Where its clauses end, those of a Japanese text and the items of a Chinese list as well. */
-export function findClauseEnds(text: string): number[] {
-  return [...text.matchAll(new RegExp(`${CLAUSE_END.source}|、`, 'gu'))].map(({ index }) => index)
+/** Those of a Japanese text, and the items of a Chinese list as well. */
+const ANY_CLAUSE_END = new RegExp(`${CLAUSE_END.source}|、`, 'gu')
+const WORD = /[\p{Script=Latin}\p{N}]/u
+const LAST_WORD = /[\p{Script=Latin}\p{N}.,'’-]+$/u
+
+/** The beginning of a description, up to the end of a clause, or else of a word or number. */
+export function cutAtClause(text: string, maxLength: number): string {
+  if (text.length <= maxLength) return text
+  // A clause that ends sooner says too little.
+  const ends = Array.from(text.matchAll(ANY_CLAUSE_END), ({ index }) => index)
+  const end = ends.findLast((position) => position <= maxLength && position >= maxLength / 4)
+  if (end !== undefined) return text.slice(0, end)
+  const start = cutText(text, maxLength)
+  const isInsideWord = WORD.test(text.charAt(maxLength)) && WORD.test(start.slice(-1))
+  return (isInsideWord && start.replace(LAST_WORD, '').trim()) || start
 }

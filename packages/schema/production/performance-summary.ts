@@ -1,6 +1,6 @@
-import { findClauseEnds, splitClauses } from '../clauses'
+import { cutAtClause, splitClauses } from '../clauses'
 import { normalizeNameKey, splitFormName } from '../entity-names'
-import { cutText, readRecord, readString, toText } from '../record-reading'
+import { readRecord, readString, toText } from '../record-reading'
 import type { CharacterRecord, SceneRecord, WorldBundle } from '../records/world'
 import { readWrittenLanguage, type WrittenLanguage } from '../text-language'
 
@@ -13,7 +13,7 @@ const MAX_LENGTHS_BESIDE_PICTURE = { zh: 48, ja: 48, en: 120 }
 
 /** Of the first text that says anything, as much as stands beside a picture. */
 export function compactPerformanceSummary(...candidates: unknown[]): string | undefined {
-  return cutAtClause(collapse(candidates.map(toText).find(Boolean) ?? ''), MAX_LENGTHS_BESIDE_PICTURE) || undefined
+  return shorten(collapse(candidates.map(toText).find(Boolean) ?? ''), MAX_LENGTHS_BESIDE_PICTURE)
 }
 
 /** What the picture was last corrected to comes first: the character's description may not say it. */
@@ -33,14 +33,14 @@ export function characterPerformanceSummary(
     .filter((version) => version.entityKind === 'character' && version.entityId === characterId && version.blobHash === blobHash)
     .map((version) => readString(readRecord(version.generationSource, 'assetRefinement'), 'instruction'))
     .find(Boolean)
-  if (!instruction) return cutAtClause(told, MAX_LENGTHS) || undefined
+  if (!instruction) return shorten(told, MAX_LENGTHS)
   return [`当前设定图固定修订：${collapse(instruction)}`, compactPerformanceSummary(told)].filter(Boolean).join('；')
 }
 
 /** Of a place or thing. */
 export function scenePerformanceSummary(scene: SceneRecord, scenes: readonly SceneRecord[]): string | undefined {
   const describe = ({ metadata, description }: SceneRecord) => joinSentences(metadata.visualDescription || description)
-  return cutAtClause(tellDifferenceFirst(describe(scene), listOtherLooks(scene, scenes).map(describe)), MAX_LENGTHS) || undefined
+  return shorten(tellDifferenceFirst(describe(scene), listOtherLooks(scene, scenes).map(describe)), MAX_LENGTHS)
 }
 
 function listOtherLooks<Asset extends CharacterRecord | SceneRecord>(asset: Asset, assets: readonly Asset[]): Asset[] {
@@ -66,20 +66,9 @@ function tellDifferenceFirst(description: string, others: readonly string[]): st
   return told.map((clause) => clause.replace(/^and /u, '')).join(mark)
 }
 
-/** Ends with a whole clause, or else with a whole word or number. */
-function cutAtClause(text: string, maxLengths: Record<WrittenLanguage, number>): string {
-  const maxLength = maxLengths[readWrittenLanguage(text)]
-  if (text.length <= maxLength) return text
-  // A clause that ends sooner says too little.
-  const end = findClauseEnds(text).findLast((position) => position <= maxLength && position >= maxLength / 4)
-  if (end !== undefined) return text.slice(0, end)
-  const start = cutText(text, maxLength)
-  const isInsideWord = WORD.test(text.charAt(maxLength)) && WORD.test(start.slice(-1))
-  return (isInsideWord && start.replace(LAST_WORD, '').trim()) || start
+function shorten(text: string, maxLengths: Record<WrittenLanguage, number>): string | undefined {
+  return cutAtClause(text, maxLengths[readWrittenLanguage(text)]) || undefined
 }
-
-const WORD = /[\p{Script=Latin}\p{N}]/u
-const LAST_WORD = /[\p{Script=Latin}\p{N}.,'’-]+$/u
 
 function joinSentences(...texts: unknown[]): string {
   const told = texts.map((text) => collapse(toText(text)).replace(/[.。；;，,]+$/u, '')).filter(Boolean)

@@ -1,5 +1,11 @@
 import { describe, expect, test } from 'vitest'
-import { type AssetNameSources, isUsableAssetName, normalizeAssetCandidateName, resolveDraftAssetName } from './asset-naming'
+import {
+  type AssetNameSources,
+  isUsableAssetName,
+  normalizeAssetCandidateName,
+  normalizeAssetDescription,
+  resolveDraftAssetName,
+} from './asset-naming'
 
 describe('an asset is called by', () => {
   const cases: (AssetNameSources & { title: string; expected: string | undefined })[] = [
@@ -43,4 +49,9 @@ test('a draft is named by its user, its source or its kind', () => {
   expect(resolveDraftAssetName('  Create  a storm ', 'Label', '', 'scene_ref', null)).toBe('Create a storm')
   expect(resolveDraftAssetName(' ', null, 'A well.', 'scene_ref', { assetName: 'Old Well' })).toBe('Old Well')
   expect(resolveDraftAssetName(null, undefined, null, 'prop_ref', { assetName: 7 })).toBe('Prop')
+})
+
+test('a long description is kept up to the end of a clause', () => {
+  const yard = 'A small farmyard, enclosed by a rail fence of split chestnut rails, '.repeat(5)
+  expect(normalizeAssetDescription(`${yard}and in the distance a green field`)).toBe(yard.slice(0, -2))
 })

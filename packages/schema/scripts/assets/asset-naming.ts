@@ -1,3 +1,4 @@
+import { cutAtClause } from '../../clauses'
 import { trimEntityName } from '../../entity-names'
 import { cleanPromptText } from '../../prompts/prompt-text'
 import { cutText, type JsonRecord } from '../../record-reading'
@@ -156,7 +157,7 @@ export function fallbackAssetName(kind: string): string {
 
 /** The short form that stored assets and their cards have. */
 export function normalizeAssetDescription(text: unknown): string {
-  return cutText(cleanPromptText(text), MAX_DESCRIPTION_LENGTH)
+  return cutAtClause(cleanPromptText(text), MAX_DESCRIPTION_LENGTH)
 }
 
 export function readJsonString(record: JsonRecord | null | undefined, key: string): string {
