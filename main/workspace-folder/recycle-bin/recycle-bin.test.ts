@@ -218,3 +218,15 @@ test.each([
     expect(store.requireProject(projectId).activeWorldId).toBe(worldId)
   }
 })
+
+test('a World that an agent has archived comes back to its projects', async () => {
+  const { store, service, projectId } = await openTestFolder()
+  const { id: worldId } = store.worlds.createWorld({ name: 'Harbour' })
+  store.projects.setProjectActiveWorldId(projectId, worldId)
+  await service.flushPendingChanges()
+  store.worldArchive.archiveWorld(worldId)
+  await service.flushPendingChanges()
+  const items = await service.recycleBin.listRecycleBinItems()
+  await service.recycleBin.restoreRecycleBinItems(items.map(({ id }) => id))
+  expect(store.requireProject(projectId).activeWorldId).toBe(worldId)
+})
