@@ -7,16 +7,18 @@ import { takeOwnWork } from '#schema/canvas/replaced-work/index'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { parseWorldStyle, serializeWorldStyle } from '#schema/production/styles/world-style'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { deleteShot } from '#schema/scripts/shots/shot-arrangement'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { worldManifestName } from '../formats'
 import { openTestFolder } from '../test-folder'
+import { moveCanvasNodesToRecycleBin } from './node-deletion'
 import { openTestBin } from './test-bin'
 
 /** A canvas whose user replaces what one of its nodes holds. */
 async function openCanvas(...windows: CanvasWindow[]) {
-  const { store, bin, addProject } = await openTestBin()
+  const { store, host, bin, addProject } = await openTestBin()
   const { id: projectId } = await addProject('Pilot', [])
   const read = () => store.canvas.getCanvasDocument(projectId) as CanvasDocument
   const save = (document: CanvasDocument) => store.canvas.saveCanvasDocument(projectId, document)
@@ -36,6 +38,7 @@ async function openCanvas(...windows: CanvasWindow[]) {
       const windows = before.windows.map((node) => (node.id === nodeId ? { ...node, data: { ...node.data, ...data } } : node))
       save(followStoryboardEdits(before.windows, { ...before, windows }))
     },
+    deleteNodes: (...ids: string[]) => moveCanvasNodesToRecycleBin(host, projectId, { ...read() }, ids),
     list: () => bin.listRecycleBinItems(),
     restoreItem: (id: string) => bin.restoreRecycleBinItems([id]),
     async restore(this: void) {
@@ -97,6 +100,28 @@ test('a storyboard that comes back has its clips again, and the film has them to
   await restore()
   expect(dataOf('clip storm')?.sourceScriptShotMissing).toBeUndefined()
   expect(dataOf('film')?.excludedSourceWindowIds).toEqual([])
+})
+
+test('a storyboard comes back with the nodes of its people, and those of the other story leave with that', async () => {
+  const write = (name: string) => {
+    const characters = [createSampleAsset({ id: name, name, worldAssetWindowId: name })]
+    const card = createSampleWindow({ id: name, type: 'world-asset', data: { autoCreatedByScriptWindowId: 'script' } })
+    return { script: { ...storyboard(`${name} waits`), characters }, card, line: createSampleConnection(name, 'script') }
+  }
+  const [own, other] = [write('Mara'), write('Finn')]
+  const node = createSampleWindow({ id: 'script', type: 'script', data: { script: own.script } })
+  const { replace, deleteNodes, list, restoreItem, save, read } = await openCanvas(node, own.card)
+  save({ ...read(), connections: [own.line] })
+  await replace('script', { script: other.script })
+  await deleteNodes('Mara')
+  save({ ...read(), windows: [read().windows[0]!, other.card], connections: [other.line] })
+  for (const name of ['Mara', 'Finn', 'Mara']) {
+    const { id } = (await list()).find(({ nodeType }) => nodeType === 'script')!
+    expect((await restoreItem(id)).failures).toEqual([])
+    expect(read().windows.map((window) => window.id)).toEqual(['script', name])
+    expect(read().connections.map(({ fromWindowId }) => fromWindowId)).toEqual([name])
+    expect(await list()).toHaveLength(2)
+  }
 })
 
 test('a deleted clip comes back to its place in a storyboard that has been edited since', async () => {

@@ -4,10 +4,11 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import { createId } from '#schema/canvas/create-id'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isOwnWorkBack, type OwnReplacedWork, returnOwnWork, takeOwnWork } from '#schema/canvas/replaced-work/index'
+import { isGeneratedScript } from '#schema/production/generated-script'
 import { toRecord } from '#schema/record-reading'
 import { atomicWriteJson } from '../formats'
-import { createNodeItem } from './node-deletion'
-import { requireNodeHome } from './node-restore'
+import { createNodeItem, moveCanvasNodesToRecycleBin } from './node-deletion'
+import { requireNodeHome, returnNodeFiles } from './node-restore'
 import { findLiveEntity, provideEntityDirectory, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
 import { type CanvasNodeTrashSnapshot, isCanvasNodeTrashSnapshot, itemManifestName, type TrashEntry } from './trash-item-format'
 import { resolveRecycleBinItems } from './trash-listing'
@@ -37,16 +38,30 @@ export async function returnReplacedWork(host: RecycleBinHost, entry: TrashEntry
   const restored = document && returnOwnWork(document, work)
   if (!stored || !restored) return undefined
   const name = entry.manifest.displayName
-  const present = document.windows.find(({ id }) => id === work.node.id)
-  const displaced = work.shotIds || restored === document ? undefined : present && takeOwnWork(present)
+  const node = document.windows.find(({ id }) => id === work.node.id)
+  const displaced = work.shotIds || restored === document ? undefined : node && takeOwnWork(node)
   const kept = displaced && (await keepReplacedWork(host, { projectId, name, work: displaced }))
+  const present = new Set(restored.windows.map(({ id }) => id))
+  const leaving = document.windows.flatMap(({ id }) => (present.has(id) ? [] : id))
+  const moved = leaving.length > 0 ? await moveCanvasNodesToRecycleBin(host, projectId, stored.document, leaving) : []
   if (!canvas.saveCanvasDocumentIfRevision(projectId, restored, stored.revision).saved) {
     if (kept) await cleanupRestoredTrashItem(kept)
+    for (const item of moved) await returnNodeFiles(host, item)
     throw new Error('Project changed during recovery. Its files were kept in the recycle bin; retry recovery.')
   }
   host.markDirty('project', projectId)
   await cleanupRestoredTrashItem(entry)
   return name
+}
+
+/** The nodes of a storyboard's characters, scenes and props, which were deleted when another took its place. */
+export function listAssetNodes(entry: TrashEntry, all: readonly TrashEntry[]): TrashEntry[] {
+  const { node, shotIds } = readReplacedWork(entry) ?? {}
+  const script = node?.data.script
+  if (shotIds || !isGeneratedScript(script)) return []
+  const nodeIds = [...script.characters, ...script.scenes, ...script.props].map(({ worldAssetWindowId }) => worldAssetWindowId)
+  const { deletedAt } = entry.manifest
+  return all.filter(({ manifest }) => nodeIds.includes(manifest.entityId) && manifest.deletedAt >= deletedAt)
 }
 
 /** Those that were deleted later know nothing of the clip that comes back, which may stand right before them. */

@@ -10,7 +10,7 @@ import { restoreCanvasNodeTrashItem } from './node-restore'
 import { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
 import { toRecycleBinItem } from './recycle-previews'
 import { registerRecycleMediaFiles, relocateRegisteredFiles } from './registered-files'
-import { returnReplacedWork } from './replaced-work'
+import { listAssetNodes, returnReplacedWork } from './replaced-work'
 import { prepareStoreRestore, type StoreRestore } from './store-restore'
 import { isCanvasNodeTrashSnapshot, type TrashEntry, type TrashItemKind } from './trash-item-format'
 import { pickEntries, resolveRecycleBinItems } from './trash-listing'
@@ -26,7 +26,9 @@ export async function restoreTrashItems(
   kinds = RESTORE_ORDER,
 ): Promise<RecycleBinBatchResult> {
   if (itemIds.length === 0) return { items: [], failures: [] }
-  const { entries, failures } = pickEntries(await resolveRecycleBinItems(host, kinds), itemIds)
+  const all = await resolveRecycleBinItems(host, kinds)
+  const { entries: chosen, failures } = pickEntries(all, itemIds)
+  const entries = [...new Set([...chosen, ...chosen.flatMap((entry) => listAssetNodes(entry, all))])]
   // Of two states of the same content, the last one comes back.
   entries.sort(
     ({ manifest: one }, { manifest: other }) =>

@@ -1,6 +1,7 @@
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { isCanvasNodeWorkflowActive } from '../canvas/is-canvas-node-workflow-active'
 import { indexInputs } from '#schema/canvas/canvas-index'
+import { withoutNodes } from '#schema/canvas/without-nodes'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { findScriptAssetForImageWindow } from '../script-assets/asset-windows'
 import { getAllScriptAssets } from '../script-state/script-assets'
@@ -34,14 +35,7 @@ export function removeSupersededAssetNodes(document: CanvasDocument, { scriptWin
   }
 
   const removedIds = new Set(document.windows.filter(isNeedless).map(({ id }) => id))
-  const stays = (id: string) => !removedIds.has(id)
-  const groups = document.groups.flatMap((group) => {
-    const windowIds = group.windowIds.filter(stays)
-    if (windowIds.length === group.windowIds.length) return group
-    return windowIds.length > 0 ? { ...group, windowIds } : []
-  })
-  const connections = kept.filter(({ fromWindowId, toWindowId }) => stays(fromWindowId) && stays(toWindowId))
-  return { ...document, windows: document.windows.filter(({ id }) => stays(id)), connections, groups }
+  return withoutNodes({ ...document, connections: kept }, removedIds)
 }
 
 const touches = ({ fromWindowId, toWindowId }: CanvasConnection, id: string) => fromWindowId === id || toWindowId === id

@@ -1,11 +1,13 @@
 import { type GeneratedScript, isGeneratedScript } from '../../production/generated-script'
 import { type JsonRecord, toRecord, toText } from '../../record-reading'
-import type { CanvasConnection, CanvasDocument, CanvasWindow } from '../canvas-document'
+import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexWindows } from '../canvas-index'
 import { createId } from '../create-id'
 import { isAutomaticScriptAssetConnection } from '../generation-inputs/index'
+import { isGenerationRunning } from '../generation-state/run-ownership'
 import { followStoryboardEdits } from '../removed-shots'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from '../script-shots'
+import { withoutNodes } from '../without-nodes'
 
 export interface ReturningWork extends Pick<CanvasWindow, 'data'> {
   /** What its node was called. */
@@ -37,23 +39,31 @@ function nameNode({ title, data }: CanvasWindow, work: ReturningWork): string {
 const readName = ({ script, sourceDocument }: JsonRecord) =>
   isGeneratedScript(script) ? toText(script.title).trim() : toText(toRecord(sourceDocument).fileName)
 
-/** The characters, scenes and props of a storyboard lead into its node, where the next one would be written about them. */
+/**
+ * The characters, scenes and props of a storyboard lead into its node, where the next one would be written about them. They leave with it, and
+ * so do the nodes that it had made of them, unless these are connected elsewhere.
+ */
 function exchangeAssets(document: CanvasDocument, before: readonly CanvasWindow[]): CanvasDocument {
   const [leaving, nodes] = [mapGeneratedScripts(before), indexWindows(document.windows)]
+  const needless = new Set<string>()
   let { connections } = document
   for (const [toWindowId, script] of mapGeneratedScripts(document.windows)) {
     const replaced = leaving.get(toWindowId)
     if (replaced === script) continue
-    const isOf = (story: GeneratedScript | undefined, line: Line) => isAutomaticScriptAssetConnection(line, toWindowId, story)
-    connections = connections.filter((line) => isOf(script, line) || !isOf(replaced, line))
+    const isOf = (story: GeneratedScript | undefined, fromWindowId: string) =>
+      isAutomaticScriptAssetConnection({ fromWindowId, toWindowId }, toWindowId, story)
+    const isLeft = (id: string) => isOf(replaced, id) && !isOf(script, id)
+    connections = connections.filter((line) => line.toWindowId !== toWindowId || !isLeft(line.fromWindowId))
     for (const { worldAssetWindowId, imageWindowId } of [...script.characters, ...script.scenes, ...script.props]) {
-      const line = { fromWindowId: worldAssetWindowId ?? imageWindowId ?? '', toWindowId }
-      const isThere = connections.some((known) => known.fromWindowId === line.fromWindowId && known.toWindowId === toWindowId)
-      if (isThere || isOf(replaced, line) || !nodes.has(line.fromWindowId)) continue
-      connections = [...connections, { ...line, id: createId('connection'), createdAt: new Date().toISOString() }]
+      const fromWindowId = worldAssetWindowId ?? imageWindowId ?? ''
+      const isThere = connections.some((line) => line.fromWindowId === fromWindowId && line.toWindowId === toWindowId)
+      if (isThere || isOf(replaced, fromWindowId) || !nodes.has(fromWindowId)) continue
+      connections = [...connections, { id: createId('connection'), fromWindowId, toWindowId, createdAt: new Date().toISOString() }]
+    }
+    for (const { id, data } of document.windows) {
+      const isOwn = data.autoCreatedByScriptWindowId === toWindowId && isLeft(id) && !isGenerationRunning(toRecord(data.imageGeneration))
+      if (isOwn && !connections.some((line) => line.fromWindowId === id || line.toWindowId === id)) needless.add(id)
     }
   }
-  return connections === document.connections ? document : { ...document, connections }
+  return connections === document.connections ? document : withoutNodes({ ...document, connections }, needless)
 }
-
-type Line = Pick<CanvasConnection, 'fromWindowId' | 'toWindowId'>
