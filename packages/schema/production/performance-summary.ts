@@ -1,5 +1,5 @@
 import { cutAtClause, splitClauses } from '../clauses'
-import { normalizeNameKey, splitFormName } from '../entity-names'
+import { splitFormName } from '../entity-names'
 import { readRecord, readString, toText } from '../record-reading'
 import type { CharacterRecord, SceneRecord, WorldBundle } from '../records/world'
 import { readWrittenLanguage, type WrittenLanguage } from '../text-language'
@@ -44,13 +44,16 @@ export function scenePerformanceSummary(scene: SceneRecord, scenes: readonly Sce
 }
 
 function listOtherLooks<Asset extends CharacterRecord | SceneRecord>(asset: Asset, assets: readonly Asset[]): Asset[] {
-  return assets.filter((other) => other.id !== asset.id && subjectOf(other) === subjectOf(asset))
+  const subject = subjectOf(asset)
+  // Taking all names apart would take long in a large World.
+  const mayBeLook = (other: Asset) => 'dna' in other || other.name.startsWith(subject)
+  return assets.filter((other) => other.id !== asset.id && mayBeLook(other) && subjectOf(other) === subject)
 }
 
 /** The same for all looks of a person, place or thing. */
 function subjectOf(asset: CharacterRecord | SceneRecord): string {
   const persona = 'dna' in asset ? toText(asset.dna.persona) : ''
-  return normalizeNameKey(persona || (splitFormName(asset.name)?.person ?? asset.name))
+  return persona || (splitFormName(asset.name)?.person ?? asset.name)
 }
 
 /** Other looks are described with the same face or walls, and what makes this one, such as a beard, would be cut off. */
