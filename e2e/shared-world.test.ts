@@ -33,45 +33,58 @@ async function openAssets(page: Page, film: string) {
   await dialog.getByRole('tab', { name: /Assets/ }).click()
 }
 
-test('of a World that two films share each picture is bought once, and comes whichever film is open, also after a restart', async () => {
-  const { env, ledger, media, close } = await startStandIns()
-  onTestFinished(close)
-  const environment = { ...env, ...(await startKeychain()) }
-  const studio = await startStudio({ environment })
-  const worldId = await studio.page.evaluate(async (canvas) => {
-    const store = window.tovan!.localStore
-    const world = await store.createWorld({ name: 'Harbour' })
-    for (const name of ['First film', 'Second film']) {
-      const project = await store.createProject(name)
-      await store.setProjectActiveWorldId(project.id, world.id)
-      await store.saveCanvasDocument(project.id, canvas)
-    }
-    return world.id
-  }, createCanvas())
-  media.kie.faults.at('poll', { kind: 'stall' }, { times: 1000 })
-  await openAssets(studio.page, 'First film')
-  await button(studio.page, 'Generate all assets').click()
-  await expect.poll(() => ledger.charges).toHaveLength(4)
-  await openAssets(studio.page, 'Second film')
-  studio.process.kill('SIGKILL')
-  await studio.quit()
-
-  media.kie.faults.clear()
-  const { page } = await startStudio({ environment, userDataFolder: studio.userDataFolder })
-  const countPictures = () => page.evaluate(async (id) => (await window.tovan!.localStore.getWorld(id))!.characterAssets.length, worldId)
-  await expect.poll(countPictures).toBe(4)
-  await openAssets(page, 'Second film')
-  await button(page, 'Generate all assets').click()
-  await expect.poll(countPictures).toBe(6)
-
-  await openAssets(page, 'First film')
-  const readRuns = () =>
-    page.evaluate(async () => {
+test.each([
+  { after: 'a restart', isKilled: true },
+  { after: 'a change of film', isKilled: false },
+])(
+  'of a World that two films share each picture is bought once, and comes whichever film is open, also after $after',
+  async ({ isKilled }) => {
+    const { env, ledger, media, close } = await startStandIns()
+    onTestFinished(close)
+    const environment = { ...env, ...(await startKeychain()) }
+    const studio = await startStudio({ environment })
+    const worldId = await studio.page.evaluate(async (canvas) => {
       const store = window.tovan!.localStore
-      const project = (await store.listProjects()).find(({ name }) => name === 'First film')!
-      const { windows } = (await store.getCanvasDocument(project.id)) as CanvasDocument
-      return windows.filter(({ type }) => type === 'world-asset').map(({ data }) => (data.imageGeneration as { status: string }).status)
-    })
-  await expect.poll(readRuns).toEqual(NAMES.map(() => 'complete'))
-  expect(ledger.charges).toHaveLength(6)
-})
+      const world = await store.createWorld({ name: 'Harbour' })
+      for (const name of ['First film', 'Second film']) {
+        const project = await store.createProject(name)
+        await store.setProjectActiveWorldId(project.id, world.id)
+        await store.saveCanvasDocument(project.id, canvas)
+      }
+      return world.id
+    }, createCanvas())
+    let finish = () => {}
+    const until = new Promise<void>((resolve) => (finish = resolve))
+    media.kie.faults.at('poll', { kind: 'stall', until }, { times: 1000 })
+    await openAssets(studio.page, 'First film')
+    await button(studio.page, 'Generate all assets').click()
+    await expect.poll(() => ledger.charges).toHaveLength(4)
+    await openAssets(studio.page, 'Second film')
+    if (isKilled) {
+      studio.process.kill('SIGKILL')
+      await studio.quit()
+    }
+    media.kie.faults.clear()
+    finish()
+    const { page } = isKilled ? await startStudio({ environment, userDataFolder: studio.userDataFolder }) : studio
+    const countPictures = () => page.evaluate(async (id) => (await window.tovan!.localStore.getWorld(id))!.characterAssets.length, worldId)
+    await expect.poll(countPictures).toBe(4)
+    await openAssets(page, 'Second film')
+    await button(page, 'Generate all assets').click()
+    await expect.poll(countPictures).toBe(6)
+
+    await openAssets(page, 'First film')
+    const readFilms = () =>
+      page.evaluate(async () => {
+        const store = window.tovan!.localStore
+        const documents = (await store.listProjects()).map(async ({ id }) => (await store.getCanvasDocument(id)) as CanvasDocument)
+        return (await Promise.all(documents)).map(({ windows }) => ({
+          preparation: windows[0]!.data.assetPreparationStatus,
+          runs: windows.flatMap(({ data }) => (data.imageGeneration as { status: string } | undefined)?.status ?? []),
+        }))
+      })
+    const done = (runs: number) => ({ preparation: 'succeeded', runs: Array(runs).fill('complete') })
+    await expect.poll(readFilms).toEqual(expect.arrayContaining([done(6)]))
+    expect(ledger.charges).toHaveLength(6)
+  },
+)

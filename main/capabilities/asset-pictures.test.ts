@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { createNewRunPatch } from '#schema/canvas/generation-state/index'
+import { createNewRunPatch, readTaskStanding } from '#schema/canvas/generation-state/index'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { LocalStore } from '../store'
 import { addTestBlob, openTestStore } from '../store/test-store'
 import { openTestCapabilities, settle } from './test-capabilities'
 
@@ -36,8 +37,8 @@ function openFilms() {
   return { ...capabilities, store, films, asset, queue, open, readRuns, readPictures }
 }
 
-test.each(['left', 'deleted'])(
-  'a picture is under way for all films of its World while it is made, also when its own is %s',
+test.each(['is left', 'is deleted', 'loses its node'])(
+  'a picture is under way for all films of its World while it is made, and comes, also when its own %s',
   async (fate) => {
     const { store, films, calls, page, queue, open, readRuns, readPictures } = openFilms()
     open(0)
@@ -45,8 +46,9 @@ test.each(['left', 'deleted'])(
     const ordered = order()
     await settle()
     tell('generating')
-    open(1)
-    if (fate === 'deleted') store.projects.deleteProject(films[0]!)
+    if (fate === 'loses its node') store.canvas.saveCanvasDocument(films[0]!, { windows: [] })
+    else open(1)
+    if (fate === 'is deleted') store.projects.deleteProject(films[0]!)
     expect(readRuns()).toEqual(['generating'])
     page.isListening = false
     calls[0]!.succeed()
@@ -69,6 +71,21 @@ test('a picture that had come when the program ended is given to its World at th
   for (const _start of [1, 2]) openTestCapabilities({ store })
   await settle()
   expect(readPictures()).toHaveLength(1)
+})
+
+test('what a film has ordered, may have paid for and cannot fetch is ordered for another one only by the user', async () => {
+  const { store, calls, asset, queue, open } = openFilms()
+  open(0)
+  const { tell, order } = queue(0)
+  void order()
+  await settle()
+  tell('generating')
+  calls[0]!.emit({ stage: 'submitting' })
+  const restarted = new LocalStore(store)
+  restarted.settings.setActiveProjectId(null)
+  const [told] = restarted.worlds.listWorldAssetPictureRuns(asset.worldId)
+  expect(readTaskStanding(told!.state)).toBe('unclear')
+  restarted.close()
 })
 
 test.each(['is being made', 'has come'])(

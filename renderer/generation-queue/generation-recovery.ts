@@ -18,7 +18,7 @@ import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-versi
 import { localStore } from '../library/local-store'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { completeImageRun, finishImageRun } from './image/image-result'
-import { completeFromWorld, tellWorldOfEnd } from './image/world-save'
+import { completeFromWorld } from './image/world-save'
 import { isCloudAllowed } from './queue-state'
 import { patchRun, refuseRun } from './run-writes'
 import { completeVideoRun } from './video/video-run'
@@ -62,19 +62,6 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
       while (editor.isOpen() && (await askIsAlive(run))) await pauseForLiveRun()
       const complete = editor.isOpen() && (await findCompletion(run))
       if (complete) await complete()
-    })
-  }
-
-  /** Its node was deleted while it was drawn, and the page reloaded since. Its World waits for it, and so may other looks of a person. */
-  async function followDeleted(run: ImageRun) {
-    if (!(await askIsAlive(run)) || !editor.isOpen()) return
-    execute(run, async () => {
-      while (editor.isOpen() && (await askIsAlive(run))) await pauseForLiveRun()
-      if (!editor.isOpen()) return
-      const complete = await findCompletion(run)
-      if (complete) return complete()
-      const end = { status: 'failed' as const, generationStage: 'failed', failedAt: new Date().toISOString() }
-      tellWorldOfEnd(editor, run, { ...end, generationError: interruptedText() })
     })
   }
 
@@ -170,7 +157,6 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
 
   return {
     examine,
-    followDeleted,
     followStopped,
     reconnect: () => {
       Object.assign(reconnection, { epoch: reconnection.epoch + 1, at: new Date().toISOString() })

@@ -507,29 +507,6 @@ test.for(KINDS)('a %s that nobody waits for any more is there all the same after
   expect(calls).toEqual([])
 })
 
-test("an asset's picture whose node was deleted before the page was reloaded comes to its World", async () => {
-  const { capabilities, localStore, calls } = installTestBridge()
-  const saved = vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'ann' }))
-  const states = vi.fn<(input: unknown) => Promise<unknown>>(async (input) => input)
-  Object.assign(localStore, { materializeGeneratedWorldAsset: saved, upsertWorldAssetGenerationState: states, getWorld: async () => null })
-  let isAlive = true
-  capabilities.hasImageGenerationRun = async () => isAlive
-  capabilities.getImageGenerationResult.mockResolvedValue({ blobHash: 'late', imageUrl: 'late', sizeBytes: 1, filePath: '' })
-  const { editor } = openTestQueue([])
-  const asset = { worldId: 'world', entityType: 'character' as const, entityId: 'ann' }
-  const binding = { scriptAssetBinding: { scriptWindowId: 'script', assetId: 'ann' } }
-  const target = { targetAsset: { kind: 'character_sheet', entityId: 'ann', name: 'Ann' } }
-  const state = { status: 'generating', prompt: 'Ann', worldId: 'world', generationRunId: 'run', ...binding, ...target }
-  const source = { sourceProjectId: editor.get().project.id, sourceWindowId: 'deleted', updatedAt: '' }
-  editor.set({ worldAssetGenerationStates: [{ ...asset, ...source, state }] })
-  await nextTurn()
-  expect(saved).not.toHaveBeenCalled()
-  isAlive = false
-  await expect.poll(() => states.mock.calls[0]?.[0]).toMatchObject({ ...asset, state: { status: 'complete', imageBlobHash: 'late' } })
-  expect(saved.mock.calls).toMatchObject([[{ entityId: 'ann', blobHash: 'late' }]])
-  expect(calls).toEqual([])
-})
-
 test("a retake of an asset's picture that was stopped and arrives joins the asset's history", async () => {
   const { call, localStore } = installTestBridge()
   const saved = vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'ann' }))

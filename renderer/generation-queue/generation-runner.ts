@@ -3,7 +3,6 @@ import {
   awaitsOutcome,
   createProgressPatch,
   findMediaRun,
-  type ImageRun,
   isPurchase,
   isReadyToStart,
   isResuming,
@@ -24,7 +23,7 @@ import { createGenerationRecovery } from './generation-recovery'
 import { runQueuedImageGeneration } from './image/image-run'
 import { storeTaskAfterLeaving } from './left-run-task'
 import { executedRuns, findRunOfSameOrder, getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
-import { failRun, findCurrentRun, isNodeGone, patchRun, type RunPatch } from './run-writes'
+import { failRun, findCurrentRun, patchRun, type RunPatch } from './run-writes'
 import { completeVideoRun, runQueuedVideoGeneration } from './video/video-run'
 
 export const MAX_CONCURRENT_GENERATIONS = { image: 4, video: 4 }
@@ -63,7 +62,6 @@ function createGenerationRunner(editor: CanvasEditor) {
   /** Opening a project never starts the videos that were queued in it: they are dear, and nobody is asked. */
   let leftKeys: ReadonlySet<string> | undefined
   let hasFollowedStopped = false
-  const followedDeleted = new Set<string>()
   let isReviewDue = false
   const recovery = createGenerationRecovery(editor, { review, execute })
 
@@ -72,17 +70,6 @@ function createGenerationRunner(editor: CanvasEditor) {
       const run = readMediaRun(node)
       return run && !isRunOfMainProcess(run) ? run : []
     })
-
-  /** The pictures that are being drawn for nodes of this canvas that are gone, as their World knows them. */
-  function readDeletedRuns(): ImageRun[] {
-    const { worldAssetGenerationStates, project } = editor.get()
-    return worldAssetGenerationStates.flatMap(({ sourceProjectId, sourceWindowId: id, state, updatedAt, ...asset }) => {
-      if (sourceProjectId !== project.id || !id || state.status !== 'generating') return []
-      const place = { x: 0, y: 0, width: 0, height: 0, zIndex: 0, createdAt: updatedAt, updatedAt }
-      const run = readMediaRun({ ...place, id, type: 'world-asset', title: '', data: { ...asset, imageGeneration: state } })
-      return run?.kind === 'image' && !isRunOfMainProcess(run) && isNodeGone(editor, run) ? run : []
-    })
-  }
 
   /** Looks at the canvas once the change that is under way is whole, and drawn: a picture that arrives makes several of them. */
   function review() {
@@ -96,11 +83,6 @@ function createGenerationRunner(editor: CanvasEditor) {
       const runs = readRuns()
       if (!hasFollowedStopped) for (const run of runs) if (run.state.status === 'idle') void recovery.followStopped(run)
       hasFollowedStopped = true
-      for (const run of readDeletedRuns()) {
-        if (followedDeleted.has(run.key) || purchasedRunKeys.has(run.key)) continue
-        followedDeleted.add(run.key)
-        void recovery.followDeleted(run)
-      }
       for (const run of runs) if (!claimed.has(run.key)) recovery.examine(run)
       startQueued(runs)
     })

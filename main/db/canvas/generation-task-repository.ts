@@ -107,6 +107,11 @@ export class GenerationTaskRepository {
     return this.#find(`status = 'failed' AND started_at IS NULL AND provider_task_id IS NULL AND ${IS_OF_RUN}`, { runId })
   }
 
+  /** An order that had gone out when the program ended, and whose result nobody can fetch. */
+  getLostByRunId(runId: string): LocalGenerationTask | null {
+    return this.#find(`status = 'failed' AND error = @interrupted AND ${IS_OF_RUN}`, { runId, interrupted: DESKTOP_GENERATION_INTERRUPTED })
+  }
+
   getSubmittedByRunId(runId: string): LocalGenerationTask | null {
     return this.#find(`provider_task_id IS NOT NULL AND cancel_requested = 0 AND ${IS_OF_RUN}`, { runId })
   }

@@ -57,7 +57,11 @@ export class OrderedPictures {
       for (const { state, sourceProjectId } of worldAssetGenerationStates.list(id)) {
         const runId = sourceProjectId && state.status === 'generating' ? toText(state.generationRunId) : ''
         const task = runId ? generationTasks.getCompletedByRunId('image', runId) : null
-        if (task?.result) this.bring(task, task.result as unknown as GeneratedImageAsset)
+        try {
+          if (task?.result) this.bring(task, task.result as unknown as GeneratedImageAsset)
+        } catch (error) {
+          console.error('[worlds] A picture could not be given to its World.', error)
+        }
       }
     }
   }

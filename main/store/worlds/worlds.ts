@@ -195,11 +195,22 @@ export class Worlds {
     if (!this.#worlds.getWorldRecord(worldId)) return []
     const orderedIds = new Set(openTasks.map(({ input }) => toText(input.runId)))
     const openProjectId = this.#settings.getActiveProjectId()
-    return this.#core.repositories.worldAssetGenerationStates.list(worldId).filter(({ sourceProjectId, sourceWindowId, state }) => {
-      if (!isGenerationRunning(state) || !sourceProjectId || orderedIds.has(toText(state.generationRunId))) return true
+    return this.#core.repositories.worldAssetGenerationStates.list(worldId).flatMap((run) => {
+      const { sourceProjectId, sourceWindowId, state } = run
+      if (!isGenerationRunning(state) || !sourceProjectId || orderedIds.has(toText(state.generationRunId))) return run
       // What isn't ordered yet waits for its canvas, which may never be opened again.
-      return sourceProjectId === openProjectId && (!sourceWindowId || this.#canvas.mayHaveNode(sourceProjectId, sourceWindowId))
+      const isOpen = sourceProjectId === openProjectId && (!sourceWindowId || this.#canvas.mayHaveNode(sourceProjectId, sourceWindowId))
+      return isOpen ? run : this.#tellLostOrder(run)
     })
+  }
+
+  /** What the user's own provider may have taken is ordered again only by the user. The cloud can always be asked. */
+  #tellLostOrder(run: WorldAssetGenerationState): WorldAssetGenerationState[] {
+    const lost = this.#core.repositories.generationTasks.getLostByRunId(toText(run.state.generationRunId))
+    if (!lost || lost.input.generationMode === 'cloud') return []
+    const generationErrorCode = 'PROVIDER_SUBMISSION_UNKNOWN'
+    const generationError = `[${generationErrorCode}] The program ended while the provider worked on it.`
+    return [{ ...run, state: { ...run.state, status: 'failed', generationErrorCode, generationError } }]
   }
 
   /** A state that is older than the stored one changes nothing; the stored one is returned. */
