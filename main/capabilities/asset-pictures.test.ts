@@ -73,6 +73,33 @@ test('a picture that had come when the program ended is given to its World at th
   expect(readPictures()).toHaveLength(1)
 })
 
+test.each(['the asset editor draws', 'the user has uploaded'])(
+  'what was queued when its film was left is not bought where its asset gets the picture that %s',
+  async (way) => {
+    const { store, ask, calls, asset, queue, open } = openFilms()
+    open(0)
+    const { order } = queue(0, new Date(Date.now() - 60_000).toISOString())
+    store.settings.setActiveProjectId(null)
+    const { worldId, entityId } = asset
+    const blobHash = addTestBlob(store, 'Ann')
+    const isUploaded = way === 'the user has uploaded'
+    if (isUploaded) {
+      const picture = { blobHash, imageVersion: { source: 'uploaded' as const } }
+      store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, entityId, kind: 'character', name: 'Ann', ...picture })
+    } else {
+      const generationSource = { assetEditorTarget: { worldId, entityId, kind: 'character' } }
+      void ask('generateImage', { prompt: 'Ann', runId: 'editor', generationMode: 'local_byok', generationSource })
+      await settle()
+    }
+    open(0)
+    const taken = order()
+    await settle()
+    calls[0]?.succeed({ blobHash, mimeType: 'image/png', sizeBytes: 3, generationSource: {} })
+    expect(await taken).toMatchObject({ blobHash })
+    expect(calls).toHaveLength(isUploaded ? 0 : 1)
+  },
+)
+
 test('what a film has ordered, may have paid for and cannot fetch is ordered for another one only by the user', async () => {
   const { store, calls, asset, queue, open } = openFilms()
   open(0)

@@ -8,6 +8,7 @@ import { readOrderedImageEdit } from '#schema/generation/image-edits'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { isRecord, type JsonRecord, toText } from '#schema/record-reading'
+import type { LocalGenerationTask } from '#schema/records/generation-task'
 import { isOfInterface, type LocalStore, readPicturedAsset } from '../store'
 import { isOpen, isOrderedAtOnce, takeResultOfTask } from './same-order'
 
@@ -29,7 +30,7 @@ export function findPictureOfUser(store: PictureStore, entityId: string): ImageG
 
 /**
  * The picture that answers an order of the user's canvas in place of another one. An agent may have ordered the same within the same moment.
- * And what was queued when its project was left may have been bought for the asset's World by another one since.
+ * And the asset of what was queued when its project was left may have got a picture since, by another project or in the World itself.
  */
 export function findSamePicture(store: PictureStore, request: ImageGenerationRequest): (() => Promise<GeneratedImageAsset>) | undefined {
   if (!request.windowId || request.resumeTaskId || request.cloudTaskId) return undefined
@@ -43,9 +44,11 @@ export function findSamePicture(store: PictureStore, request: ImageGenerationReq
   if (ofAgent) return () => takePictureOfTask(store, ofAgent.id, request.runId)
 
   const pictures = listPicturesSince(store, request, queuedAt)
-  const ofOther = pictures && tasks.find((task) => Date.parse(task.createdAt) > queuedAt && isOfOtherCanvas(store, task.input))
+  // An agent's was there to see before, so another one is wanted. What the user no longer waits for elsewhere looks idle, and still comes.
+  const isUnknown = (task: LocalGenerationTask) => isOfInterface(task) || Date.parse(task.createdAt) > queuedAt
+  const ofOther = pictures && tasks.find((task) => isUnknown(task) && !isOfOpenCanvas(store, task.input))
   if (ofOther) return () => takePictureOfTask(store, ofOther.id, request.runId)
-  const made = pictures?.find(({ isCurrent, generationSource }) => isCurrent && isOfOtherCanvas(store, generationSource))
+  const made = pictures?.find(({ isCurrent, generationSource }) => isCurrent && !isOfOpenCanvas(store, generationSource))
   const file = made && store.blobs.getAssetFile(made.blobHash)
   if (!file) return undefined
   const { blobHash, generationSource } = made
@@ -65,9 +68,9 @@ function listPicturesSince({ worlds }: PictureStore, request: ImageGenerationReq
 }
 
 /** By the order, or by what the picture tells of it. */
-function isOfOtherCanvas({ canvas, settings }: PictureStore, { projectId, windowId }: JsonRecord): boolean {
+function isOfOpenCanvas({ canvas, settings }: PictureStore, { projectId, windowId }: JsonRecord): boolean {
   const openId = toText(settings.getActiveProjectId())
-  return typeof projectId === 'string' ? projectId !== openId : typeof windowId === 'string' && !canvas.mayHaveNode(openId, windowId)
+  return typeof projectId === 'string' ? projectId === openId : typeof windowId === 'string' && canvas.mayHaveNode(openId, windowId)
 }
 
 /** The asset has it already: whoever ordered it gives it to the World. */

@@ -6,12 +6,15 @@ import { WORLD_ASSET_KINDS, type WorldAssetGenerationState } from '#schema/recor
 
 type PicturedAsset = Pick<WorldAssetGenerationState, 'worldId' | 'entityType' | 'entityId'>
 
-/** The asset of a World whose picture a task makes. What the asset editor orders tells its World itself. */
+/** The asset of a World whose picture a task makes. */
 export function readPicturedAsset(task: Pick<LocalGenerationTask, 'kind' | 'input'> | null): PicturedAsset | undefined {
   if (task?.kind !== 'image') return undefined
-  const { worldId, worldAssetTarget } = toRecord(task.input.generationSource)
-  const { kind, entityId } = toRecord(worldAssetTarget)
-  const entityType = WORLD_ASSET_KINDS.find((candidate) => worldAssetKindToGeneratedImageTargetKind(candidate) === kind)
+  const source = toRecord(task.input.generationSource)
+  // The asset editor names it in its own way.
+  const { worldId = source.worldId, kind, entityId } = toRecord(source.assetEditorTarget ?? source.worldAssetTarget)
+  const entityType = WORLD_ASSET_KINDS.find(
+    (candidate) => candidate === kind || worldAssetKindToGeneratedImageTargetKind(candidate) === kind,
+  )
   return entityType && typeof worldId === 'string' && typeof entityId === 'string' ? { worldId, entityType, entityId } : undefined
 }
 
