@@ -14,6 +14,7 @@ import { createSeededRandom, SampleEditor } from './sample-edits'
 const node = (fields: Partial<CanvasWindow>) => createSampleWindow({ id: 'node', ...fields })
 const DAMAGED_SCRIPT = { characters: [], scenes: [], props: [], shots: [null] }
 const clips = (...ids: string[]) => node({ data: { clips: ids.map((id) => ({ id })) } })
+const film = (...excludedSourceWindowIds: string[]) => node({ type: 'composition', data: { excludedSourceWindowIds } })
 
 const nodeCases: { name: string; base?: CanvasWindow; local?: CanvasWindow; remote?: CanvasWindow; expected?: CanvasWindow }[] = [
   {
@@ -36,6 +37,13 @@ const nodeCases: { name: string; base?: CanvasWindow; local?: CanvasWindow; remo
     local: node({ data: { text: 'a\nb' } }),
     remote: node({ data: { text: 'c\na' } }),
     expected: node({ data: { text: 'c\na\nb' } }),
+  },
+  {
+    name: 'leaves out of a film what either side has taken out, and lets in what one has put back',
+    base: film('a', 'b'),
+    local: film('a', 'b', 'c'),
+    remote: film('b', 'd'),
+    expected: film('b', 'd', 'c'),
   },
   { name: 'lets a local deletion win over a change', base: node({}), remote: node({ x: 5 }) },
   { name: 'lets a remote deletion win over a change', base: node({}), local: node({ x: 5 }) },

@@ -4,7 +4,7 @@ import { isEqual } from '../is-equal'
 import { type Entity, mergeEntityCollection, mergeJsonRecord, mergeValue } from './merge-json-value'
 import { renumberMergedShots } from './renumber-merged-shots'
 import { findReplacedWork, withTextOfBoth } from './replaced-work/index'
-import type { JsonRecord } from '../record-reading'
+import { type JsonRecord, toTexts } from '../record-reading'
 
 /**
  * Unites what two writers made of the same document. `base` is the version that both started from, `local` the change
@@ -64,10 +64,23 @@ function mergeWindow(base: CanvasWindow, local: CanvasWindow, remote: CanvasWind
 
 function mergeNodeData(type: string, base: JsonRecord, local: JsonRecord, remote: JsonRecord): JsonRecord {
   const merged = mergeJsonRecord(base, local, remote)
+  if (type === 'composition') return { ...merged, ...mergeExclusions(base, local, remote) }
   if (type !== 'text-editor') return renumberMergedShots(merged)
   // Who has replaced a text on purpose has kept for undo what was there.
   const isReplaced = [local, remote].some((side) => findReplacedWork(type, side) !== findReplacedWork(type, base))
   return isReplaced ? merged : withTextOfBoth(base, local, remote, merged)
+}
+
+/** What either side has taken out of a film is out. */
+function mergeExclusions(...sides: [base: JsonRecord, local: JsonRecord, remote: JsonRecord]): JsonRecord {
+  const fields = ['excludedSourceWindowIds', 'excludedShotIds'].filter((field) =>
+    sides.slice(1).every((side) => Array.isArray(side[field])),
+  )
+  const merge = (field: string) => {
+    const [base, local, remote] = sides.map((side) => toTexts(side[field]).map((id) => ({ id }))) as [Entity[], Entity[], Entity[]]
+    return mergeEntityCollection(base, local, remote, (excluded) => excluded).map(({ id }) => id)
+  }
+  return Object.fromEntries(fields.map((field) => [field, merge(field)]))
 }
 
 function mergeConnection(base: CanvasConnection, local: CanvasConnection, remote: CanvasConnection): CanvasConnection {
