@@ -1,12 +1,12 @@
 import type { ImageGenerationRequest, PricedRequest } from '#schema/generation/media-requests'
-import type { GeneratedImageAsset } from '#schema/generation/results'
+import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generation/results'
 import { answer, type Handlers, type Sender } from '../platform/bridge'
 import type { ScriptSpreadsheetImportRunner } from '../scripts'
 import { type LocalStore, requireArray, requireOneOf, requireRecord, requireString } from '../store'
 import { findSamePicture } from './asset-pictures'
 import type { AssetEditorGenerationRunner } from './asset-editor-generation-runner'
 import type { CapabilityService } from './capability-service'
-import { findSameClip } from './same-clip'
+import { findSameNodeOrder } from './same-node-order'
 import { type CloudSignInServices, createSameAccountCheck, ensureCloudAuthentication } from './cloud-sign-in'
 import type { DesktopGenerationTaskAudit } from './generation-task-audit'
 import { generateImageInput, generateVideoInput } from './inputs/media-inputs'
@@ -41,7 +41,7 @@ export function capabilityRequests({
         // The task can't be recorded before it is known who pays.
         await readyToPay(request, sender)
         return await audit.run('image', request, async (record) => {
-          const takeSame = findSamePicture(store, request)
+          const takeSame = findSamePicture(store, request) ?? findSameNodeOrder<GeneratedImageAsset>(store, 'image', request)
           if (takeSame) return takeSame()
           const image = await assetEditor.run(request, (event) => {
             sender.send('capabilities.onImageGenerationProgress', event)
@@ -58,7 +58,7 @@ export function capabilityRequests({
     generateVideo: answer(one(generateVideoInput), async (request, sender) => {
       await readyToPay(request, sender)
       return audit.run('video', request, (record) => {
-        const takeSame = findSameClip(store, request)
+        const takeSame = findSameNodeOrder<GeneratedVideoAsset>(store, 'video', request)
         if (takeSame) return takeSame()
         return service.generateVideo(request, (event) => {
           sender.send('capabilities.onVideoGenerationProgress', event)

@@ -243,26 +243,32 @@ test.each(['agent', 'user'] as const)(
   },
 )
 
-test('a clip that an agent orders right before the user does, whose window covers that order, is paid for once', async () => {
-  const { store, call, calls, ask, createFilm, storeClip } = await openTestTools()
-  const { projectId, episodeId, shotIds, canvas } = await createFilm()
-  store.settings.setActiveProjectId(projectId)
-  await call('sync_episode_to_canvas', { projectId, episodeId })
-  const windowId = episodeIds(episodeId).video(shotIds[0])
-  await call('submit_video_generation', { shotId: shotIds[0], prompt: 'Up' })
-  await settle()
-  const run = { ...createNewRunPatch('of-the-user', new Date().toISOString()), status: 'generating' }
-  const windows = canvas().windows.map((node) => (node.id === windowId ? { ...node, data: { ...node.data, ...run } } : node))
-  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
-  const ofUser = ask('generateVideo', { prompt: 'Up', windowId, runId: 'of-the-user', generationMode: 'local_byok' })
-  await settle()
-  expect(calls).toHaveLength(1)
-  const clip = await storeClip('red')
-  calls[0]!.succeed(clip)
-  expect(await ofUser).toMatchObject({ blobHash: clip.blobHash })
-  expect(calls).toHaveLength(1)
-  expect(store.mediaVersions.listCanvasMediaVersions(projectId, windowId)).toEqual([])
-})
+test.each(['image', 'video'] as const)(
+  'the %s of a node that an agent orders right before the user does, whose window covers that order, is paid for once',
+  async (kind) => {
+    const { store, call, calls, ask, createFilm, storeClip } = await openTestTools()
+    const { projectId, episodeId, shotIds, canvas } = await createFilm()
+    store.settings.setActiveProjectId(projectId)
+    await call('sync_episode_to_canvas', { projectId, episodeId })
+    const windowId = kind === 'image' ? 'picture' : episodeIds(episodeId).video(shotIds[0])
+    const saveWindows = (windows: CanvasWindow[]) => store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+    saveWindows([...canvas().windows, createSampleWindow({ id: 'picture', type: 'image-generation', data: {} })])
+    const target = kind === 'image' ? { projectId, canvasWindowId: windowId } : { shotId: shotIds[0] }
+    await call(`submit_${kind}_generation`, { ...target, prompt: 'Up' })
+    await settle()
+    const run = { ...createNewRunPatch('of-the-user', new Date().toISOString()), status: 'generating' }
+    saveWindows(canvas().windows.map((node) => (node.id === windowId ? { ...node, data: { ...node.data, ...run } } : node)))
+    const request = { prompt: 'Up', windowId, runId: 'of-the-user', generationMode: 'local_byok' }
+    const ofUser = ask(kind === 'image' ? 'generateImage' : 'generateVideo', request)
+    await settle()
+    expect(calls).toHaveLength(1)
+    const result = await storeClip('red')
+    calls[0]!.succeed(result)
+    expect(await ofUser).toMatchObject({ blobHash: result.blobHash })
+    expect(calls).toHaveLength(1)
+    expect(store.mediaVersions.listCanvasMediaVersions(projectId, windowId)).toEqual([])
+  },
+)
 
 test('the picture that a user has queued is made also when an agent has another one made meanwhile', async () => {
   const { store, call, calls, ask, createFilm } = await openTestTools()
