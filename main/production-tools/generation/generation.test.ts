@@ -259,14 +259,16 @@ test('a look that is cancelled while it waits for the picture of its person ends
 })
 
 test("a picture's node shows the agent's own words, which its panel composes again", async () => {
-  const { call, calls, createFilm } = await openTestTools()
-  const { projectId, worldId, canvas } = await createFilm()
+  const { store, call, calls, createFilm } = await openTestTools()
+  const { projectId, worldId, characterId, canvas } = await createFilm()
   // An agent may pass on the record of a picture that it has read.
-  const generationSource = { mcpImageEdit: true, operation: 'erase', maxCredits: 1, note: 'From the first draft' }
+  const worldAssetTarget = { kind: 'character_sheet', entityId: characterId }
+  const generationSource = { mcpImageEdit: true, operation: 'erase', maxCredits: 1, worldAssetTarget, note: 'From the first draft' }
   const { id: taskId } = await call('submit_image_generation', { projectId, worldId, prompt: 'The harbour at dawn', generationSource })
   await settle()
   expect(calls[0]!.request).toMatchObject({ prompt: expect.stringContaining('Ink wash') })
   expect(canvas().windows).toMatchObject([{ data: { prompt: 'The harbour at dawn' } }])
+  expect(store.worlds.listWorldAssetPictureRuns(worldId), 'the picture counts as one of the asset').toEqual([])
   calls[0]!.succeed()
   await expect
     .poll(() => call('get_generation_task', { taskId }))
