@@ -60,6 +60,7 @@ test.each([
     await button(studio.page, 'Generate all assets').click()
     await expect.poll(() => ledger.charges).toHaveLength(4)
     await openAssets(studio.page, 'Second film')
+    await expect.poll(() => studio.page.getByRole('dialog').getByText('Generating image').count()).toBe(4)
     if (isKilled) {
       studio.process.kill('SIGKILL')
       await studio.quit()
