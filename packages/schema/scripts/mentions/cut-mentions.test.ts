@@ -63,15 +63,23 @@ test('who is seen in another look alone also speaks under its name', () => {
   )
 })
 
-test('how what a prompt leaves out stands at first is told in the cut that needs it, before what happens there', () => {
+test('what a prompt leaves out is told as the storyboard has it, in the cut that needs it', () => {
   const prompt = '[0-4s] Opening\nFrame: Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: Mother Hobb calls.'
   const needs = [['Corin'], ['Mother Hobb', 'basket']]
   expect(compose(prompt, needs, { propContinuity: 'Corin holds the rope, Mother Hobb carries the basket.' })).toBe(
-    '[0-4s] Opening\nFrame: @Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: @Mother Hobb carries the @basket. Mother Hobb calls.',
+    '[0-4s] Opening\nFrame: @Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: @Mother Hobb calls. Mother Hobb carries the @basket.',
   )
   const ledger = { firstFrameState: 'Corin frame left; rope in both hands; Mother Hobb frame right, standing; basket on her back' }
-  expect(compose(prompt, needs, ledger)).toContain('Frame: @Mother Hobb: @basket on her back. Mother Hobb calls.')
+  expect(compose(prompt, needs, ledger)).toContain('@Mother Hobb calls. Mother Hobb: @basket on her back.')
   expect(compose(prompt, needs)).toContain('Bound references: @basket.')
+})
+
+test('where somebody whom a prompt leaves out stands at first is told before what happens, so that they aren’t there twice', () => {
+  const prompt = '[0-4s] Opening\nFrame: The old woman turns from @Corin and leaves.\n[4-8s] Cut to\nFrame: Corin waits.'
+  const plan = { blocking: 'Mother Hobb stands beside Corin' }
+  expect(compose(prompt, [['Corin', 'Mother Hobb'], ['Corin']], plan)).toContain(
+    'Frame: @Mother Hobb stands beside @Corin. The old woman turns from @Corin and leaves.',
+  )
 })
 
 test('who is only heard in a cut is nowhere in its picture', () => {
@@ -94,7 +102,7 @@ test('who tells of what they once looked like isn’t seen as they look now', ()
 test('the name of a look doesn’t tell of the thing that is worn', () => {
   const prompt = '[0-4s] Opening\nFrame: Corin·lord waits.\nSpeech: No dialogue or narration.\n[4-8s] Cut\nFrame: Corin·lord smiles.'
   const needs = [['Corin·lord', 'white'], ['Corin·lord']]
-  expect(compose(prompt, needs, { propContinuity: 'The white gleams.' })).toContain('The @white gleams. @Corin·lord in white waits.')
+  expect(compose(prompt, needs, { propContinuity: 'The white gleams.' })).toContain('waits. The @white gleams.')
 })
 
 test('what only the row itself tells of is told in its words', () => {
