@@ -168,9 +168,10 @@ function followShot(data: JsonRecord, version: LocalCanvasMediaVersion): JsonRec
   const told = order ? withSentLines({ ...order, prompt: toText(prompt) }, generationSource).prompt : toText(prompt)
   const isWordedAsShot = told !== '' && [prompt, told].includes(toText(data.sourceScriptPrompt))
   const isShotsLength =
+    order !== undefined &&
     data.videoDurationSource === 'script' &&
-    [data.videoDurationSeconds, data.cloudDurationSeconds].includes(order?.durationSeconds) &&
-    [videoDurationSeconds, cloudDurationSeconds].includes(order?.durationSeconds)
+    [data.videoDurationSeconds, data.cloudDurationSeconds].includes(order.durationSeconds) &&
+    [videoDurationSeconds, cloudDurationSeconds].includes(order.durationSeconds)
   return {
     ...(isWordedAsShot && { prompt: data.sourceScriptPrompt, promptSource: 'script' }),
     ...(!isWordedAsShot && told !== '' && { prompt: told }),
