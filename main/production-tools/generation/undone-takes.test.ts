@@ -125,3 +125,13 @@ test.each([
   await film.call('cancel_generation_task', { taskId: task.id })
   expect([film.clip().data.status, film.isDue()]).toEqual(['complete', false])
 })
+
+test('what was asked for with a cancelled take goes once the clip on show is shown again', async () => {
+  const film = await makeFilm()
+  const { task } = await film.send({ prompt: 'The lamp burns', durationSeconds: 8 })
+  await film.call('cancel_generation_task', { taskId: task.id })
+  expect([film.isDue(), await film.readLengths()]).toEqual([true, [8, 8]])
+  await film.call('activate_canvas_media_version', { projectId: film.projectId, ...task.replaced })
+  expect([film.isDue(), await film.readLengths()]).toEqual([false, [5, 5]])
+  expect((await film.send()).sent.request.prompt).toBe(film.first.prompt)
+})
