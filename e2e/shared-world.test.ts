@@ -61,6 +61,8 @@ test.each([
     await expect.poll(() => ledger.charges).toHaveLength(4)
     await openAssets(studio.page, 'Second film')
     await expect.poll(() => studio.page.getByRole('dialog').getByText('Generating image').count()).toBe(4)
+    // Of an order that is killed before it is answered, nobody could tell whether it was taken.
+    await expect.poll(() => media.kie.requests.filter(({ step }) => step === 'poll').length).toBeGreaterThanOrEqual(4)
     if (isKilled) {
       studio.process.kill('SIGKILL')
       await studio.quit()
