@@ -21,6 +21,7 @@ const host: RecycleBinHost = {
   store,
   requireActiveRoot: () => rootPath,
   findEntityDirectory: async () => directory,
+  hasStayed: async () => false,
   reconcileFromStore: async () => {},
   acknowledgeClientEntityDeletion: () => {},
   unwatchEntity: () => {},

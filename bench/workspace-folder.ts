@@ -7,6 +7,7 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { LocalStore } from '../main/store'
+import { uniteCanvases } from '../main/sync'
 import { LocalWorkspaceService } from '../main/workspace-folder'
 import { againstAim } from './figures/against-aim'
 
@@ -22,6 +23,7 @@ const createService = () =>
     forbiddenFolders: [],
     platform: { trashItem: nothing, showItemInFolder: nothing, openPath: nothing },
     probeMedia: async () => null,
+    uniteCanvases,
   })
 
 let service = createService()

@@ -74,6 +74,11 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
   return settleSnapshot(complete, ours)
 }
 
+/** The same for two canvases alone. */
+export function uniteCanvases(base: JsonRecord | undefined, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
+  return toRecord(uniteSnapshots(base && { canvas: base }, { canvas: theirs }, { canvas: ours }).canvas)
+}
+
 /** What one side deleted and the other has edited, or is generating something for, which is paid. */
 function findContinued([base, ...sides]: readonly [Lists, Lists, Lists], generating: ReadonlySet<unknown>): Map<string, Set<unknown>> {
   const continued = new Map<string, Set<unknown>>()

@@ -8,6 +8,7 @@ import { onTestFinished, vi } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore } from '../store'
 import { openTestStore } from '../store/test-store'
+import { uniteCanvases } from '../sync'
 import { LocalWorkspaceService } from './local-workspace-service'
 import { listNodes } from './projects/node-content'
 
@@ -40,6 +41,7 @@ export async function startService(store: LocalStore) {
     forbiddenFolders: [store.userDataFolder],
     platform: { trashItem: nothing, showItemInFolder: nothing, openPath: nothing },
     probeMedia,
+    uniteCanvases,
     timeLimits,
   })
   running.add(service)

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toRecord, toText, toTexts } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { WorldBundle } from '#schema/records/world'
@@ -19,9 +19,20 @@ export interface WorkspaceRelocation {
   recoveryDirectory: string
 }
 
+export interface CanvasHistory {
+  /** By their hashes, what the folder has held, latest first. */
+  canvases: string[]
+  /** The last of them that another computer has made or seen; empty when none shares the folder. */
+  shared: string
+  /** All that are known to share it. */
+  computers: string[]
+}
+
 const RELOCATION_KEY = 'local_workspace.pending_relocation.v1'
 const RECOVERY_STATE_KEY = 'local_workspace.recovery_state.v1'
 const WRITTEN_FILES_PREFIX = 'local_workspace.written_files.v1:'
+const COMPUTER_ID_KEY = 'local_workspace.computer.v1'
+const CANVAS_HISTORY_PREFIX = 'local_workspace.canvas_history.v1:'
 const AWAITED_NODES_PREFIX = 'local_workspace.awaited_nodes.v1:'
 const UPGRADE_BACKUP_KEY = 'local_workspace.upgrade_backup.v1'
 
@@ -178,6 +189,25 @@ export class WorkspaceFolders {
 
   setWrittenFiles(projectId: string, files: Record<string, string>): void {
     this.#settings.setJson(WRITTEN_FILES_PREFIX + projectId, files)
+  }
+
+  /** By which the studios on several computers that share a folder know each other. */
+  getComputerId(): string {
+    const known = this.#settings.getString(COMPUTER_ID_KEY)
+    if (known) return known
+    const id = randomUUID()
+    this.#settings.setJson(COMPUTER_ID_KEY, id)
+    return id
+  }
+
+  /** What the canvas in the project's folder goes back to. */
+  getCanvasHistory(projectId: string): CanvasHistory {
+    const { canvases, shared, computers } = toRecord(this.#settings.getJson(CANVAS_HISTORY_PREFIX + projectId))
+    return { canvases: toTexts(canvases), shared: toText(shared), computers: toTexts(computers) }
+  }
+
+  setCanvasHistory(projectId: string, history: CanvasHistory): void {
+    this.#settings.setJson(CANVAS_HISTORY_PREFIX + projectId, { ...history })
   }
 
   /** By their ids, the project's deleted nodes whose files can't go to the recycle bin yet, each with what was connected to it. */

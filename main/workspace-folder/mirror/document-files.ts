@@ -6,7 +6,7 @@ import { runInSteps } from '../../platform/run-in-steps'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { atomicWriteJson, cleanEntityName, encodeJsonFile, replaceFile } from '../formats'
 import { lstatOrNull, uniquePath } from '../paths'
-import type { WrittenDocument } from '../service/folder-context'
+import type { FolderContext, WrittenDocument } from '../service/folder-context'
 import { hasStamp, stampOf } from './indexed-files'
 
 /** A canvas or world file as it lies in its folder. */
@@ -16,7 +16,7 @@ export interface DocumentFile extends WrittenDocument {
 }
 
 /** Some cloud drives and network folders write a file where it lies, with pauses. */
-const ARRIVAL_MS = 60_000
+export const ARRIVAL_MS = 60_000
 
 /** A document that is only half there. Its folder is left alone until the rest has come. */
 export class ArrivingDocumentError extends Error {}
@@ -28,6 +28,13 @@ export function isJustWritten(modifiedAtMs: number): boolean {
 /** For a document that can't be read: one that stays so is damaged, and one that was just written may still be on its way. */
 export function assertArrived({ modifiedAtMs }: Pick<WrittenDocument, 'modifiedAtMs'>): void {
   if (isJustWritten(modifiedAtMs)) throw new ArrivingDocumentError('A document of the Workspace is still arriving.')
+}
+
+/** For what tells of another document that isn't there yet. Fails until it is, but not for ever. */
+export function awaitRest({ arrivals }: FolderContext, directory: string): void {
+  const since = arrivals.get(directory) ?? Date.now()
+  arrivals.set(directory, since)
+  assertArrived({ modifiedAtMs: since })
 }
 
 const HASHED_AT_ONCE = 8 * 1024 * 1024
@@ -42,8 +49,8 @@ export async function inspectDocumentFile(path: string, written: WrittenDocument
   const found = await lstatOrNull(path)
   if (!found) return undefined
   if (!found.isFile()) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace content must not contain symbolic links.')
-  const stamp = stampOf(found)
-  const known = [written, lastReadings.get(path)].find((document) => hasStamp(stamp, document))
+  const stamp = { ...stampOf(found), placedAtMs: found.ctimeMs }
+  const known = [written, lastReadings.get(path)].find((document) => hasStamp(stamp, document) && document?.placedAtMs === found.ctimeMs)
   if (known) return { ...known, read: async () => parse(await readFile(path)) }
   const bytes = await readFile(path)
   const document = { ...stamp, hash: await runInSteps(hashInSteps(bytes)) }
@@ -65,14 +72,15 @@ export async function writeDocumentFile(
   present: WrittenDocument | undefined,
   onWrite?: (hash: string) => void,
 ): Promise<WrittenDocument> {
-  const asPresent = ({ hash, sizeBytes, modifiedAtMs }: WrittenDocument) => ({ hash, sizeBytes, modifiedAtMs })
+  const asPresent = ({ hash, sizeBytes, modifiedAtMs, placedAtMs }: WrittenDocument) => ({ hash, sizeBytes, modifiedAtMs, placedAtMs })
   if (present && present.hash === knownHashes.get(document)) return asPresent(present)
   const { hash, chunks } = await encode(document)
   if (present?.hash === hash) return asPresent(present)
   if (present?.storedAs === hash) return { ...asPresent(present), storedAs: hash }
   onWrite?.(hash)
   await replaceFile(path, chunks)
-  return { hash, ...stampOf(await lstat(path)) }
+  const placed = await lstat(path)
+  return { hash, ...stampOf(placed), placedAtMs: placed.ctimeMs }
 }
 
 async function encode(document: object): Promise<{ hash: string; chunks: Uint8Array[] }> {

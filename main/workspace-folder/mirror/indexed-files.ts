@@ -37,6 +37,11 @@ export function createTurnLimit(): () => boolean {
   return () => performance.now() > (end ??= performance.now() + TURN_MS)
 }
 
+/** Whether the file lies there as it did when store and folder last agreed. When it is nobody's now, its node has been deleted elsewhere. */
+export function hasStayed({ baseline }: FolderContext, directory: string, file: ListedFile): boolean {
+  return hasStamp(file, baseline.get(directory)?.entries.get(file.relativePath))
+}
+
 /** Whether somebody has touched the file since its entry was made. */
 export async function compareWithEntry(directory: string, entry: ListedFile): Promise<'same' | 'changed' | 'missing'> {
   const found = await lstatOrNull(join(directory, entry.relativePath))

@@ -19,6 +19,7 @@ import { reconcileWorldFromStore } from '../worlds/write-world'
 import { ArrivingDocumentError, isJustWritten } from './document-files'
 import { findEntityDirectory, provideEntityFolder, scopeOfDirectory } from './entity-folders'
 import { listHeldFiles } from './held-files'
+import { hasStayed, readStamp } from './indexed-files'
 
 /** How a scan takes in what it finds. */
 export interface Adoption {
@@ -43,6 +44,8 @@ export interface AdoptedFolder {
   readOn?: () => Promise<void>
   /** The next scan has to look at it again. */
   isUnsettled?: boolean
+  /** More may come, and nothing is written until then. */
+  isArriving?: boolean
 }
 
 export interface UnfinishedFolder extends EntityFolder {
@@ -76,13 +79,14 @@ export async function mirrorFolder(
     if (!(error instanceof ArrivingDocumentError)) throw error
   })
   if (!adopted) return lookAgain(context, folder)
-  const { directory, readOn, isUnsettled } = adopted
+  const { directory, readOn, isUnsettled, isArriving } = adopted
   context.watchers.watchEntity(directory)
   if (readOn) return { ...folder, directory, readOn }
   const failures = [...adopted.failures, ...listHeldFiles(context)]
   if (failures.length > 0) throw new Error(failures.join('\n'))
   if (isUnsettled) context.pending.noteChangeIn(directory)
   else baseline.set(directory, await captureEntityFolder(directory, kind))
+  if (isArriving) lookAgain(context, folder)
   return undefined
 }
 
@@ -163,6 +167,8 @@ export function recycleBinHost(context: FolderContext): RecycleBinHost {
     requireActiveRoot: () => context.requireActiveRoot(),
     findEntityDirectory: (scope, kind, id) => findEntityDirectory(context, scope, kind, id),
     unwatchEntity: (directory) => context.watchers.unwatchEntity(directory),
+    hasStayed: async (directory, relativePath) =>
+      hasStayed(context, directory, { relativePath, ...(await readStamp(join(directory, relativePath))) }),
     reconcileFromStore: (kind, id) => reconcileFromStore(context, kind, id),
     acknowledgeClientEntityDeletion: (kind, id) => acknowledgeDeletion(context, kind, id),
     markDirty(kind, id) {

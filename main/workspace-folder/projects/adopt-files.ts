@@ -2,16 +2,19 @@ import { join } from 'node:path'
 import { type CanvasDocument, type CanvasWindow, createEmptyDocument } from '#schema/canvas/canvas-document'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import { replaceCanvasWork } from '#schema/canvas/replaced-work/index'
+import { createId } from '#schema/canvas/create-id'
 import { runWithConcurrency } from '#schema/run-with-concurrency'
 import { describeRefusedWorkbook } from '#schema/scripts/spreadsheets/refused-workbook'
 import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheets/spreadsheet-import-error'
 import { hashFile } from '../../store/blobs/blob-files'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
+import { isJustWritten } from '../mirror/document-files'
 import { describeUnread } from '../mirror/held-files'
 import {
   createTurnLimit,
   followSpelling,
   hasStamp,
+  hasStayed,
   type ListedFile,
   listFiles,
   listMissing,
@@ -19,9 +22,10 @@ import {
   undoHalfMoves,
 } from '../mirror/indexed-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
-import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
+import { holdsBlob, listTrashedEntityIds, registerVerifiedFile } from '../recycle-bin'
 import type { FileReading, FolderContext } from '../service/folder-context'
-import { type ChangedFile, createFileNodeId, FileMerge } from './file-merge'
+import { isSharedProject } from './canvas-history'
+import { type ChangedFile, FileMerge } from './file-merge'
 import { importProjectFile } from './import-file'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import type { ProjectFolder } from './project-folder'
@@ -88,39 +92,70 @@ export async function adoptProjectFiles(
       else unread.push(file)
     }
   }
+  const missing = (await listMissing(folder, [...entries.values()], files)).filter(({ relativePath }) =>
+    hasBeenHere(context, directory, relativePath),
+  )
+  noteSeenFiles(context, directory, files)
+  const isShared = !isNewToStore && isSharedProject(context, projectId)
+  const awaited = new Set(isShared ? missing.filter((entry) => isAwaited(context, join(directory, entry.relativePath))) : [])
   const left = {
     failures,
     isUnsettled,
+    ...(awaited.size > 0 && { isArriving: true }),
     ...(unread.length > 0 && { readOn: () => readFiles(context, folder, unread, entries, unsettledPaths) }),
   }
-  const missing = await listMissing(folder, [...entries.values()], files)
   if (changed.length === 0 && missing.length === 0) return { assets: [...entries.values()], ...left }
 
   // Nothing is awaited from here on, so no other save comes between this reading and this writing.
   const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
-  const merge = new FileMerge(stored, [...entries.values()], missing, store.workspaces.getWrittenFiles(projectId) ?? {})
+  const merge = new FileMerge(stored, [...entries.values()], missing, store.workspaces.getWrittenFiles(projectId) ?? {}, projectId)
   for (const file of changed) {
     try {
-      merge.take(file)
+      merge.take(file, !isNewToStore && manifest.canvasHash !== null && hasStayed(context, directory, file))
       if (file.content?.kind === 'storyboard') context.earlierWorkbooks.set(join(directory, file.relativePath), [file.content.bytes])
     } catch (error) {
       fail(file, error)
     }
   }
-  const merged = merge.finish(unreadKinds)
+  const merged = merge.finish(unreadKinds, awaited)
   if (merged.document !== stored) {
     store.write(() => {
       // First, since what a node without a history shows becomes the version before.
       for (const edited of merge.editedMedia) addEditedVersion(context, projectId, edited)
       const [before, after] = [listNodes(stored), merged.document] as unknown as [CanvasWindow[], CanvasDocument]
-      store.canvas.saveCanvasDocument(projectId, replaceCanvasWork(stored, { ...followStoryboardEdits(before, after) }, 'folder'))
+      const followed = replaceCanvasWork(stored, { ...followStoryboardEdits(before, after) }, 'folder')
+      // It may be the half of what another computer has edited, whose canvas then takes its place.
+      store.canvas.saveCanvasDocument(projectId, followed, { updateProjectModifiedAt: !isShared })
     })
-    noteRemovedNodes(context, projectId, stored, merged.document)
+    // The computer that has deleted a node has made its item, too.
+    const recorded = isShared ? new Set<unknown>(await listTrashedEntityIds(folder.scope, 'node')) : undefined
+    const before = recorded ? { ...stored, windows: listNodes(stored).filter(({ id }) => !recorded.has(id)) } : stored
+    noteRemovedNodes(context, projectId, before, merged.document)
   }
   // Whoever was to have a file of the studio's own may be gone by now: then it is read as any other.
   const settled = [...merged.entries, ...changed.filter(({ content }) => !content)]
-  for (const { relativePath } of settled) fileReadings.delete(join(directory, relativePath))
+  // A manifest that is written later leaves them unknown for a while.
+  for (const { relativePath } of isShared ? [] : settled) fileReadings.delete(join(directory, relativePath))
   return { assets: merged.entries, ...left }
+}
+
+/** What another computer's manifest lists may still be on its way. */
+function hasBeenHere({ seenFiles, baseline }: FolderContext, directory: string, relativePath: string): boolean {
+  return seenFiles.has(join(directory, relativePath)) || baseline.get(directory)?.entries.has(relativePath) === true
+}
+
+function noteSeenFiles({ seenFiles, missingFiles }: FolderContext, directory: string, files: readonly ListedFile[]): void {
+  for (const path of files.map(({ relativePath }) => join(directory, relativePath))) {
+    seenFiles.add(path)
+    missingFiles.delete(path)
+  }
+}
+
+/** A file that another computer has renamed or written anew may be gone for a while. */
+function isAwaited({ missingFiles }: FolderContext, path: string): boolean {
+  const since = missingFiles.get(path) ?? Date.now()
+  missingFiles.set(path, since)
+  return isJustWritten(since)
 }
 
 function addEditedVersion({ store }: FolderContext, projectId: string, { windowId, mediaKind, media }: FileMerge['editedMedia'][number]) {
@@ -211,6 +246,9 @@ async function readChangedFile(
     store.blobs.removeAssetFilePath(blobHash, filePath)
   }
   if (!entry && own && (await holdsBlob(filePath, own))) return { ...file, blobHash: own }
-  const content = await importProjectFile(context, filePath, file.kind, { projectId, windowId: entry?.windowId ?? createFileNodeId() })
+  const content = await importProjectFile(context, filePath, file.kind, {
+    projectId,
+    windowId: entry?.windowId ?? createId('window_workspace'),
+  })
   return { ...file, blobHash: content.blobHash, content }
 }

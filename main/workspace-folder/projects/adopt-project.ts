@@ -8,7 +8,7 @@ import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriti
 import type { LocalStore } from '../../store'
 import { withOwnGenerationOnly, withOwnRunsOnly } from '../../store/packages/executable-generation'
 import { atomicWriteJson, canvasFileName, type ProjectManifest, projectManifestName, readJson, readProjectManifest } from '../formats'
-import { assertArrived, type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
+import { ARRIVAL_MS, assertArrived, awaitRest, type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
 import {
   createManifest,
   damagedFolderError,
@@ -24,11 +24,30 @@ import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { lstatOrNull, pathExists } from '../paths'
 import { setDamagedFileAside } from '../paths/safe-move'
 import { projectFromManifest } from '../recycle-bin'
-import { type EntityFolder, entityIdentity } from '../scanning/capture'
+import { captureEntityFolder, type EntityFolder, entityIdentity, isSameRecord } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { adoptProjectFiles, listProjectFiles } from './adopt-files'
+import {
+  compareCanvases,
+  findCommonCanvas,
+  isAheadOfOthers,
+  isKnownCanvas,
+  isQuiet,
+  isSharedProject,
+  noteComputers,
+  rememberCanvas,
+  tellHistory,
+} from './canvas-history'
+import { withoutStandIns } from './file-merge'
 import { listNodes } from './node-content'
-import { isCanvasEditedOutside, isContinuedElsewhere, isForeign, openProjectFolder, type ProjectFolder } from './project-folder'
+import {
+  isCanvasAwaited,
+  isCanvasEditedOutside,
+  isContinuedElsewhere,
+  isForeign,
+  openProjectFolder,
+  type ProjectFolder,
+} from './project-folder'
 import { followNodes } from './removed-nodes'
 import { adoptVideoVersions } from './video-versions'
 import { writeManifest, writeProjectFolder } from './write-project'
@@ -41,6 +60,9 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   const { projectId, isNew } = await identifyProject(context, found)
   rememberPlace(context, found, projectId)
   const named = await followEntityName(context, found, store.requireProject(projectId).name)
+  const opened = await openProjectFolder(context, named, projectId)
+  noteComputers(context, opened.manifest)
+  if (!isNew && isCanvasAwaited(context, opened)) awaitRest(context, named.directory)
   let folder = await (isNew ? openProjectFolder(context, named, projectId) : followNodes(context, adoption.host, named, projectId))
   let files = await listProjectFiles(folder)
   const indexed = new Set(folder.manifest.assets.map(({ relativePath }) => relativePath))
@@ -59,12 +81,35 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   }
   if (!left.readOn && adoption.newProjectIds.delete(projectId)) await adoptVideoVersions(context, folder.directory, projectId)
   const manifest = { ...folder.manifest, canvasHash, assets }
-  if (!isEqual(manifest, folder.manifest)) await writeManifest(folder.directory, manifest)
+  const mayBeArriving = canvasHash !== null && !hasOwnEdits(context, projectId) && !isNewToStore && isSharedProject(context, projectId)
+  if (mayBeArriving && left.readOn) return { directory: folder.directory, ...left }
+  if (mayBeArriving && (await mustKeepQuiet(context, folder))) return { directory: folder.directory, ...left, isArriving: true }
+  if (isNewToStore || canvasHash !== folder.manifest.canvasHash) Object.assign(manifest, tellHistory(context, folder.manifest))
+  if (!isEqual(manifest, folder.manifest)) await writeManifest(context, folder.directory, manifest)
   // The canvas file is looked at again, since reading the other files can take a while.
   if (left.readOn) return { directory: folder.directory, ...left }
   const current = await followNodes(context, adoption.host, named, projectId)
   const isFinished = await writeProjectFolder(context, current, createTurnLimit())
   return { directory: folder.directory, ...left, ...(!isFinished && { readOn: async () => {} }) }
+}
+
+/** Whether the project was changed here since its folder was written, and not only by what lies there. */
+function hasOwnEdits({ store, baseline, writtenDocuments }: FolderContext, projectId: string): boolean {
+  const { updatedAt } = store.requireProject(projectId)
+  const written = writtenDocuments.get(entityIdentity('project', projectId))
+  if (!written) return baseline.isOlderThan(updatedAt)
+  return written.editedAt !== updatedAt
+}
+
+/**
+ * Whether nothing is to be written for a while, since the folder has just changed by itself: a cloud drive may be bringing what another
+ * computer has done there, and would meet two versions of each file.
+ */
+async function mustKeepQuiet(context: FolderContext, { directory, kind, manifest: { projectId } }: ProjectFolder): Promise<boolean> {
+  const { baseline, quietUntil, stopping } = context
+  const known = baseline.get(directory)
+  if (!isSameRecord(await captureEntityFolder(directory, kind, known), known)) quietUntil.set(projectId, Date.now() + ARRIVAL_MS)
+  return !stopping && isQuiet(context, projectId)
 }
 
 async function identifyProject(context: FolderContext, folder: EntityFolder): Promise<{ projectId: string; isNew: boolean }> {
@@ -85,7 +130,7 @@ async function identifyProject(context: FolderContext, folder: EntityFolder): Pr
   if (manifest && known && knownId === undefined) {
     const [name, worldId] = [nameForAdoption(store, folder), findWorldOf(store, manifest)]
     const copy = worldId ? store.projects.createProjectFromWorld(name, worldId) : store.projects.createProject(name, workspaceId)
-    await writeManifest(directory, { ...manifest, projectId: copy.id, name: copy.name })
+    await writeManifest(context, directory, { ...manifest, projectId: copy.id, name: copy.name })
     return { projectId: copy.id, isNew: true }
   }
   const live = manifest && store.repositories.projects.get(manifest.projectId)
@@ -150,36 +195,54 @@ async function adoptCanvas(
   }
   await registerStoredMedia(context, collectBlobHashesFromJsonValue(document), scope.workspace.id)
   const { document: stored = null, revision = 0 } = store.canvas.getCanvasDocumentSnapshot(projectId) ?? {}
-  if (isEqual(stored, document)) return canvas.hash
+  // A cloud drive may bring another computer's canvas before the manifest that tells whose it is.
+  const isByStudio = isContinued || (stored && (await hashDocument(document)) === canvas.hash)
+  const remember = (common: JsonRecord) => {
+    const isTheirs = isContinued || isNewToStore || (isByStudio && isSharedProject(context, projectId))
+    const { canvasHistory } = isContinued || isNewToStore ? manifest : {}
+    rememberCanvas(context, projectId, { hash: canvas.hash, document: common }, isTheirs ? { canvasHistory } : undefined)
+  }
+  if (isEqual(stored, document)) {
+    remember(document)
+    return canvas.hash
+  }
   const { updatedAt } = store.requireProject(projectId)
   const isEdited = context.writtenDocuments.get(entityIdentity('project', projectId))?.editedAt !== updatedAt
   const hasStoreChanged =
     stored &&
     !folderWins &&
-    isEdited &&
-    (isContinued ? await isAheadOfFolder(context, stored, projectId) : (await hashDocument(stored)) !== manifest.canvasHash)
-  if (hasStoreChanged && hasCanvasProjectContentChanged(stored, document))
+    ((isContinued && compareCanvases(context, manifest) === 'apart') ||
+      (isByStudio && !isContinued && isAheadOfOthers(context, projectId)) ||
+      (isEdited &&
+        (isContinued ? await isAheadOfFolder(context, stored, projectId) : (await hashDocument(stored)) !== manifest.canvasHash)))
+  if (hasStoreChanged && isByStudio && !isContinued && !isKnownCanvas(context, projectId, canvas.hash)) awaitRest(context, directory)
+  if (hasStoreChanged && !isContinued && hasCanvasProjectContentChanged(stored, document))
     await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
-  // A cloud drive may bring another computer's canvas before the manifest that tells whose it is.
-  const isByStudio = isContinued || (stored && (await hashDocument(document)) === canvas.hash)
   const settled = isByStudio ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
-  // What another computer has gone on with replaces nothing, unless this one has, too.
-  const isReplaced = stored && (hasStoreChanged || !isContinued)
-  const arriving = isReplaced ? replaceCanvasWork(stored, settled, isContinued ? 'device' : 'folder') : settled
+  // What another computer has gone on with replaces nothing. Where this one has gone on, too, the canvas has what both have made.
+  const isUnited = isContinued && hasStoreChanged === true
+  const arriving = isUnited
+    ? withoutStandIns(context.deps.uniteCanvases(findCommonCanvas(context, manifest), settled, stored), manifest.assets)
+    : stored && !isContinued
+      ? replaceCanvasWork(stored, settled, 'folder')
+      : settled
   const isSaved = store.write(() => {
     const { saved } = store.canvas.saveCanvasDocumentIfRevision(projectId, arriving, revision)
     // The time of the last edit, not of its arrival: what another computer has done since is later.
-    if (saved && (isContinued || (isNewToStore && canvas.hash === manifest.canvasHash)))
+    if (saved && ((isContinued && !isUnited) || (isNewToStore && canvas.hash === manifest.canvasHash)))
       store.repositories.projects.upsert({ ...store.requireProject(projectId), updatedAt: manifest.updatedAt })
     return saved
   })
   // The user has gone on meanwhile.
   if (!isSaved) return adoptCanvas(context, folder, { folderWins, isNewToStore })
-  const { hash, sizeBytes, modifiedAtMs } = canvas
-  const { updatedAt: editedAt } = store.requireProject(projectId)
+  remember(isUnited ? settled : (store.canvas.peekCanvasDocument(projectId) ?? arriving))
+  context.arrivals.delete(directory)
+  const { hash, sizeBytes, modifiedAtMs, placedAtMs } = canvas
+  // The folder has yet to get what was united.
+  const editedAt = isUnited ? undefined : store.requireProject(projectId).updatedAt
   // Each computer keeps its own runs and calls off the other's, so the file isn't written again for them.
-  const storedAs = isContinued ? await hashDocument(store.canvas.peekCanvasDocument(projectId) ?? arriving) : undefined
-  context.writtenDocuments.set(entityIdentity('project', projectId), { hash, sizeBytes, modifiedAtMs, storedAs, editedAt })
+  const storedAs = isContinued && !isUnited ? await hashDocument(store.canvas.peekCanvasDocument(projectId) ?? arriving) : undefined
+  context.writtenDocuments.set(entityIdentity('project', projectId), { hash, sizeBytes, modifiedAtMs, placedAtMs, storedAs, editedAt })
   // When the studio's own former canvas comes back now, somebody has taken the edit back.
   const texts = Object.entries(store.workspaces.getWrittenFiles(projectId) ?? {}).filter(([, nodeId]) => nodeId !== '')
   store.workspaces.setWrittenFiles(projectId, { ...Object.fromEntries(texts), [hash]: '', ...(storedAs && { [storedAs]: '' }) })
@@ -203,8 +266,8 @@ async function keepForeignCanvas(context: FolderContext, { directory, manifest }
   if (isCanvasDocument(document) && hasCanvasProjectContentChanged(context.store.canvas.peekCanvasDocument(projectId), document)) {
     await keepLosingVersion(join(directory, canvasFileName), document, 'folder')
   }
-  const { hash, sizeBytes, modifiedAtMs } = canvas
-  if (written) context.writtenDocuments.set(identity, { hash, sizeBytes, modifiedAtMs })
+  const { hash, sizeBytes, modifiedAtMs, placedAtMs } = canvas
+  if (written) context.writtenDocuments.set(identity, { hash, sizeBytes, modifiedAtMs, placedAtMs })
 }
 
 /** A file may come from anywhere, and what waits to be generated in it would cost money. The store's own runs go on. */

@@ -1,7 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import type { ImportedCanvasMedia } from '../../store/blobs/asset-intake'
-import { cleanProjectFileTitle, mappedTitleIsUnchanged, type ProjectAsset, type ProjectFileKind, scriptFileExtension } from '../formats'
+import {
+  cleanProjectFileTitle,
+  mappedTitleIsUnchanged,
+  type ProjectAsset,
+  type ProjectFileKind,
+  scriptFileExtension,
+  sha256Hex,
+} from '../formats'
 import type { ListedFile } from '../mirror/indexed-files'
 import { safeSegment } from '../paths'
 import { createFileNode, type NodeFile, withFileContent, withStoryboard } from './file-nodes'
@@ -19,8 +26,10 @@ const FILE_NODE_PREFIX = 'window_workspace_'
 /** From the making of its last node until a canvas is finished. */
 const MERGE_MS = 1000
 
-export function createFileNodeId(): string {
-  return FILE_NODE_PREFIX + randomUUID()
+/** For an unknown file. Each computer that shares the folder makes the same node for it. */
+function createFileNodeId(projectId: string, { relativePath, blobHash }: ChangedFile): string {
+  const digits = sha256Hex([projectId, relativePath, blobHash].join('\n'))
+  return FILE_NODE_PREFIX + digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5')
 }
 
 /** Whether the node was made for a file that lay in the project's folder. */
@@ -39,6 +48,22 @@ export function holdsOnlyFiles(document: JsonRecord | null): boolean {
   return nodes.length === 0 || (nodes.every(({ id }) => isFileNodeId(id)) && isUntouched())
 }
 
+/** A canvas without the nodes that were made for files before it was known whose those are, and on which nobody has worked. */
+export function withoutStandIns(document: JsonRecord, entries: readonly ProjectAsset[]): JsonRecord {
+  const nodes = new Map(listNodes(document).map((node) => [node.id, node]))
+  const owners = new Map(entries.map((entry) => [entry.relativePath, entry]))
+  const connected = new Set(toList(document.connections).flatMap((line) => Object.values(toRecord(line))))
+  const isStandIn = (node: StoredNode) => {
+    const { sourceDocument, generationSource } = toRecord(node.data)
+    const entry = owners.get(toText(toRecord(sourceDocument).fileName) || toText(toRecord(generationSource).relativePath))
+    if (!entry || !isFileNodeId(node.id) || entry.windowId === node.id || !nodes.has(entry.windowId) || connected.has(node.id)) return false
+    const content = contentHashOf(node, entry.kind)
+    return content === entry.blobHash || content === contentHashOf(nodes.get(entry.windowId), entry.kind)
+  }
+  const windows = [...nodes.values()].filter((node) => !isStandIn(node))
+  return windows.length === nodes.size ? document : { ...document, windows }
+}
+
 /** Works what happened to a project's files into its canvas. Where a file and its node have both changed, both are kept. */
 export class FileMerge {
   /** What other programs have made of the pictures and clips of nodes. */
@@ -50,6 +75,7 @@ export class FileMerge {
   readonly #missing: Set<ProjectAsset>
 
   readonly #written: Readonly<Record<string, string>>
+  readonly #projectId: string
 
   /**
    * `missing` are those of the entries whose files are gone. `written` names the nodes of texts that the studio has written itself and
@@ -59,8 +85,10 @@ export class FileMerge {
     document: JsonRecord,
     entries: readonly ProjectAsset[],
     missing: readonly ProjectAsset[],
-    written: Readonly<Record<string, string>> = {},
+    written: Readonly<Record<string, string>>,
+    projectId: string,
   ) {
+    this.#projectId = projectId
     this.#written = written
     this.#document = document
     this.#before = new Map(listNodes(document).map((node) => [node.id, node]))
@@ -69,8 +97,8 @@ export class FileMerge {
     this.#missing = new Set(missing)
   }
 
-  /** Scripts must come before their workbooks. */
-  take(file: ChangedFile): void {
+  /** Scripts must come before their workbooks. One that `isLeft` behind by its node makes no other. */
+  take(file: ChangedFile, isLeft = false): void {
     const { content, relativePath } = file
     const entry = this.#entries.get(relativePath)
     const node = entry && this.#nodes.get(entry.windowId)
@@ -102,13 +130,14 @@ export class FileMerge {
       if (content.kind === 'image' || content.kind === 'video')
         this.editedMedia.push({ windowId: node.id, mediaKind: content.kind, media: content.media })
       this.#index(file, node.id, entry.sourceTitle)
-    } else this.#addNode(file, content)
+    } else if (!isLeft) this.#addNode(file, content)
   }
 
-  /** The document is the given one when nothing has changed in it. A file that could not be read may be a missing one of its kind. */
-  finish(unreadKinds: ReadonlySet<ProjectFileKind>): { document: JsonRecord; entries: ProjectAsset[] } {
-    for (const { relativePath, windowId, kind, blobHash } of this.#missing) {
-      if (unreadKinds.has(kind)) continue
+  /** The document is the given one when nothing has changed in it. A file that could not be read may be a missing one of its kind, and the `awaited` ones may come back. */
+  finish(unreadKinds: ReadonlySet<ProjectFileKind>, awaited: ReadonlySet<ProjectAsset>): { document: JsonRecord; entries: ProjectAsset[] } {
+    for (const entry of this.#missing) {
+      const { relativePath, windowId, kind, blobHash } = entry
+      if (unreadKinds.has(kind) || awaited.has(entry)) continue
       // The entry goes to the recycle bin with its node, so that the file can bring that back.
       if (kind !== 'storyboard' && contentHashOf(this.#nodes.get(windowId), kind) === blobHash) this.#nodes.delete(windowId)
       else this.#entries.delete(relativePath)
@@ -157,7 +186,9 @@ export class FileMerge {
 
   #addNode(file: ChangedFile, content: NodeFile): void {
     const title = cleanProjectFileTitle(file.relativePath, file.kind)
-    const node = createFileNode(content, file.relativePath, { id: createFileNodeId(), title, others: [...this.#nodes.values()] })
+    const shared = createFileNodeId(this.#projectId, file)
+    const id = this.#before.has(shared) || this.#nodes.has(shared) ? FILE_NODE_PREFIX + randomUUID() : shared
+    const node = createFileNode(content, file.relativePath, { id, title, others: [...this.#nodes.values()] })
     this.#nodes.set(node.id, node)
     this.#index(file, node.id, fileTitleOf(node))
   }

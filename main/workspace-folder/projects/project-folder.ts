@@ -4,8 +4,10 @@ import { canvasFileName, type ProjectManifest, readProjectManifest } from '../fo
 import { type DocumentFile, inspectDocumentFile } from '../mirror/document-files'
 import { damagedFolderError, restoreManifest } from '../mirror/entity-folders'
 import { hasStamp } from '../mirror/indexed-files'
+import { withOwnStamps } from '../mirror/own-stamps'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext, WrittenDocument } from '../service/folder-context'
+import { compareCanvases } from './canvas-history'
 
 export interface ProjectFolder extends EntityFolder {
   manifest: ProjectManifest
@@ -21,7 +23,8 @@ export async function openProjectFolder(context: FolderContext, folder: EntityFo
     inspectDocumentFile(join(directory, canvasFileName), context.writtenDocuments.get(entityIdentity('project', projectId))),
   ])
   if (manifest?.projectId !== projectId || manifest.workspaceId !== scope.workspace.id) throw damagedFolderError(folder)
-  return { ...folder, manifest, canvas }
+  const assets = withOwnStamps(context, directory, manifest.assets)
+  return { ...folder, manifest: { ...manifest, assets }, canvas }
 }
 
 export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFolder): boolean {
@@ -35,17 +38,27 @@ export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFol
 
 /**
  * Whether another computer that shares the folder has gone on with the project, and written canvas and manifest. The copy from a
- * backup has an older manifest. Whoever writes a manifest makes it later than the one before it, whatever the clocks say.
+ * backup has an older manifest. Manifests of earlier versions don't say what their canvases go back to: whoever writes one makes it later
+ * than the one before it, whatever the clocks say.
  */
-export function isContinuedElsewhere({ store, baseline, writtenDocuments }: FolderContext, folder: ProjectFolder): boolean {
+export function isContinuedElsewhere(context: FolderContext, folder: ProjectFolder): boolean {
+  const { store, baseline, writtenDocuments } = context
   const { canvas, manifest, directory } = folder
   const { projectId, canvasHash, updatedAt } = manifest
-  if (canvas?.hash !== canvasHash || updatedAt < store.requireProject(projectId).updatedAt) return false
+  if (canvas?.hash !== canvasHash) return false
+  const relation = compareCanvases(context, manifest)
+  if (relation) return relation === 'continued' || relation === 'apart'
+  if (updatedAt < store.requireProject(projectId).updatedAt) return false
   const written = writtenDocuments.get(entityIdentity('project', projectId))
   if (written) return written.hash !== canvas.hash
   const known = baseline.get(directory)?.entries.get(canvasFileName)
   // The studio's own last write before it was killed is in no baseline either.
   return known !== undefined && !hasStamp(canvas, known) && isForeign(store, projectId, canvas)
+}
+
+/** A cloud drive may bring the manifest of another computer before the canvas that it names. */
+export function isCanvasAwaited(context: FolderContext, { canvas, manifest }: ProjectFolder): boolean {
+  return canvas?.hash !== manifest.canvasHash && ['continued', 'apart'].includes(compareCanvases(context, manifest) ?? '')
 }
 
 /** Whether the file holds something else than the studio had there last before it was closed. */

@@ -878,26 +878,32 @@ for (const hours of [-1, 1]) {
       vi.useRealTimers()
       utimesSync(path('canvas.json'), now / 1000, now / 1000)
       // A cloud drive brings the files in any order.
+      const laterManifest = read(path('.tovan-project.json'))
       if (state.includes('late')) writeFileSync(path('.tovan-project.json'), manifest)
-      await (isClosed ? await startService(store) : service).rescan()
+      const opened = isClosed ? await startService(store) : service
+      await opened.rescan()
+      writeFileSync(path('.tovan-project.json'), laterManifest)
+      await opened.rescan()
       expect(nodes()).toMatchObject([{ data: { text: 'two' } }, run])
       expect(listVisible(path())).toEqual(['Story.md'])
     },
   )
 }
 
-test('of two edits that two computers make in the shared folder at the same time, the earlier one stays beside the canvas', async () => {
+test('of two edits that two computers make in the shared folder at the same time both stay on the canvas', async () => {
   const { service, root, projectId, save, nodes, path } = await openTestFolder()
-  await save(textNode('Story', 'one'))
+  await save(textNode('Story', 'one'), textNode('Notes', 'one'))
   const { other, otherService, settle } = await joinFolder(service, root)
   await settle()
-  await save(textNode('Story', 'earlier'))
-  otherService.saveCanvasDocument(projectId, { windows: [textNode('Story', 'later')], connections: [] })
+  service.saveCanvasDocument(projectId, { windows: [textNode('Story', 'earlier'), textNode('Notes', 'one')], connections: [] })
+  otherService.saveCanvasDocument(projectId, {
+    windows: [textNode('Story', 'later'), textNode('Notes', 'one'), textNode('New', 'two')],
+    connections: [],
+  })
   await settle()
   for (const windows of [nodes(), other.canvas.getCanvasDocument(projectId)?.windows])
-    expect(windows).toMatchObject([{ data: { text: 'later' } }])
-  expect(listVisible(path())).toEqual(['Story.md', 'canvas (folder version).json'])
-  expect(JSON.parse(read(path('canvas (folder version).json')))).toMatchObject({ windows: [{ data: { text: 'earlier' } }] })
+    expect(windows).toMatchObject([{ data: { text: expect.stringMatching(/^(earlier\n\nlater|later\n\nearlier)$/) } }, {}, { id: 'New' }])
+  expect(listVisible(path())).toEqual(['New.md', 'Notes.md', 'Story.md'])
 })
 
 test('what was written since the package that replaces a project is in the recycle bin, and comes back beside it', async () => {

@@ -9,9 +9,10 @@ import { assertFree } from '../paths/safe-move'
 import { listTrashedEntityIds, moveCanvasNodesToRecycleBin, type RecycleBinHost, returnCanvasNodeFiles } from '../recycle-bin'
 import type { EntityFolder } from '../scanning/capture'
 import type { FolderContext, RemovedNodes } from '../service/folder-context'
+import { isQuiet, isSharedProject } from './canvas-history'
 import { listNodes } from './node-content'
 import { writeNodeFiles } from './node-files'
-import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
+import { isCanvasAwaited, isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
 import { writeManifest } from './write-project'
 
 /** To be told of a save that the folder has yet to follow. Answers whether the canvas has lost a node by it. */
@@ -53,7 +54,8 @@ export async function followNodes(
   const removed = new Map([...noted].filter(([id]) => !present.has(id)))
   removedNodes.delete(projectId)
   const recycle = async () => {
-    if ([...indexed].some((id) => !present.has(id) && !removed.has(id))) {
+    // While another computer's work arrives, its manifest and its canvas may be of different times.
+    if (!isQuiet(context, projectId) && [...indexed].some((id) => !present.has(id) && !removed.has(id))) {
       for (const [id, described] of await readDescribedNodes(context, folder, indexed))
         if (!present.has(id) && !removed.has(id)) removed.set(id, described)
     }
@@ -67,9 +69,22 @@ export async function followNodes(
     if (!isDone) removedNodes.set(projectId, new Map([...removed, ...(removedNodes.get(projectId) ?? [])]))
     keepAwaitedNodes(context, projectId, isDone ? new Map() : removed)
   }
-  const returned = [...present].filter((id) => !indexed.has(id))
-  if (returned.length > 0) await returnCanvasNodeFiles(host, projectId, returned)
+  // What another computer has deleted hasn't come back, and is still to be taken off this canvas.
+  const isBehind = isCanvasEditedOutside(context, folder) || isCanvasAwaited(context, folder)
+  const returned = isBehind ? [] : [...present].filter((id) => !indexed.has(id))
+  if (returned.length > 0) await returnCanvasNodeFiles(host, projectId, await withoutLeaving(context, folder, returned))
   return openProjectFolder(context, found, projectId)
+}
+
+/** Without those that another computer has just moved to the recycle bin: its canvas is still to come, and the present one shows them. */
+async function withoutLeaving(context: FolderContext, folder: ProjectFolder, ids: readonly string[]): Promise<readonly string[]> {
+  const { recycledNodes } = context
+  if (!isSharedProject(context, folder.manifest.projectId)) return ids
+  const recorded = new Set(await listTrashedEntityIds(folder.scope, 'node'))
+  const [own, others] = [ids.filter((id) => recycledNodes.has(id)), ids.filter((id) => recorded.has(id) && !recycledNodes.has(id))]
+  const shown = others.length > 0 ? await folder.canvas?.read() : undefined
+  const known = isCanvasDocument(shown) ? listNodeIds(shown) : new Set()
+  return [...own, ...others.filter((id) => !known.has(id))]
 }
 
 /** The canvas file is written without them, so the next start would know nothing of them but their files. */
@@ -100,7 +115,9 @@ async function readDescribedNodes(context: FolderContext, folder: ProjectFolder,
   const described = isCanvasEditedOutside(context, folder) ? undefined : await folder.canvas?.read()
   if (!isCanvasDocument(described)) return new Map()
   const recorded = new Set(await listTrashedEntityIds(folder.scope, 'node'))
-  return new Map(listNodes(described).flatMap(({ id }) => (recorded.has(id) && !indexed.has(id) ? [] : [[id, described] as const])))
+  const isShared = isSharedProject(context, folder.manifest.projectId)
+  const isDone = (id: string) => recorded.has(id) && (isShared || !indexed.has(id))
+  return new Map(listNodes(described).flatMap(({ id }) => (isDone(id) ? [] : [[id, described] as const])))
 }
 
 async function recycleNodes(
@@ -119,10 +136,11 @@ async function recycleNodes(
     const leaving = [...removed].flatMap(([id, before]) => listNodes(before).filter((node) => node.id === id))
     const all = { ...document, windows: [...listNodes(document), ...leaving] }
     const { assets } = await writeNodeFiles(context, folder, all, ({ node }) => !removed.has(node.id))
-    if (!isEqual(assets, manifest.assets)) await writeManifest(directory, { ...manifest, assets })
+    if (!isEqual(assets, manifest.assets)) await writeManifest(context, directory, { ...manifest, assets })
   }
   // The scan that does this writes the project next.
   const quietHost = { ...host, markDirty() {} }
+  for (const id of removed.keys()) context.recycledNodes.add(id)
   for (const before of new Set(removed.values())) {
     const ids = [...removed].flatMap(([id, last]) => (last === before ? id : []))
     await moveCanvasNodesToRecycleBin(quietHost, manifest.projectId, before, ids)

@@ -12,16 +12,19 @@ import {
   type ProjectAsset,
   type ProjectManifest,
   projectManifestName,
+  readProjectManifest,
   replaceFile,
   serializeJson,
 } from '../formats'
 import { keepLosingVersion, writeDocumentFile } from '../mirror/document-files'
 import { followEntityName, provideEntityFolder, takeNewerFolderName } from '../mirror/entity-folders'
+import { withSharedStamps } from '../mirror/own-stamps'
 import { entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
+import { rememberCanvas, tellHistory } from './canvas-history'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import { writeNodeFiles } from './node-files'
-import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
+import { isCanvasAwaited, isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
 import { exportProjectVideoVersions } from './video-versions'
 
 /** Store to folder. What was edited in the folder stays as it is, for the scan that will take it in. */
@@ -75,17 +78,22 @@ async function writeCanvas(
   const { name: sharedName } = folder.manifest
   if (name !== sharedName && context.store.projects.listProjects().some((other) => other.id !== id && other.name === sharedName))
     manifest.name = sharedName
-  if (document && !isCanvasEditedOutside(context, folder)) {
+  if (document && !isCanvasEditedOutside(context, folder) && !isCanvasAwaited(context, folder)) {
     await keepUnseenCanvas(context, folder, document)
     noteWriting(context, id, listUnwrittenTexts(document, folder.manifest.assets))
     ;({ assets: manifest.assets, isFinished } = await writeNodeFiles(context, folder, document, canWait))
     // Files without a canvas would be taken for what is left of a project.
-    if (isFinished || !canvas) manifest.canvasHash = await writeCanvasFile(context, folder, document, updatedAt)
+    if (isFinished || !canvas) {
+      manifest.canvasHash = await writeCanvasFile(context, folder, document, updatedAt)
+      rememberCanvas(context, id, { hash: manifest.canvasHash, document })
+      // What another computer has written names its own.
+      if (manifest.canvasHash !== folder.manifest.canvasHash) Object.assign(manifest, tellHistory(context, folder.manifest))
+    }
   }
   // Last, so that the next pass meets the same differences when this one is broken off.
   // An earlier time is no difference: two computers that share the folder would write theirs in turns.
   if (updatedAt > folder.manifest.updatedAt || !isEqual({ ...manifest, updatedAt: folder.manifest.updatedAt }, folder.manifest)) {
-    await writeManifest(directory, manifest)
+    await writeManifest(context, directory, manifest)
     const { storedAs } = context.writtenDocuments.get(entityIdentity('project', id)) ?? {}
     if (manifest.canvasHash)
       context.store.workspaces.setWrittenFiles(id, { [manifest.canvasHash]: '', ...(storedAs && { [storedAs]: '' }) })
@@ -136,6 +144,8 @@ async function keepUnseenCanvas(context: FolderContext, { directory, manifest, c
     await keepLosingVersion(join(directory, canvasFileName), unseen, 'folder')
 }
 
-export function writeManifest(directory: string, manifest: ProjectManifest): Promise<void> {
-  return replaceFile(join(directory, projectManifestName), serializeJson(manifest))
+export async function writeManifest(context: FolderContext, directory: string, manifest: ProjectManifest): Promise<void> {
+  const present = await readProjectManifest(directory)
+  const shared = { ...manifest, assets: withSharedStamps(context, directory, present?.assets, manifest.assets) }
+  if (!isEqual(shared, present)) await replaceFile(join(directory, projectManifestName), serializeJson(shared))
 }

@@ -101,6 +101,8 @@ async function adoptNodeFiles(host: RecycleBinHost, entry: TrashEntry): Promise<
     const [place, inPayload] = [join(home.directory, originalRelativePath), join(entry.payloadPath, payloadName)]
     if (claimed.some(({ relativePath }) => relativePath === originalRelativePath)) continue
     if ((await pathExists(inPayload)) || !(await lstatOrNull(place))?.isFile()) continue
+    // A cloud drive brings the item before it takes the file away.
+    if (await host.hasStayed(home.directory, originalRelativePath)) continue
     await assertSafeWorkspacePath(home.directory, place)
     // A program that deletes a file before it writes it anew brings an edited one.
     if (missingFiles.includes(file) || (await holdsBlob(place, blobHash))) returned.push({ file, place, inPayload })

@@ -8,6 +8,8 @@ export interface RecycleBinHost {
   findEntityDirectory(scope: WorkspaceScope, kind: EntityKind, entityId: string): Promise<string | undefined>
   /** Windows moves no folder any further while it is watched. The next full scan watches it again if it is still there. */
   unwatchEntity(directory: string): void
+  /** Whether the file lies there as it did before, and hasn't been put back. */
+  hasStayed(directory: string, relativePath: string): Promise<boolean>
   /** Writes what the store has of the entity into its folder. */
   reconcileFromStore(kind: EntityKind, entityId: string): Promise<void>
   /** Keeps the next scan from taking the missing folder for a removal made on disk. */

@@ -27,6 +27,7 @@ export async function openTestBin(store: LocalStore = openTestStore()) {
     settleDeletions: nothing,
     findEntityDirectory: async (where, kind, id) => (await indexEntityDirectories(where.rootPath, kind)).get(id)?.[0],
     unwatchEntity: () => {},
+    hasStayed: async () => false,
     reconcileFromStore: nothing,
     acknowledgeClientEntityDeletion: nothing,
     markDirty: () => {},

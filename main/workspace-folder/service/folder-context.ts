@@ -17,6 +17,8 @@ export interface FolderDeps {
   forbiddenFolders: readonly string[]
   platform: RecycleBinDeps['platform']
   probeMedia: MediaTools['probeCanvasExternalMedia']
+  /** What two computers have made of the same canvas, which both go back to `base` where that is known. */
+  uniteCanvases: (base: JsonRecord | undefined, theirs: JsonRecord, ours: JsonRecord) => JsonRecord
   timeLimits?: typeof TIME_LIMITS
 }
 
@@ -30,6 +32,8 @@ export interface WrittenDocument {
   hash: string
   sizeBytes: number
   modifiedAtMs: number
+  /** When the file came to its place. A cloud drive cuts the other time to whole seconds, in which a canvas may change without growing. */
+  placedAtMs: number
   /** The hash of what the store has made of another computer's file, which stays as it is. */
   storedAs?: string
   /** When the project had been edited last by then. Merely moving about on its canvas is no edit. */
@@ -94,6 +98,20 @@ export class FolderContext {
   readonly writtenDocuments = new Map<string, WrittenDocument>()
   /** By their paths. Reading one may take many seconds, so it happens outside the folder's turns, and not with every scan. */
   readonly fileReadings = new Map<string, FileReading>()
+  /** By project, the last canvases that its folder and the store had in common, latest first. */
+  readonly knownCanvases = new Map<string, { hash: string; document: JsonRecord }[]>()
+  /** The paths at which files of projects have been since the service began. */
+  readonly seenFiles = new Set<string>()
+  /** The nodes that this computer has moved to the recycle bin since the service began. */
+  readonly recycledNodes = new Set<string>()
+  /** By their paths, the files that have been missing since then. */
+  readonly missingFiles = new Map<string, number>()
+  /** By folder, since when a part of what another computer has written is awaited. */
+  readonly arrivals = new Map<string, number>()
+  /** By project, until when another computer's work is likely to go on arriving in its folder. */
+  readonly quietUntil = new Map<string, number>()
+  /** By their paths, the files of nodes and assets as they were when they were found to hold the blob. */
+  readonly ownStamps = new Map<string, FileStamp & { blobHash: string }>()
   /** By their paths, what storyboards' workbooks have said since a spreadsheet program opened them: it may save that with a correction. */
   readonly earlierWorkbooks = new Map<string, Uint8Array[]>()
   /** What other programs had open when the folder that had its turn last was written. */

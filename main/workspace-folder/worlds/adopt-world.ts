@@ -147,8 +147,8 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Prom
     if (isAheadOfFolder) await keepLosingVersion(join(folder.directory, worldFileName), ours, 'studio')
     await storeBundle(context, folder, bundle, (arriving) => withReplacedWork(context, arriving, isAheadOfFolder))
   }
-  const { hash, sizeBytes, modifiedAtMs } = file
-  context.writtenDocuments.set(entityIdentity('world', manifest.worldId), { hash, sizeBytes, modifiedAtMs })
+  const { hash, sizeBytes, modifiedAtMs, placedAtMs } = file
+  context.writtenDocuments.set(entityIdentity('world', manifest.worldId), { hash, sizeBytes, modifiedAtMs, placedAtMs })
 }
 
 /** Media that is found neither in the world's folder nor in the media store is left out. */

@@ -19,6 +19,7 @@ import { damagedFolderError, followEntityName, provideEntityFolder, restoreManif
 import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry, createReservations, type FileStamp, hasStamp, readStamp } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
+import { withOwnStamps, withSharedStamps } from '../mirror/own-stamps'
 import { createNameChooser, writeNewFiles } from '../mirror/new-files'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, manifestPath } from '../paths'
 import { findUnrecordedDeletions, recordAssetDeletion, type WorldAssetTrashSnapshot } from '../recycle-bin'
@@ -47,7 +48,8 @@ export async function openWorldFolder(context: FolderContext, folder: EntityFold
   const file = await inspectDocumentFile(join(directory, worldFileName), written)
   if (manifest?.worldId !== worldId || manifest.workspaceId !== scope.workspace.id) throw damagedFolderError(folder)
   const isEditedOutside = file !== undefined && agreed !== undefined && (written ? file.hash !== written.hash : !hasStamp(file, agreed))
-  return { ...folder, manifest, file, agreed, isEditedOutside }
+  const assets = withOwnStamps(context, directory, manifest.assets)
+  return { ...folder, manifest: { ...manifest, assets }, file, agreed, isEditedOutside }
 }
 
 /** Store to folder. What was edited in the folder stays as it is, for the scan that will take it in. */
@@ -101,11 +103,12 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
     context.writtenDocuments.set(identity, written)
   }
   const { name, workspaceId, updatedAt } = bundle.world
-  await atomicWriteJson(join(directory, worldManifestName), { ...manifest, name, workspaceId, assets: [...assets.values()], updatedAt })
+  const indexed = withSharedStamps(context, directory, (await readWorldManifest(directory))?.assets, [...assets.values()])
+  await atomicWriteJson(join(directory, worldManifestName), { ...manifest, name, workspaceId, assets: indexed, updatedAt })
   return isFinished
 }
 
-const pickStamp = ({ hash, sizeBytes, modifiedAtMs }: DocumentFile) => ({ hash, sizeBytes, modifiedAtMs })
+const pickStamp = ({ hash, sizeBytes, modifiedAtMs, placedAtMs }: DocumentFile) => ({ hash, sizeBytes, modifiedAtMs, placedAtMs })
 
 /** The world as it was when its file was written: with all that has been deleted since. */
 async function readDescribedWorld({ isEditedOutside, file, manifest }: WorldFolder): Promise<WrittenWorldBundle | undefined> {
