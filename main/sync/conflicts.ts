@@ -10,7 +10,7 @@ import { withRestoredParts } from '../store'
 import { queueEntity, type SyncRun } from './sync-run'
 import { uniteSnapshots } from './unite-snapshots'
 
-export function operationMatchesRemote(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): boolean {
+function operationMatchesRemote(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): boolean {
   const isDeletion = operation.operationType === 'delete'
   if (isDeletion || remote.deletedAt !== null) return isDeletion && remote.deletedAt !== null
   try {
@@ -28,6 +28,17 @@ export function acceptDeliveredOperation(run: SyncRun, remote: PulledSyncEntity)
     .find((operation) => operationMatchesRemote(run, operation, remote))
   if (delivered) run.queue.markAccepted(delivered.id, remote.serverRevision)
   return delivered !== undefined
+}
+
+/** Settles a local change that the cloud turns out to have. Tells whether it has it. */
+export function acceptMatchingOperation(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): boolean {
+  if (!operationMatchesRemote(run, operation, remote)) return false
+  const { workspaceId, entityType, entityId, serverRevision } = remote
+  run.store.write(() => {
+    run.queue.reconcileEntityMatch(workspaceId, entityType, entityId, serverRevision)
+    run.store.pulled.rememberPulledSnapshot(remote)
+  })
+  return true
 }
 
 export function markConflict(run: SyncRun, operation: SyncOperation, { serverRevision, payload }: PulledSyncEntity): void {

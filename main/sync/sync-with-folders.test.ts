@@ -119,6 +119,34 @@ test('two devices that share a folder on a cloud drive take no file of the other
   ])
 })
 
+test('what one of two devices on one folder deletes or rewrites stays so when the other has worked meanwhile', async () => {
+  const devices = await openTestDevices()
+  const root = newFolder()
+  const [home, studio] = [await withFolder(devices.home, root), await withFolder(devices.studio, root)]
+  const worldId = home.store.worlds.createWorld({ name: 'Harbour' }).id
+  const [quay, pier] = ['Quay', 'Pier'].map((name) => home.store.worlds.createScene(worldId, { name }).id)
+  const { id } = home.store.projects.createProjectFromWorld('Dawn', worldId)
+  const save = ({ store }: TestDevice, ...nodes: [name: string, text: string][]) =>
+    store.canvas.saveCanvasDocument(id, { windows: nodes.map(([name, text]) => textNode(name, text)), connections: [] })
+  save(home, ['Notes', 'one'], ['Plan', 'one'], ['Scene', 'one'])
+  await home.settle()
+  await studio.settle()
+
+  save(home, ['Notes', 'two'], ['Scene', 'one'])
+  home.store.worldAssetDeletion.deleteWorldAssets({ worldId, assets: [{ kind: 'scene', entityId: quay! }] })
+  save(studio, ['Notes', 'one'], ['Plan', 'one'], ['Scene', 'two'])
+  studio.store.worlds.updateScene(pier!, { description: 'Fog' })
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    const nodes = store.canvas.getCanvasDocument(id) as CanvasDocument | null
+    expect(nodes?.windows.map(({ title, data }) => [title, data.text])).toEqual([
+      ['Notes', 'two'],
+      ['Scene', 'two'],
+    ])
+    expect(store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ name: 'Pier', description: 'Fog' }])
+  }
+})
+
 test('an old copy of the folder on a new computer brings nothing back that the others have changed or deleted since', async () => {
   const devices = await openTestDevices()
   const home = await withFolder(devices.home)

@@ -3,7 +3,7 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { SyncEntityKey } from '#schema/records/sync-operation'
 import type { WorldRecord } from '#schema/records/world'
 import { fingerprint } from '../db'
-import { acceptDeliveredOperation, markConflict, operationMatchesRemote } from './conflicts'
+import { acceptDeliveredOperation, acceptMatchingOperation, markConflict } from './conflicts'
 import { fetchRemoteEntity, type RemoteEntity } from './sync-cloud'
 import type { SyncRun } from './sync-run'
 import { readWorldName, summarizeWorldSnapshotChanges } from './world-changes'
@@ -89,9 +89,7 @@ export function worldKey({ workspace }: SyncRun, worldId: string): SyncEntityKey
 function settleWhatTheCloudHas(run: SyncRun, remote: RemoteEntity): void {
   acceptDeliveredOperation(run, remote)
   const operation = run.store.sync.getSyncEntityOperation(remote)
-  if (operation && operationMatchesRemote(run, operation, remote)) {
-    run.queue.reconcileEntityMatch(remote.workspaceId, remote.entityType, remote.entityId, remote.serverRevision)
-  }
+  if (operation) acceptMatchingOperation(run, operation, remote)
 }
 
 function localVersion(world: WorldRecord | null, snapshot: JsonRecord | null) {

@@ -41,6 +41,7 @@ const FROZEN = {
   '0035': '918f5c7fdedf4343',
   '0036': '49aa9829f64c1cc5',
   '0037': '2486ec24647acbbb',
+  '0038': '8e0ca68fd478faa9',
 }
 
 test('no text of a migration changes, not even a comment: every database that has run it would be refused', () => {

@@ -187,7 +187,13 @@ export class SyncOperationRepository {
     if (status === 'synced') return
     const accepted = { workspaceId, entityType, entityId, baseServerRevision, operationId, serverRevision, time: timestamp() }
     this.#db.transaction(() => {
-      this.#rememberSent(accepted)
+      this.#db
+        .prepare(
+          `INSERT OR REPLACE INTO synced_snapshots
+          SELECT workspace_id, entity_type, entity_id, @serverRevision, payload_json FROM sync_operations WHERE id = @operationId`,
+        )
+        .run(accepted)
+      this.#db.prepare('INSERT OR IGNORE INTO sent_revisions VALUES (@workspaceId, @serverRevision)').run(accepted)
       this.#settle('id = @operationId', accepted)
       this.#db
         .prepare(
@@ -259,12 +265,10 @@ export class SyncOperationRepository {
     this.#db.transaction(() => this.#closeEntity(entity, 'remote_wins'))()
   }
 
-  /** The cloud's content turned out to equal the local one. */
+  /** The cloud's content turned out to equal the local one. The caller then remembers it as what both have in common. */
   reconcileEntityMatch(workspaceId: string, entityType: string, entityId: string, serverRevision: number): void {
     const entity = { workspaceId, entityType, entityId, serverRevision, time: timestamp() }
     this.#db.transaction(() => {
-      const operation = this.getLatestActionable(workspaceId, entityType, entityId)
-      if (operation) this.#rememberSent({ ...entity, operationId: operation.id })
       this.#closeEntity(entity, 'identical')
       this.#writeSyncedState(entity, 0)
     })()
@@ -387,15 +391,6 @@ export class SyncOperationRepository {
   #closeEntity(entity: Entity & { time: string }, resolution: SyncConflictResolution): void {
     this.#resolveConflicts(entity, resolution)
     this.#settle(`${OF_ENTITY} AND status IN ('pending', 'failed', 'pushing', 'conflict')`, entity)
-  }
-
-  #rememberSent(accepted: Entity & { operationId: string; serverRevision: number }): void {
-    this.#db
-      .prepare(
-        `INSERT OR REPLACE INTO synced_snapshots
-        SELECT workspace_id, entity_type, entity_id, @serverRevision, payload_json FROM sync_operations WHERE id = @operationId`,
-      )
-      .run(accepted)
   }
 
   // Nothing reads the snapshots of settled operations and conflicts, and each would keep a whole project for ever.

@@ -28,16 +28,19 @@ export class SyncStateRepository {
     this.#db
       .prepare(`INSERT OR REPLACE INTO sync_cursors (scope_type, scope_id, last_server_revision, updated_at) VALUES ('workspace', ?, ?, ?)`)
       .run(workspaceId, revision, timestamp())
+    this.#db.prepare('DELETE FROM sent_revisions WHERE workspace_id = ? AND server_revision <= ?').run(workspaceId, revision)
   }
 
   /** The revisions behind the cursor that this device has sent or taken in, in their order. */
   listKnownRevisions(workspaceId: string): number[] {
     return this.#db
-      .prepare<[string, number], number>(
-        'SELECT server_revision FROM workspace_entity_sync_state WHERE workspace_id = ? AND server_revision > ? ORDER BY server_revision',
+      .prepare<[object], number>(
+        `SELECT server_revision FROM workspace_entity_sync_state WHERE workspace_id = @workspaceId AND server_revision > @cursor
+        UNION SELECT server_revision FROM sent_revisions WHERE workspace_id = @workspaceId AND server_revision > @cursor
+        ORDER BY server_revision`,
       )
       .pluck()
-      .all(workspaceId, this.getSyncCursor(workspaceId))
+      .all({ workspaceId, cursor: this.getSyncCursor(workspaceId) })
   }
 
   getEntityState(entity: SyncEntityKey): EntitySyncState {
