@@ -42,6 +42,8 @@ export const capabilities = {
   wasGenerationRunNeverSent: request<(runId: string) => Promise<boolean>>(),
   /** Also for a minute after the run has succeeded: asking again then gives its result. */
   hasScriptGenerationRun: request<(runId: string) => Promise<boolean>>(),
+  /** Tells that nobody waits for the run's script, or somebody does again. Until then the next order of the same gets it. */
+  leaveScriptGenerationRun: request<(runId: string, isLeft: boolean) => Promise<void>>(),
 
   extractNovelAssets: request<(input: NovelAssetExtractionRequest) => Promise<NovelAssetExtractionResult>>(),
   analyzeScriptSpreadsheetColumns: request<(input: SpreadsheetColumnAnalysisRequest) => Promise<SpreadsheetColumnAnalysisResult>>(),

@@ -77,6 +77,10 @@ export function capabilityRequests({
     getGenerationRunTaskId: answer(text('Generation run id'), (runId) => audit.findResumableTaskId(runId)),
     wasGenerationRunNeverSent: answer(text('Generation run id'), (runId) => audit.wasNeverSent(runId)),
     hasScriptGenerationRun: answer(text('Script generation run id'), (runId) => service.hasScriptGenerationRun(runId)),
+    leaveScriptGenerationRun: answer(
+      (runId, isLeft) => [requireString(runId, 'Script generation run id'), isLeft === true] as const,
+      (runId, isLeft) => service.leaveScriptRun(runId, isLeft),
+    ),
 
     extractNovelAssets: answer(one(extractNovelAssetsInput), (request) => service.extractNovelAssets(request)),
     analyzeScriptSpreadsheetColumns: answer(one(analyzeScriptSpreadsheetColumnsInput), async (request, sender) => {

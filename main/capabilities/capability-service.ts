@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { defaultGenerationMode } from '#schema/generation/generation-mode'
 import type {
   GenerationMode,
@@ -27,6 +28,7 @@ import type { ByokKeyStore } from '../provider-keys'
 import { type ErrorContext, withGenerationDeadline, withNormalizedGenerationError } from './capability-generation-error'
 import { createGenerationProgressForwarder, GenerationRunRegistry } from './generation-run-registry'
 import { admitImageRequest, executeImageGeneration } from './image-route'
+import { LeftScripts } from './left-scripts'
 import { tellingOfLostAnswer } from './lost-answer'
 import { OwnKeySubmissions } from './own-key-submissions'
 import { PromptGenerationRuns } from './prompt-generation-runs'
@@ -49,11 +51,13 @@ export class CapabilityService {
   readonly #imageRuns = new GenerationRunRegistry<GeneratedImageAsset>()
   readonly #videoRuns = new GenerationRunRegistry<GeneratedVideoAsset>()
   readonly #scriptRuns = new GenerationRunRegistry<ScriptGenerationResult>()
+  readonly #leftScripts: LeftScripts
   readonly #promptRuns: PromptGenerationRuns
   readonly #ownKeySubmissions = new OwnKeySubmissions()
 
   constructor(services: CapabilityServices) {
     this.#services = services
+    this.#leftScripts = new LeftScripts(join(services.store.userDataFolder, 'left-scripts'))
     this.#promptRuns = new PromptGenerationRuns(services.store)
   }
 
@@ -85,11 +89,18 @@ export class CapabilityService {
   async generateScript(given: ScriptGenerationRequest, onProgress?: ProgressListener): Promise<ScriptGenerationResult> {
     const request = this.#admitText(given)
     const context = errorContext('script', request, { taskId: request.cloudTaskId, modelId: request.modelId })
-    return runOnce(this.#scriptRuns, context, onProgress, async (emit) => {
-      if (request.generationMode === 'cloud') return this.#services.cloud.generateScript(request, emit)
-      const { workspaceId } = this.#services.store.resolveGenerationOwnership(request.workspaceId, 'local_byok')
-      return tellingOfLostAnswer(() => this.#services.textModel.generateScript({ ...request, workspaceId }, emit))
-    })
+    return runOnce(this.#scriptRuns, context, onProgress, async (listener) =>
+      this.#leftScripts.carryOut(request, await this.#describeWriter(request), listener, async (emit) => {
+        if (request.generationMode === 'cloud') return this.#services.cloud.generateScript(request, emit)
+        const { workspaceId } = this.#services.store.resolveGenerationOwnership(request.workspaceId, 'local_byok')
+        return tellingOfLostAnswer(() => this.#services.textModel.generateScript({ ...request, workspaceId }, emit))
+      }),
+    )
+  }
+
+  /** Whether nobody waits for the script. What is written all the same answers the next order of the same. */
+  leaveScriptRun(runId: string, isLeft: boolean): void {
+    this.#leftScripts.leave(runId, isLeft)
   }
 
   async analyzeScriptSpreadsheetColumns(given: SpreadsheetColumnAnalysisRequest) {
@@ -169,8 +180,10 @@ export class CapabilityService {
     return this.#services.cloud.requestImmediateTaskCheck(taskId)
   }
 
-  cancelCloudGenerationTask(taskId: string) {
-    return this.#services.cloud.cancelTask(taskId)
+  async cancelCloudGenerationTask(taskId: string) {
+    const cancellation = await this.#services.cloud.cancelTask(taskId)
+    this.#leftScripts.forgetTask(taskId)
+    return cancellation
   }
 
   /** Also an image of the user's own provider. */
@@ -225,6 +238,15 @@ export class CapabilityService {
   #cloudModelDefault(capability: CloudCapability, { generationMode }: PricedRequest): string | undefined {
     if (generationMode !== 'cloud') return undefined
     return this.#services.store.settings.getGenerationSettings().cloudModelDefaults[capability] ?? undefined
+  }
+
+  /** For whom a script is written, and by which of the user's own models. The cloud's is named by the request. */
+  async #describeWriter({ generationMode }: PricedRequest) {
+    const { userId } = this.#services.store.getAccessContext()
+    if (generationMode === 'cloud') return { userId }
+    const { keys } = this.#services
+    const { text: provider } = await keys.getRouting()
+    return { userId, provider, model: (await keys.getProviderSummary(provider, 'text')).textModel }
   }
 
   #textWorker({ generationMode }: PricedRequest): TextWorker {

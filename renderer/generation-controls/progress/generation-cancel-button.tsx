@@ -25,6 +25,8 @@ export interface GenerationCancelButtonProps {
   cancellationMode?: string | undefined
   refundableCredits?: number | undefined
   batch?: boolean
+  /** A storyboard doesn't come by itself, as pictures and clips do. */
+  isScript?: boolean
   labelOverride?: string
   className?: string
   /** Tells its own outcome. When it rejects, the question stays open for another try. */
@@ -47,6 +49,7 @@ export function GenerationCancelButton({
   cancellationMode = beforeSubmission ? 'cancel_refund' : 'stop_waiting',
   refundableCredits = 0,
   batch = false,
+  isScript = false,
   labelOverride,
   className,
   onCancel,
@@ -57,7 +60,8 @@ export function GenerationCancelButton({
   const refunds = cancellationMode === 'cancel_refund'
   const question = QUESTIONS[batch ? 'batch' : refunds ? 'refund' : 'stop']
   const refund = refundableCredits > 0 ? 'refundCredits' : 'refundSafe'
-  const consequence = t(`canvas.generationTasks.confirm.${batch ? 'batch' : refunds ? refund : 'stopWaiting'}`)
+  const stop = isScript ? 'stopWaitingForScript' : 'stopWaiting'
+  const consequence = t(`canvas.generationTasks.confirm.${batch ? 'batch' : refunds ? refund : stop}`)
   const act = t(`canvas.generationTasks.${refunds ? 'cancelBeforeSubmission' : queued ? 'stopQueued' : 'stopWaiting'}`)
   const label = isPending ? t('canvas.generationTasks.canceling') : (labelOverride ?? (textOnly ? t('common.actions.cancel') : act))
 

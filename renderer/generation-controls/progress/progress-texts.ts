@@ -93,6 +93,11 @@ export const progressTexts = {
           zh: '供应商可能已开始生成，费用不会退还。若图片或视频仍然完成，会自动出现在原处或历史记录中，请勿重复生成。',
           ja: 'プロバイダーはすでに生成を始めている可能性があり、費用は返還されません。画像や動画が完成すれば、元の場所か履歴に自動で届くので、生成し直す必要はありません。',
         },
+        stopWaitingForScript: {
+          en: 'The provider may already be writing it, and nothing is refunded. A storyboard that it still finishes is kept: choose “Write script” again for the same story with the same settings, and you get it without paying for it again.',
+          zh: '供应商可能已开始撰写，费用不会退还。若分镜仍然完成，会保留下来：以同样的故事和设置再次点击“生成分镜”，即可直接获得，不会重复收费。',
+          ja: 'プロバイダーはすでに書き始めている可能性があり、費用は返還されません。絵コンテが完成すれば保存されます。同じ物語と設定でもう一度「絵コンテを生成」を選ぶと、再び支払わずに受け取れます。',
+        },
         stopAction: { en: 'Stop waiting', zh: '停止等待', ja: '待つのをやめる' },
       },
     },

@@ -70,6 +70,7 @@ export const GenerationTaskRow = memo(function GenerationTaskRow({ task, control
             queued={task.status === 'queued'}
             cancellationMode={task.cancellationMode}
             refundableCredits={task.refundableCredits}
+            isScript={task.kind === 'script'}
             onCancel={() => control.stopQueuedGenerationTask(task)}
           />
         )}

@@ -66,6 +66,7 @@ function ScriptNodeLoadingState({ data, onCancel }: LoadingStateProps) {
           !isImporting &&
           onCancel && (
             <NodeCancelButton
+              isScript
               run={{ ...data, status: isQueued ? 'queued' : 'generating' }}
               beforeSubmission={data.generationCancellationMode === 'cancel_refund' || (isQueued && !data.taskId)}
               onCancel={onCancel}

@@ -1,5 +1,7 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { stoppedScriptGenerationPatch } from '#schema/canvas/generation-run/index'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { CloudScriptModel } from '#schema/generation/cloud-account'
@@ -18,7 +20,7 @@ import { assetAudit } from '../spreadsheet-import'
 import { scriptGeneration } from './script-generation'
 import { renameAfterScript } from './script-naming'
 import { followScriptRuns } from './script-recovery'
-import { findScriptNode } from './script-requests'
+import { findScriptNode, liveScriptRuns } from './script-requests'
 
 const script = createRainNightScript()
 const answer = {
@@ -38,6 +40,7 @@ function startModel() {
   const capabilities = {
     generateScript: (request: ScriptGenerationRequest) => new Promise((resolve, reject) => calls.push({ request, resolve, reject })),
     hasScriptGenerationRun: async () => false,
+    leaveScriptGenerationRun: vi.fn(async (_runId: string, _isLeft: boolean) => {}),
     onScriptGenerationProgress(listener: ProgressListener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
@@ -50,7 +53,7 @@ function startModel() {
     for (const listener of taskId ? listeners : []) listener(event)
     return made
   }
-  return { calls, call }
+  return { calls, call, left: () => capabilities.leaveScriptGenerationRun.mock.calls.map(([, isLeft]) => isLeft) }
 }
 
 function open(document: Partial<CanvasDocument>, generationModeDefault: 'cloud' | 'local_byok' = 'local_byok') {
@@ -133,6 +136,29 @@ test('an answer that came after the project was left is there when it is opened 
   grouping.reject(new Error('HTTP 500'))
   await expect.poll(data).toMatchObject({ status: 'succeeded', shotGroupingStatus: 'failed' })
   expect(data().script?.shots.map(({ unitRole }) => unitRole)).toEqual(Array(3).fill('generation_unit'))
+})
+
+test('a script whose node was stopped, or deleted for good, is left to the next order, and its failure is no news', async () => {
+  const model = startModel()
+  const notice = vi.spyOn(appToast, 'errorFrom').mockClear()
+  const { editor, data } = open(withNode({}))
+  const order = async (position: number) => {
+    scriptGeneration(editor).requestScriptGeneration('s')
+    return model.call(position)
+  }
+  const first = await order(0)
+  editor.saveDocument({ ...editor.documentRef.current, windows: [] }, recordedCanvasHistoryCommit('node.delete'))
+  editor.undo()
+  expect(model.left()).toEqual([true, false])
+  editor.updateWindowData('s', stoppedScriptGenerationPatch(data()))
+  expect(model.left()).toEqual([true, false, true])
+  first.resolve(answer)
+  const second = await order(1)
+  editor.updateWindowData('s', stoppedScriptGenerationPatch(data()))
+  second.reject(new Error('HTTP 500'))
+  await expect.poll(() => liveScriptRuns(editor).size).toBe(0)
+  expect([data().script, data().status, notice.mock.calls]).toEqual([undefined, 'idle', []])
+  expect(model.left()).toEqual([true, false, true, true])
 })
 
 const lost: [string, ScriptData, ScriptData][] = [

@@ -26,6 +26,7 @@ import {
   liveScriptRuns,
   requestScript,
   savePaidWork,
+  type ScriptRunGuard,
   whileRunIsLive,
 } from './script-requests'
 
@@ -96,12 +97,14 @@ async function followRun(editor: CanvasEditor, windowId: string, order: CloudOrd
     const { t } = editor.get()
     const run = guardScriptRun(editor, windowId, 'generationRunId', order.runId)
     const data = run.read()
+    // Nobody waits for it any more.
+    if (!data) return
     const failure = { error: readTechnicalErrorMessage(error), errorCode: readTechnicalErrorCode(error) ?? undefined }
     // A task that has ended in the cloud would only fail again under its id.
     const isUnconfirmed =
-      data?.generationMode === 'cloud' && data.generationProviderStatus !== 'failed' && isUnconfirmedCloudFailure(failure.error)
-    if (data) run.write({ ...getScriptGenerationFailureState(data, failure), interruptedCloudRun: isUnconfirmed ? order : undefined })
-    if (notifyCloudCreditError(error, data?.generationMode, t)) return
+      data.generationMode === 'cloud' && data.generationProviderStatus !== 'failed' && isUnconfirmedCloudFailure(failure.error)
+    run.write({ ...getScriptGenerationFailureState(data, failure), interruptedCloudRun: isUnconfirmed ? order : undefined })
+    if (notifyCloudCreditError(error, data.generationMode, t)) return
     appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.generationFailed'))
   }
 }
@@ -138,9 +141,27 @@ async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
     cloudTaskId: readCloudTaskId(data),
     responseMode: 'text_parallel_pipeline',
   }
-  const result = await requestScript(editor, request, (event) => run.write(describeScriptProgress(event)))
+  const stopTelling = tellWhetherWaited(editor, run, runId)
+  const result = await requestScript(editor, request, (event) => run.write(describeScriptProgress(event))).finally(stopTelling)
   const story = { assetSourceSignature, isSameStory, scope }
   await completeScriptGenerationRun(editor, { windowId, runId, run, ...story, worldBundle, model, limits, request, result })
+}
+
+/** A script whose node was stopped or deleted is paid for all the same, and kept for the next order of it. */
+function tellWhetherWaited(editor: CanvasEditor, run: ScriptRunGuard, runId: string): () => void {
+  let isLeft = false
+  function review() {
+    if (!editor.isOpen() || isLeft === (run.read() === undefined)) return
+    isLeft = !isLeft
+    void window.tovan?.capabilities.leaveScriptGenerationRun(runId, isLeft)
+  }
+  const unsubscribe = editor.store.subscribe(({ document }, before) => {
+    if (document.windows !== before.document.windows) review()
+  })
+  return () => {
+    unsubscribe()
+    review()
+  }
 }
 
 /** All that the user says about a script before it is written. */
