@@ -77,8 +77,8 @@ export const projects = {
       (projectId: string, document: JsonRecord, base: JsonRecord | null, options?: CanvasSaveOptions) => Promise<VersionedCanvasDocument>
     >(),
 
-  /** Makes an item of the recycle bin of work that a step of the user's replaces. Restoring it puts it back into its node. */
-  keepReplacedWork: request<(replaced: ReplacedWorkKeeping) => Promise<void>>(),
+  /** Makes an item of the recycle bin of work that a step of the user's replaces, and answers its id. Restoring it puts it back into its node. */
+  keepReplacedWork: request<(replaced: ReplacedWorkKeeping) => Promise<string>>(),
 
   /** Newest first. */
   listCanvasMediaVersions: request<(projectId: string, windowId: string) => Promise<LocalCanvasMediaVersion[]>>(),

@@ -5,6 +5,7 @@ import { listExchangedWork } from '#interface-rules/canvas/work-replacements'
 import type { CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { useCanvasAdapter, useCanvasDocumentPersistence } from '../canvas-document'
 import type { ProjectViewProps } from '../library/interface-parts'
+import { followHistoryStep } from '../library/replaced-work/keep-replaced-work'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { createCanvasEditor } from '../workbench/editor/create-canvas-editor'
 import { createEditorState, type EditorState } from '../workbench/editor/editor-state'
@@ -58,10 +59,10 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
         saveDocument: (...change) => latest.current.saveDocument(...change),
         flushPersistence: () => latest.current.flushPersistence(),
         updateViewport: (viewport) => latest.current.updateViewport(viewport),
-        undo: () => showExchangedWork(() => latest.current.undo()),
-        redo: () => showExchangedWork(() => latest.current.redo()),
-        undoOnScreen: (windowId) => latest.current.undoOnScreen(windowId),
-        redoOnScreen: (windowId) => latest.current.redoOnScreen(windowId),
+        undo: () => showExchangedWork(() => takeStep('undo', () => latest.current.undo())),
+        redo: () => showExchangedWork(() => takeStep('redo', () => latest.current.redo())),
+        undoOnScreen: (windowId) => takeStep('undo', () => latest.current.undoOnScreen(windowId)),
+        redoOnScreen: (windowId) => takeStep('redo', () => latest.current.redoOnScreen(windowId)),
         retryLoad: () => latest.current.retryLoad(),
         onBackToProjects: () => latest.current.props.onBack(),
         onProjectRename: (name) => latest.current.props.onRename(latest.current.props.project, name),
@@ -72,6 +73,13 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
   )
   useOverwrittenWorkNotice(editor, project.id, status === 'ready')
   return editor
+
+  function takeStep<Result>(direction: 'undo' | 'redo', step: () => Result): Result {
+    const before = documentRef.current
+    const result = step()
+    followHistoryStep(store.getState(), direction, before, documentRef.current)
+    return result
+  }
 
   /** What an agent did may lie out of sight, and the user never saw it happen. */
   function showExchangedWork<Result>(step: () => Result): Result {

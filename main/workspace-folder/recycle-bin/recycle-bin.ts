@@ -6,7 +6,7 @@ import type { DraftAsset } from '#schema/records/draft-asset'
 import type { WorldBundle } from '#schema/records/world'
 import { archiveEntity } from './entity-deletion'
 import type { RecycleBinHost } from './recycle-bin-host'
-import { keepReplacedWork, withoutReturnedWork } from './replaced-work'
+import { keepReplacedWork } from './replaced-work'
 import { findRecycleBinPayload, findWorkspacePath, requireOpenableRoot } from './reveal'
 import { describeTrash, resolveRecycleBinItems } from './trash-listing'
 import { removeTrashItems } from './trash-removal'
@@ -62,9 +62,10 @@ export class RecycleBin {
     return bundle
   }
 
-  async keepReplacedWork(replaced: ReplacedWorkKeeping): Promise<void> {
-    await this.#deps.mutateWorkspace(() => keepReplacedWork(this.#deps, replaced))
+  async keepReplacedWork(replaced: ReplacedWorkKeeping): Promise<string> {
+    const { manifest } = await this.#deps.mutateWorkspace(() => keepReplacedWork(this.#deps, replaced))
     this.#deps.announceChange()
+    return manifest.id
   }
 
   async keepRemovedStyle(worldId: string, style: WorldStyleProfile): Promise<void> {
@@ -78,7 +79,7 @@ export class RecycleBin {
 
   async listRecycleBinItems(): Promise<RecycleBinItem[]> {
     await this.#deps.settleDeletions()
-    return describeTrash(this.#deps, await withoutReturnedWork(this.#deps, await resolveRecycleBinItems(this.#deps)))
+    return describeTrash(this.#deps, await resolveRecycleBinItems(this.#deps))
   }
 
   restoreRecycleBinItems(itemIds: string[]): Promise<RecycleBinBatchResult> {

@@ -57,7 +57,7 @@ function readPreviewText(snapshot: unknown): string | undefined {
   if (window?.type === 'text-editor') return readString(window.data, 'text')
   if (!replaced?.shotIds) return replaced && readString(window?.data, 'prompt')
   const shots = toList(readRecord(window?.data, 'script')?.shots)
-  return shots.map((shot) => readString(shot, 'visualDescription') ?? '').join('\n')
+  return shots.map((shot) => readString(shot, 'visualDescription', 'finalPrompt') ?? '').join('\n')
 }
 
 function listPreviewMedia({ snapshot, displayName, deletedAt }: TrashItemManifest): PreviewMedium[] {

@@ -5,7 +5,7 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import { takeOwnWork } from '#schema/canvas/replaced-work/index'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
-import type { GeneratedScript } from '#schema/production/generated-script'
+import type { GeneratedScript, ShotTexts } from '#schema/production/generated-script'
 import { parseWorldStyle, serializeWorldStyle } from '#schema/production/styles/world-style'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
@@ -61,6 +61,7 @@ const clip = (shotId: string, index: number) =>
   })
 
 const film = createSampleWindow({ id: 'film', type: 'composition', data: {} })
+const listPrompts = (script: unknown) => (script as GeneratedScript).shots.map(({ finalPrompt }) => finalPrompt)
 const listWords = (script: unknown) => (script as GeneratedScript).shots.map(({ visualDescription }) => visualDescription)
 
 test.each<[type: string, mine: CanvasWindow['data'], next: CanvasWindow['data']]>([
@@ -68,7 +69,7 @@ test.each<[type: string, mine: CanvasWindow['data'], next: CanvasWindow['data']]
   ['video-generation', { prompt: 'Mine', promptSource: 'user' }, { prompt: 'Also mine', promptSource: 'user' }],
   ['script', { script: storyboard('mine'), assetSourceSignature: 'old' }, { script: storyboard('new'), assetSourceSignature: 'new' }],
 ])('what replaced the work of a %s changes places with it, as often as the user likes', async (type, mine, next) => {
-  const { replace, list, restore, dataOf, save, read } = await openCanvas(createSampleWindow({ id: 'node', type, data: mine }))
+  const { replace, list, restore, dataOf } = await openCanvas(createSampleWindow({ id: 'node', type, data: mine }))
   await replace('node', next)
   expect(await list()).toMatchObject([{ displayName: 'Kept', nodeType: type }])
   expect(await restore()).toMatchObject({ items: [{ restoredName: 'Kept' }], failures: [] })
@@ -76,10 +77,7 @@ test.each<[type: string, mine: CanvasWindow['data'], next: CanvasWindow['data']]
   expect(await list()).toHaveLength(1)
   await restore()
   expect(dataOf('node')).toEqual(next)
-
-  // An undo does the same without the recycle bin, which then has nothing more to offer than the canvas.
-  save({ ...read(), windows: read().windows.map((node) => ({ ...node, data: mine })) })
-  expect(await list()).toEqual([])
+  expect(await list()).toHaveLength(1)
 })
 
 test('a prompt of the storyboard, which comes back with that, leaves nothing in the recycle bin', async () => {
@@ -158,6 +156,23 @@ test.each(['first', 'last'])(
     expect(listWords(dataOf('script')?.script)).toEqual(['The pier', 'The storm', 'The wreck', 'The gulls'])
   },
 )
+
+test('a deleted clip with nothing but a prompt is kept, and changes places with what an older storyboard says in its place', async () => {
+  const write = (finalPrompt: string, texts: Partial<ShotTexts>): GeneratedScript => ({
+    ...storyboard('pier', 'storm', 'wreck'),
+    shots: storyboard('pier', 'storm', 'wreck').shots.map((shot) => ({ ...shot, ...texts, finalPrompt, finalPromptSource: 'user' })),
+  })
+  const own = write('By hand', { visualDescription: '', lightingMood: '', cameraMotion: '' })
+  const { replace, list, restore, dataOf } = await openCanvas(createSampleWindow({ id: 'script', type: 'script', data: { script: own } }))
+  await replace('script', { script: editScript(own, (script) => deleteShot(script, 'storm')) }, 'storm')
+  expect(await list()).toMatchObject([{ previewText: 'By hand' }])
+  await replace('script', { script: write('Old', { visualDescription: 'A pier' }) }, 'none')
+  for (const prompt of ['By hand', 'Old', 'By hand']) {
+    expect(await list()).toHaveLength(1)
+    await restore()
+    expect(listPrompts(dataOf('script')?.script)).toEqual(['Old', prompt, 'Old'])
+  }
+})
 
 test('work whose node was deleted since comes back as a node of its own', async () => {
   const { replace, restore, save, read } = await openCanvas(

@@ -1,15 +1,15 @@
 import { join } from 'node:path'
 import type { ReplacedWorkKeeping } from '#bridge/local-store/projects'
-import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { createId } from '#schema/canvas/create-id'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
-import { isOwnWorkBack, type OwnReplacedWork, returnOwnWork, takeOwnWork } from '#schema/canvas/replaced-work/index'
+import { type OwnReplacedWork, returnOwnWork, takeDisplacedWork } from '#schema/canvas/replaced-work/index'
 import { isGeneratedScript } from '#schema/production/generated-script'
 import { toRecord } from '#schema/record-reading'
 import { atomicWriteJson } from '../formats'
 import { createNodeItem, moveCanvasNodesToRecycleBin } from './node-deletion'
 import { requireNodeHome, returnNodeFiles } from './node-restore'
-import { findLiveEntity, provideEntityDirectory, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
+import { provideEntityDirectory, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
 import { type CanvasNodeTrashSnapshot, isCanvasNodeTrashSnapshot, itemManifestName, type TrashEntry } from './trash-item-format'
 import { resolveRecycleBinItems } from './trash-listing'
 import { cleanupRestoredTrashItem } from './trash-moves'
@@ -39,7 +39,7 @@ export async function returnReplacedWork(host: RecycleBinHost, entry: TrashEntry
   if (!stored || !restored) return undefined
   const name = entry.manifest.displayName
   const node = document.windows.find(({ id }) => id === work.node.id)
-  const displaced = work.shotIds || restored === document ? undefined : node && takeOwnWork(node)
+  const displaced = node && restored !== document ? takeDisplacedWork(node, work) : undefined
   const kept = displaced && (await keepReplacedWork(host, { projectId, name, work: displaced }))
   const present = new Set(restored.windows.map(({ id }) => id))
   const leaving = document.windows.flatMap(({ id }) => (present.has(id) ? [] : id))
@@ -79,20 +79,6 @@ async function tellOtherClips(host: RecycleBinHost, { node, shotIds = [] }: OwnR
     const told = { ...manifest, snapshot: { ...toRecord(snapshot), replaced: { ...replaced, shotIds: known } } }
     await atomicWriteJson(join(itemPath, itemManifestName), told)
   }
-}
-
-/** Without what an undo has brought back. Redo shows it again. */
-export async function withoutReturnedWork({ store }: RecycleBinHost, entries: readonly TrashEntry[]): Promise<TrashEntry[]> {
-  const documents = new Map<string, CanvasDocument | undefined>()
-  for (const { parentId: projectId } of entries.filter(readReplacedWork).map(({ manifest }) => manifest)) {
-    if (!projectId || documents.has(projectId) || !findLiveEntity(store, 'project', projectId)) continue
-    await store.canvas.readAhead(projectId)
-    documents.set(projectId, readCanvasDocument(store.canvas.peekCanvasDocument(projectId), 'solo'))
-  }
-  return entries.filter((entry) => {
-    const [document, work] = [documents.get(entry.manifest.parentId ?? ''), readReplacedWork(entry)]
-    return !document || !work || !isOwnWorkBack(document, work)
-  })
 }
 
 function readReplacedWork({ manifest: { snapshot } }: TrashEntry): OwnReplacedWork | undefined {

@@ -1,25 +1,62 @@
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { type OwnReplacedWork, takeOwnWork } from '#schema/canvas/replaced-work/index'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { isOwnWorkBack, type OwnReplacedWork, takeOwnWork } from '#schema/canvas/replaced-work/index'
 import { isGeneratedScript } from '#schema/production/generated-script'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import { localStore } from '../local-store'
 
+interface Keeper {
+  t: Translate
+  project: { id: string }
+}
+
+interface KeptWork {
+  name: string
+  work: OwnReplacedWork
+  itemId: Promise<string | undefined>
+}
+
+/** By project, like the undo steps that lead back to it: while the program runs. */
+const keptWorks = new Map<string, KeptWork[]>()
+
 /**
  * To be called before a step of the user's takes the place of what a node holds, or deletes a clip of its storyboard. The recycle bin has it
  * from then on: undo ends with the program.
  */
-export function keepReplacedWork(
-  { t, project }: { t: Translate; project: { id: string } },
-  node: CanvasWindow | undefined,
-  deletedShotId?: string,
-): void {
+export function keepReplacedWork(keeper: Keeper, node: CanvasWindow | undefined, deletedShotId?: string): void {
   const work = node && takeOwnWork(node, deletedShotId)
   if (!work) return
-  localStore()
-    ?.keepReplacedWork({ projectId: project.id, name: nameWork(t, work), work })
-    .catch((error: unknown) => appToast.errorFrom(error, t('replacedWork.notKept')))
+  const { id } = keeper.project
+  const name = nameWork(keeper.t, work)
+  keptWorks.set(id, [...(keptWorks.get(id) ?? []), { name, work, itemId: putIntoRecycleBin(keeper, name, work) }])
+}
+
+/** Work that an undo has brought back leaves the recycle bin, and goes there again with the redo. */
+export function followHistoryStep(keeper: Keeper, direction: 'undo' | 'redo', before: CanvasDocument, after: CanvasDocument): void {
+  const [earlier, later] = direction === 'undo' ? [after, before] : [before, after]
+  for (const kept of keptWorks.get(keeper.project.id) ?? []) {
+    const { name, work, itemId } = kept
+    if (!isOwnWorkBack(earlier, work) || isOwnWorkBack(later, work)) continue
+    if (direction === 'undo') void itemId.then(removeFromRecycleBin)
+    else kept.itemId = itemId.then(() => putIntoRecycleBin(keeper, name, work))
+  }
+}
+
+async function putIntoRecycleBin({ t, project }: Keeper, name: string, work: OwnReplacedWork): Promise<string | undefined> {
+  try {
+    return await localStore()?.keepReplacedWork({ projectId: project.id, name, work })
+  } catch (error) {
+    appToast.errorFrom(error, t('replacedWork.notKept'))
+    return undefined
+  }
+}
+
+async function removeFromRecycleBin(itemId: string | undefined): Promise<void> {
+  if (itemId === undefined) return
+  await localStore()
+    ?.removeLocalRecycleBinItems({ itemIds: [itemId], skipSystemTrash: true })
+    .catch((error: unknown) => console.warn('[TovanStudio] What an undo has brought back is still in the recycle bin.', error))
 }
 
 function nameWork(t: Translate, { node: { type, title, data }, shotIds }: OwnReplacedWork): string {

@@ -1,9 +1,10 @@
-import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript, SHOT_TEXT_FIELDS } from '../../production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { type JsonRecord, toText } from '../../record-reading'
-import { insertShot } from '../../scripts/shots/shot-arrangement'
+import { deleteShot, insertShot } from '../../scripts/shots/shot-arrangement'
 import { editScript } from '../../scripts/shots/storyboard-edits'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
+import { listNewTexts, readScriptTexts } from './lost-work'
 import { exchangeWork, hasWork, isSameWork, pickKeptWork } from './node-work'
 import { returnWork } from './return-work'
 
@@ -24,9 +25,15 @@ export function takeOwnWork(node: CanvasWindow, deletedShotId?: string): OwnRepl
   if (deletedShotId === undefined) return { node: { ...node, data: work } }
   const { script } = data
   const shot = isGeneratedScript(script) ? script.shots.find(({ id }) => id === deletedShotId) : undefined
-  if (!isGeneratedScript(script) || !shot || !hasWords(shot)) return undefined
+  if (!isGeneratedScript(script) || !shot) return undefined
   const deleted = { ...script, shots: [shot], editorialShots: undefined, shotLinks: undefined }
   return { node: { ...node, data: { ...work, script: deleted } }, shotIds: script.shots.map(({ id }) => id) }
+}
+
+/** What gives way to the work when that comes back into the node. */
+export function takeDisplacedWork(present: CanvasWindow, { node, shotIds }: OwnReplacedWork): OwnReplacedWork | undefined {
+  const { script } = node.data
+  return takeOwnWork(present, shotIds && isGeneratedScript(script) ? script.shots[0]?.id : undefined)
 }
 
 /** The canvas with the work back in its node; nothing once the node is gone. A deleted clip comes back into whatever its storyboard says by now. */
@@ -54,20 +61,20 @@ export function isOwnPromptLost(before: GeneratedScript, after: GeneratedScript)
   })
 }
 
-/** A new one has nothing but a shot size. */
-const hasWords = (shot: GeneratedScriptShot) => SHOT_TEXT_FIELDS.some((field) => field !== 'shotSize' && toText(shot[field]).trim() !== '')
-
 const findNode = ({ windows }: CanvasDocument, node: CanvasWindow) => windows.find(({ id, type }) => id === node.id && type === node.type)
 
+/** One that says something else by now gives way to it. */
 function withDeletedClips(data: JsonRecord, deleted: JsonRecord, shotIds: readonly string[]): JsonRecord {
-  if (!isGeneratedScript(data.script) || !isGeneratedScript(deleted.script)) return data
-  const { shots } = deleted.script
-  const script = editScript(data.script, (storyboard) =>
-    shots.reduce((current, shot) => {
-      if (current.shots.some(({ id }) => id === shot.id)) return current
-      const earlier = shotIds.slice(0, shotIds.indexOf(shot.id))
-      return insertShot(current, shot, current.shots.findLastIndex(({ id }) => earlier.includes(id)) + 1)
-    }, storyboard),
-  )
-  return script === data.script ? data : { ...data, script }
+  const { script } = data
+  if (!isGeneratedScript(script) || !isGeneratedScript(deleted.script)) return data
+  const [present, texts] = [readScriptTexts(data), readScriptTexts(deleted)]
+  const missing = deleted.script.shots.filter(({ id }) => !present.has(id) || listNewTexts(present.get(id), texts.get(id)).length > 0)
+  const returned = missing.reduce((current, shot) => {
+    const place = current.shots.findIndex(({ id }) => id === shot.id)
+    const earlier = shotIds.slice(0, shotIds.indexOf(shot.id))
+    const position = place < 0 ? current.shots.findLastIndex(({ id }) => earlier.includes(id)) + 1 : place
+    const others = editScript(current, (storyboard) => deleteShot(storyboard, shot.id))
+    return editScript(others, (storyboard) => insertShot(storyboard, shot, position))
+  }, script)
+  return returned === script ? data : { ...data, script: returned }
 }
