@@ -10,6 +10,7 @@ import { TooltipProvider } from '../../foundation/overlays'
 import { I18nProvider } from '../../foundation/texts/i18n'
 import { byokQueryKey, cloudGenerationAccountQueryKey, generationSettingsQueryKey } from '../../generation-controls'
 import { AuthProvider } from '../../library/account/account-context'
+import { provideLocalStore } from '../../library/test-bridge'
 import { EditorContext } from '../../workbench/editor/editor-context'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { VideoPanel } from './video-panel'
@@ -41,7 +42,7 @@ async function select(fields: VideoGenerationData) {
     </I18nProvider>,
   )
   await expect.element(page.getByRole('button', { name: /^Generate/ })).toBeVisible()
-  return () => asNode(editor.documentRef.current.windows[0], 'video-generation')!.data.cloudModelId
+  return { editor, read: () => asNode(editor.documentRef.current.windows[0], 'video-generation')!.data }
 }
 
 test.each<{ name: string; fields: VideoGenerationData; modelId: string }>([
@@ -56,6 +57,22 @@ test.each<{ name: string; fields: VideoGenerationData; modelId: string }>([
     modelId: 'present',
   },
 ])('selecting $name', async ({ fields, modelId }) => {
-  const readModelId = await select(fields)
-  await expect.poll(readModelId).toBe(modelId)
+  const { read } = await select(fields)
+  await expect.poll(() => read().cloudModelId).toBe(modelId)
+})
+
+test("a polished prompt takes the place of the user's, which goes to the recycle bin and comes back with undo", async () => {
+  const kept: unknown[] = []
+  provideLocalStore({
+    async keepReplacedWork({ work }) {
+      kept.push(work.node.data.prompt)
+      return 'item'
+    },
+  })
+  const { editor, read } = await select({ promptSource: 'user', promptOptimizationCandidate: 'Rain, at night' })
+  await page.getByRole('button', { name: /^Polish the prompt/ }).click()
+  await page.getByRole('button', { name: 'Use this prompt' }).click()
+  expect([read().prompt, kept]).toEqual(['Rain, at night', ['Rain']])
+  editor.undo()
+  expect(read()).toMatchObject({ prompt: 'Rain', promptOptimizationCandidate: 'Rain, at night' })
 })

@@ -10,6 +10,7 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import { ControlTooltip } from '../../generation-controls'
+import { keepReplacedWork } from '../../library/replaced-work/keep-replaced-work'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { syncPromptMentionReferenceConnections } from '../../workbench/graph/prompt-mention-connections'
 import {
@@ -18,6 +19,7 @@ import {
   resolveVideoPromptPolishCredits,
   VideoProviderPromptDialog,
 } from '../controls'
+import { findNode } from '../latest-node'
 import { NO_POLISH, NO_POLISH_DRAFT } from '../prompt/prompt-rules'
 import type { NodePrompt } from '../prompt/use-node-prompt'
 import { resolveTextModel } from '../script/text-model'
@@ -96,7 +98,9 @@ export function PromptPolishTool({ node, prompt, mode, access }: ToolProps & { m
   const polish = (text: string) => void optimizePrompt(editor, id, text, resolveTextModel({}, mode, access, t).modelId)
 
   function accept(text: string) {
+    const before = findNode(editor, id)
     if (!editor.updateWindowData(id, { ...NO_POLISH_DRAFT, prompt: text, promptSource: 'user' } satisfies VideoGenerationData)) return
+    if (before?.data.prompt !== text) keepReplacedWork(editor.get(), before)
     syncPromptMentionReferenceConnections(editor, id, extractAssetMentionReferencesFromText(text, prompt.options))
     close()
   }
