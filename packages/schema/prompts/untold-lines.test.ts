@@ -26,6 +26,11 @@ test.each([
   { prompt: '@Ann turns to @Ben. "Go," she says. He nods: "Now?"', dialogue: 'Ann: Go!\nBen: Right away?', untold: [] },
   { prompt: '@Ben nods and goes on in the snow.', dialogue: 'Ann: Go!\nBen: No.', untold: ['Ann: Go!', 'Ben: No.'] },
   { prompt: 'Ben: no. He stays.', dialogue: 'Ben: No!', untold: [] },
+  { prompt: 'Snow falls on @Ben.', dialogue: 'Ben: no', untold: ['Ben: no'] },
+  { prompt: '@安 好像睡着了。', dialogue: '安：好', untold: ['安：好'] },
+  { prompt: '@安 小心翼翼地走过。阿福说道：走。', dialogue: '安：小心\n阿福：走', untold: ['安：小心'] },
+  { prompt: '天气很好。@安 点头：“好！”', dialogue: '安：好。', untold: [] },
+  { prompt: 'ハルは靴をはいて、「うん」と答える。', dialogue: 'ハル：うん\nハル：はい', untold: ['ハル：はい'] },
 ])('$prompt leaves untold: $untold', ({ prompt, dialogue, untold }) => {
   expect(findUntoldLines(prompt, dialogue)).toEqual(untold)
 })

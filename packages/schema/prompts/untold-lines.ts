@@ -1,7 +1,8 @@
 import { cleanDialogueSpeakerLabel, NARRATOR_LABELS } from '../production/voices/dialogue'
 import { findWords, foldWords } from './mentions/asset-name-search'
 import { findQuotedPassages } from './quoted-passages'
-import { holdsSpeech, speechExcerpts } from './timeline/timeline-speech'
+import { INTRODUCES_SPEECH, isPieceOfWord, JAPANESE_QUOTATIVE } from './short-lines'
+import { speechExcerpts } from './timeline/timeline-speech'
 
 /** What somebody says in a prompt, and the words around it that tell who. */
 interface Speech {
@@ -27,27 +28,23 @@ const WRITING_AFTER =
 const SENTENCE_MARK = /[,.!?;…~，。！？；、～〜]/u
 const LATIN_SENTENCE = /^\p{Ll}|(?<!\p{L})\p{Ll}{4}/u
 const SETS_APART = { before: /(?:^|[,.!?…—，。！？、”"」])\s*$/u, after: /^\s*(?:$|[,.!?…—，。！？、])/u }
-/** Without a mark of any kind, only the verb can tell "shouts" from "hums". */
-const INTRODUCES = /(?:[:：]|[说說道喊问問叫答](?:着|了)?|\b(?:say|said|ask|shout|yell|call|whisper|mutter|repl(?:y|ie))(?:s|ed)?)\s*$/iu
-const JAPANESE_QUOTATIVE = /^\s*(?:と|って)/u
 
 /**
  * The lines of a shot that its prompt doesn't speak. A prompt that words one otherwise, or translates it, speaks it all the same: with the
  * line beside it, the clip would say it twice.
  */
 export function findUntoldLines(prompt: string, dialogue: string): string[] {
-  // Nearly all do, and each save of a canvas asks for every shot.
-  if (holdsSpeech(prompt, dialogue)) return []
   const lines = dialogue.split('\n').filter((line) => line.trim() !== '')
   const written = foldWords(prompt)
+  // Whoever nods hasn't said "No".
+  const isWritten = (line: string) => findWords(written, line).length > 0 && !isPieceOfWord(prompt, line)
+  const isVerbatim = (line: string) => speechExcerpts(line).every(isWritten)
+  // Nearly all are, and each save of a canvas asks for every shot.
+  if (lines.every(isVerbatim)) return []
   const speeches = readSpeeches(prompt, lines.map(readSpeaker))
-  const spoken = () => speeches.map(({ words }) => words).join('')
-  const isVerbatim = (line: string) => {
-    const excerpts = speechExcerpts(line)
-    // Whoever nods hasn't said "No".
-    return excerpts.every((excerpt) => findWords(written, excerpt).length > 0) || spoken().includes(excerpts.map(toLetters).join(''))
-  }
-  const others = lines.filter((line) => !isVerbatim(line))
+  const spoken = speeches.map(({ words }) => words).join('\n')
+  const isSpoken = (words: string) => spoken.replaceAll('\n', '').includes(words) && !isPieceOfWord(spoken, words)
+  const others = lines.filter((line) => !isVerbatim(line) && !isSpoken(speechExcerpts(line).map(toLetters).join('')))
   // What speaks one line can't stand for another.
   const told = lines.filter((line) => !others.includes(line)).map((line) => speechExcerpts(line).map(toLetters).join(''))
   const free = new Set(speeches.filter(({ words }) => !told.some((line) => line.includes(words) || words.includes(line))))
@@ -98,7 +95,7 @@ const isWrittenSomewhere = (before: string, after: string) => WRITING_BEFORE.tes
 function isSaid(before: string, after: string, speakers: readonly string[]): boolean {
   const isLabelled = speakers.some((speaker) => speaker !== '' && toLetters(before).endsWith(speaker))
   const isApart = SETS_APART.before.test(before) && SETS_APART.after.test(after)
-  return INTRODUCES.test(before) || JAPANESE_QUOTATIVE.test(after) || isApart || isLabelled
+  return INTRODUCES_SPEECH.test(before) || JAPANESE_QUOTATIVE.test(after) || isApart || isLabelled
 }
 
 function saysTheSame({ words }: Speech, line: string): boolean {

@@ -1,6 +1,7 @@
 import { maskQuotedDialogue, NARRATOR_LABELS } from '../../production/voices/dialogue'
 import type { ScriptSpeechMode } from '../../production/voices/speech-mode'
 import { findQuotedPassages } from '../quoted-passages'
+import { isPieceOfWord } from '../short-lines'
 
 interface SegmentSpeech {
   dialogueOrNarration?: string
@@ -50,7 +51,7 @@ const isNarrator = (speaker: string) => NARRATOR_LABELS.includes(speaker.trim().
 /** Whether all that is spoken stands in the text, word for word. */
 export function holdsSpeech(text: string, dialogue: string): boolean {
   const written = normalizeSpeech(text)
-  return speechExcerpts(dialogue).every((excerpt) => written.includes(normalizeSpeech(excerpt)))
+  return speechExcerpts(dialogue).every((excerpt) => written.includes(normalizeSpeech(excerpt)) && !isPieceOfWord(text, excerpt))
 }
 
 /** The words that are spoken: the quoted ones, else each line without its speaker and its closing note. */
