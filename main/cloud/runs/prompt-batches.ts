@@ -1,4 +1,5 @@
 import type { VideoPromptBillingBatch } from '#schema/generation/text-requests'
+import { PROMPT_BATCH_REFUNDED, PROMPT_ITEM_NOT_TAKEN } from '#schema/records/generation-task'
 import { CloudGenerationError } from '../api/cloud-generation-error'
 import { refundUnusedVideoPromptBatch, reserveVideoPromptBatch } from '../api/text-task-endpoints'
 import { cloudCredentialKey } from '../cloud-config'
@@ -21,16 +22,13 @@ export class PromptBillingBatches {
     const open = this.#open.get(key) ?? this.#reserve(key, run, batch)
     if (open.itemCount !== batch.itemCount) throw new CloudGenerationError('Prompt batch item count changed during submission.')
     await open.reservation
-    try {
-      const taskId = await submit()
-      open.isUsed = true
-      return taskId
-    } finally {
-      open.attempted.add(batch.itemId)
-      if (open.attempted.size >= open.itemCount && this.#close(key, open) && !open.isUsed) {
-        await services.connection.submitTask(() => refundUnusedVideoPromptBatch(client, batch.id))
-      }
-    }
+    const [submission] = await Promise.allSettled([submit()])
+    open.isUsed ||= submission.status === 'fulfilled'
+    open.attempted.add(batch.itemId)
+    const isUnused = open.attempted.size >= open.itemCount && this.#close(key, open) && !open.isUsed
+    if (isUnused) await services.connection.submitTask(() => refundUnusedVideoPromptBatch(client, batch.id))
+    if (submission.status === 'fulfilled') return submission.value
+    throw withNote(submission.reason, isUnused ? PROMPT_BATCH_REFUNDED : PROMPT_ITEM_NOT_TAKEN)
   }
 
   #reserve(key: string, { client, services, ownership }: CloudRun, batch: VideoPromptBillingBatch): OpenBatch {
@@ -44,4 +42,10 @@ export class PromptBillingBatches {
   #close(key: string, open: OpenBatch): boolean {
     return this.#open.get(key) === open && this.#open.delete(key)
   }
+}
+
+/** Only the message reaches the interface. */
+function withNote(error: unknown, note: string): unknown {
+  if (error instanceof Error) error.message += ` ${note}`
+  return error
 }

@@ -3,6 +3,7 @@ import type { ScriptData, ScriptPromptTask } from '#schema/canvas/node-data'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import { isRecord } from '#schema/record-reading'
+import { PROMPT_BATCH_REFUNDED, PROMPT_ITEM_NOT_TAKEN } from '#schema/records/generation-task'
 import { fitsPromptSource, openPromptSources } from '#schema/scripts/prompt-sources/prompt-source'
 import { isScriptShotPromptReady } from '../script-state/index'
 import { applyOptimizedScriptShotPrompt } from './final-prompt-changes'
@@ -57,8 +58,7 @@ export function recordPromptFailure(
   const shot = findShot(data, shotId)
   const isMoot = isRefused && shot !== undefined && isScriptShotPromptReady(shot)
   const failed = { ...(isMoot ? data : withShotPromptError(data, shotId, message)) }
-  if (task.billingBatch && (message.includes(PROMPT_INTERRUPTED) || isUnconfirmedCloudFailure(message)))
-    failed.interruptedPromptTasks = { ...data.interruptedPromptTasks, [shotId]: task }
+  if (task.billingBatch) failed.interruptedPromptTasks = keepPaidItem(data, shotId, task, message)
   return saveFailed
     ? withScriptPromptTasks(failed, { ...data.promptCompositionTasks, [shotId]: { ...task, saveFailed } })
     : withoutScriptPromptTask(failed, shotId)
@@ -90,6 +90,16 @@ export function recordInterruptedComposition(data: ScriptData) {
   const shotIds = data.promptCompositionShotIds ?? []
   const failed = shotIds.reduce((next, id) => withShotPromptError(next, id, PROMPT_INTERRUPTED), data)
   return withScriptPromptTasks(failed, {})
+}
+
+/** What a batch has paid for stays for the next composition, unless the batch was paid back. */
+function keepPaidItem({ interruptedPromptTasks: kept }: ScriptData, shotId: string, task: ScriptPromptTask, message: string) {
+  if (message.includes(PROMPT_BATCH_REFUNDED)) {
+    const others = Object.entries(kept ?? {}).filter(([, { billingBatch }]) => billingBatch?.id !== task.billingBatch?.id)
+    return others.length > 0 ? Object.fromEntries(others) : undefined
+  }
+  const isPaid = [PROMPT_INTERRUPTED, PROMPT_ITEM_NOT_TAKEN].some((note) => message.includes(note)) || isUnconfirmedCloudFailure(message)
+  return isPaid ? { ...kept, [shotId]: task } : kept
 }
 
 const holdsTask = (data: ScriptData, shotId: string, { runId }: ScriptPromptTask) => data.promptCompositionTasks?.[shotId]?.runId === runId

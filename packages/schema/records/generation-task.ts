@@ -63,6 +63,12 @@ export const GENERATION_NOT_SENT = '[PROVIDER_SUBMISSION_NOT_SENT] The program e
 export const PROMPT_GENERATION_INTERRUPTED =
   '[PROMPT_GENERATION_INTERRUPTED] Prompt generation was interrupted. Generate again to start a new request.'
 
+/** In the failure of a prompt that is paid with others: the cloud hasn't taken it, and the same item costs nothing more. */
+export const PROMPT_ITEM_NOT_TAKEN = '[PROMPT_ITEM_NOT_TAKEN]'
+
+/** The same for the last of them, when the cloud has taken none and has paid back all. */
+export const PROMPT_BATCH_REFUNDED = '[PROMPT_BATCH_REFUNDED]'
+
 const PROMPT_SUBMISSION_UNKNOWN =
   '[PROVIDER_SUBMISSION_UNKNOWN] Prompt generation was interrupted while the provider worked on it. The prompt may have been paid for.'
 

@@ -4,7 +4,7 @@ import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { PROMPT_GENERATION_INTERRUPTED } from '#schema/records/generation-task'
+import { PROMPT_BATCH_REFUNDED, PROMPT_GENERATION_INTERRUPTED, PROMPT_ITEM_NOT_TAKEN } from '#schema/records/generation-task'
 import { reconcileGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
@@ -111,24 +111,38 @@ test('a script that changes while its composition begins is composed as it is th
   expect(shot().finalPromptStatus).toBe('ready')
 })
 
-test.each([PROMPT_GENERATION_INTERRUPTED, '[CLOUD_NETWORK_ERROR] The cloud could not be reached.'])(
-  'a batch cut off by %s is composed again as the batch that was paid, but for a shot that has changed',
-  async (message) => {
-    const before = { script: createSampleScript(shotsOf(2)) }
-    const start = planPromptStart(before, before.script.shots, 'batch')
-    const failure = { message, saveFailed: false }
-    const cutOff = start.targets.reduce(
-      (data, { shotId, task }) => recordPromptFailure(data, shotId, task, failure)!,
-      recordPromptStart(before, start),
-    )
-    const { actions, requests, answer, read, edit } = openScript([], cutOff)
-    edit({ lightingMood: '暖黄' })
-    answer('林夏推门。')
-    await actions.composeAllScriptPromptsById('script')
-    expect(requests.map(({ billingBatch }) => billingBatch)).toMatchObject([{ itemCount: 1 }, start.targets[1]!.task.billingBatch!])
-    expect(read().interruptedPromptTasks).toBeUndefined()
-  },
-)
+test.each([
+  PROMPT_GENERATION_INTERRUPTED,
+  '[CLOUD_NETWORK_ERROR] The cloud could not be reached.',
+  `[PROVIDER_UNAVAILABLE] The service is busy. ${PROMPT_ITEM_NOT_TAKEN}`,
+])('a batch cut off by %s is composed again as the batch that was paid, but for a shot that has changed', async (message) => {
+  const before = { script: createSampleScript(shotsOf(2)) }
+  const start = planPromptStart(before, before.script.shots, 'batch')
+  const failure = { message, saveFailed: false }
+  const cutOff = start.targets.reduce(
+    (data, { shotId, task }) => recordPromptFailure(data, shotId, task, failure)!,
+    recordPromptStart(before, start),
+  )
+  const { actions, requests, answer, read, edit } = openScript([], cutOff)
+  edit({ lightingMood: '暖黄' })
+  answer('林夏推门。')
+  await actions.composeAllScriptPromptsById('script')
+  expect(requests.map(({ billingBatch }) => billingBatch)).toMatchObject([{ itemCount: 1 }, start.targets[1]!.task.billingBatch!])
+  expect(read().interruptedPromptTasks).toBeUndefined()
+})
+
+test('a batch that was paid back is paid anew', () => {
+  const before = { script: createSampleScript(shotsOf(2)) }
+  const start = planPromptStart(before, before.script.shots, 'batch')
+  const failed = start.targets.reduce(
+    (data, { shotId, task }, index) => {
+      const message = `[CLOUD_NETWORK_ERROR] No answer. ${index === 0 ? PROMPT_ITEM_NOT_TAKEN : PROMPT_BATCH_REFUNDED}`
+      return recordPromptFailure(data, shotId, task, { message, saveFailed: false })!
+    },
+    recordPromptStart(before, start),
+  )
+  expect(failed.interruptedPromptTasks).toBeUndefined()
+})
 
 test('a batch that was stopped is composed as the batch that was paid', async () => {
   const { actions, requests, answer, read, sent } = openScript(shotsOf(2))
