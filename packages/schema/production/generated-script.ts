@@ -154,6 +154,7 @@ export interface GeneratedScriptShot extends ShotTexts {
   /** The spoken lines with their speakers. */
   dialogueOrNarration?: string
   speechMode?: ScriptSpeechMode
+  formerSpeech?: FormerSpeech
   cameraMotion: string
   sourceEvidence?: string[]
   directorPlan?: Partial<DirectorPlan>
@@ -176,6 +177,12 @@ export interface GeneratedScriptShot extends ShotTexts {
   spreadsheetSource?: SpreadsheetSource
   /** The editorial shots that a generation unit plays, in order. */
   timelineSegments?: GeneratedScriptTimelineSegment[]
+}
+
+/** A line that was told over the cut until somebody who is seen there got it. */
+export interface FormerSpeech {
+  dialogueOrNarration: string
+  speechMode: ScriptSpeechMode
 }
 
 export interface IntendedCut {
@@ -253,6 +260,7 @@ export interface GeneratedScriptTimelineSegment extends Omit<ShotTexts, 'emotion
   /** The editorial shot's emotion change. */
   performance?: string
   speechMode: ScriptSpeechMode
+  formerSpeech?: FormerSpeech
   speakerName?: string
   transitionIn?: ShotTransitionBoundary
   continuityIn?: string

@@ -184,3 +184,29 @@ test('who told a line that is somebody else’s now isn’t shown for that, and 
     expect(shown(say(edited, 'Amos: "I kept it."', 'dialogue'))).toEqual(['Tarn', 'Amos'])
   }
 })
+
+test.each([
+  { name: 'is seen', line: 'Wren: "I kept it."', mode: 'dialogue' },
+  { name: 'is elsewhere', line: 'Amos: "I lost it."', mode: 'narration' },
+  { name: 'is another one elsewhere', line: 'Tarn: "I kept it."', mode: 'narration' },
+  { name: 'is told to be heard only', line: 'Wren (V.O.): "I kept it."', mode: 'narration' },
+])('whoever gets a narrated line and $name says it as $mode, until it is given back', ({ line, mode }) => {
+  const characters = ['Amos', 'Wren', 'Tarn'].map((name) => createSampleAsset({ id: name, name }))
+  const told = { dialogueOrNarration: 'Amos: "I kept it."', speechMode: 'narration' as const }
+  const script = {
+    ...createRainNightScript(),
+    characters,
+    shots: [createSampleShot({ index: 1, visualDescription: 'Wren lights a lamp.', ...told })],
+  }
+  const give = (stored: GeneratedScript, dialogueOrNarration: string) =>
+    editScript(stored, () => ({ ...stored, shots: stored.shots.map((unit) => ({ ...unit, dialogueOrNarration })) }))
+  for (const before of [script, regroup(script)!]) {
+    const given = give(before, line)
+    const read = ({ shots: [shot], editorialShots: [row] = [] }: GeneratedScript) =>
+      [shot, ...(shot!.timelineSegments ?? []), row].flatMap((cut) => cut?.speechMode ?? [])
+    expect(new Set(read(given))).toEqual(new Set([mode]))
+    const back = give(given, told.dialogueOrNarration)
+    expect(new Set(read(back))).toEqual(new Set(['narration']))
+    expect(back.shots[0]).not.toHaveProperty('formerSpeech')
+  }
+})

@@ -9,6 +9,7 @@ import {
 } from '../../production/generated-script'
 import { followShotEdits } from './follow-shot-edits'
 import { withoutFormerVoices } from './former-voices'
+import { speakGivenLines } from './given-lines'
 import { settlePromptStatuses } from '../prompt-sources/prompt-source'
 import { syncScriptShotAssetReferences } from '../mentions/script-asset-mentions'
 import { renumberShots } from './shot-merging'
@@ -41,7 +42,7 @@ export function editScript(script: GeneratedScript, edit: (script: GeneratedScri
   const edited = edit(script) ?? script
   if (edited === script) return script
   const spoken = carryStoryboardEdits(script, edited)
-  const heard = withoutFormerVoices(script, spoken)
+  const heard = withoutFormerVoices(script, speakGivenLines(script, spoken))
   const carried = heard === spoken ? spoken : carryStoryboardEdits(spoken, heard)
   // A new grouping words its shots anew without changing what they show.
   const isRegrouped = edited.editorialShots !== script.editorialShots
