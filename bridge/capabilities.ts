@@ -40,6 +40,8 @@ export const capabilities = {
   getGenerationRunTaskId: request<(runId: string) => Promise<string | null>>(),
   /** Whether a picture or video is known to have ended before any provider heard of it. */
   wasGenerationRunNeverSent: request<(runId: string) => Promise<boolean>>(),
+  /** Whether a picture or video was ordered, and may have been paid for. */
+  wasGenerationRunSent: request<(runId: string) => Promise<boolean>>(),
   /** Also for a minute after the run has succeeded: asking again then gives its result. */
   hasScriptGenerationRun: request<(runId: string) => Promise<boolean>>(),
   /** Tells that nobody waits for the run's script, or somebody does again. Until then the next order of the same gets it. */

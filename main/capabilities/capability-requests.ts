@@ -76,6 +76,7 @@ export function capabilityRequests({
     getVideoGenerationResult: answer(text('Video generation run id'), (runId) => audit.findResult('video', runId)),
     getGenerationRunTaskId: answer(text('Generation run id'), (runId) => audit.findResumableTaskId(runId)),
     wasGenerationRunNeverSent: answer(text('Generation run id'), (runId) => audit.wasNeverSent(runId)),
+    wasGenerationRunSent: answer(text('Generation run id'), (runId) => audit.wasSent(runId)),
     hasScriptGenerationRun: answer(text('Script generation run id'), (runId) => service.hasScriptGenerationRun(runId)),
     leaveScriptGenerationRun: answer(
       (runId, isLeft) => [requireString(runId, 'Script generation run id'), isLeft === true] as const,

@@ -54,6 +54,11 @@ export class DesktopGenerationTaskAudit {
     return this.#tasks.getUnsentGenerationTaskOfRun(runId) !== null
   }
 
+  /** Whether a run was ordered, and may have been paid for. */
+  wasSent(runId: string): boolean {
+    return this.#tasks.getSentGenerationTaskOfRun(runId) !== null
+  }
+
   async run<Result extends object>(
     kind: 'image' | 'video',
     request: GenerationRun,

@@ -65,6 +65,13 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
     })
   }
 
+  /** The end of the program can keep the canvas from storing that a queued run had begun. It may be paid for. */
+  async function takeUpSent(queued: MediaRun) {
+    const wasSent = await window.tovan?.capabilities.wasGenerationRunSent(queued.runId).catch(() => false)
+    const run = wasSent && editor.isOpen() ? findSameRun(editor.documentRef.current, queued) : undefined
+    if (run?.state.status === 'queued') patchRun(editor, run, { status: 'generating', startedAt: run.state.queuedAt })
+  }
+
   function retrySave(run: MediaRun) {
     const saveKey = `${run.node.id}:${run.runId}:${run.kind === 'image' ? run.state.imageBlobHash : ''}`
     if (attemptedSaves.has(saveKey)) return
@@ -158,6 +165,7 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
   return {
     examine,
     followStopped,
+    takeUpSent,
     reconnect: () => {
       Object.assign(reconnection, { epoch: reconnection.epoch + 1, at: new Date().toISOString() })
       review()

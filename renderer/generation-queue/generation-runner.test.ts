@@ -5,6 +5,7 @@ import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commi
 import { createNewVideoRunPatch, freezeVideoSettings, readTaskStanding } from '#schema/canvas/generation-state/index'
 import { createSuperResolutionRetryPatch } from '#schema/canvas/video-upscale'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
+import { isLeftQueued, leftQueuedVideos } from '../workbench/features/generation-task-slot'
 import { cancelScriptBatchById, generationTaskActions } from '.'
 import { MAX_CONCURRENT_GENERATIONS } from './generation-runner'
 import { insufficientCreditsDialogOpen, isStoppedImageComing } from './queue-state'
@@ -535,4 +536,15 @@ test('a script is stopped only once its cloud task is cancelled', async () => {
   expect(dataOf('script')).toMatchObject(data)
   await stop()
   expect(dataOf('script')).toEqual({ status: 'idle', generationRunId: expect.stringMatching(/^stopped-/) })
+})
+
+test('of the videos that were left in the queue, one that was sent all the same is followed, and no other is started', async () => {
+  const { calls, capabilities } = installTestBridge()
+  const [sent, left] = [queuedRun(), queuedRun()]
+  capabilities.wasGenerationRunSent.mockImplementation(async (runId) => runId === sent.generationRunId)
+  capabilities.getVideoGenerationResult.mockResolvedValue({ blobHash: 'paid', videoUrl: 'paid', sizeBytes: 1, generationSource: {} })
+  const { editor, dataOf } = openTestQueue([mediaNode('video', 'sent', sent), mediaNode('video', 'left', left)])
+  await expect.poll(() => dataOf('sent')).toMatchObject({ status: 'complete', videoBlobHash: 'paid' })
+  expect([dataOf('left')?.status, calls]).toEqual(['queued', []])
+  expect(isLeftQueued(leftQueuedVideos.get(editor), 'left', left)).toBe(true)
 })

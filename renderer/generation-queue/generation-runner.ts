@@ -93,6 +93,7 @@ function createGenerationRunner(editor: CanvasEditor) {
       ({ kind, state }) => kind === 'video' && state.status === 'queued' && !isQueuedProviderTaskRecovery(state),
     )
     if (left.length > 0) leftQueuedVideos.set(editor, new Map(left.map(({ node, state }) => [node.id, state.queuedAt])))
+    for (const run of left) void recovery.takeUpSent(run)
     return new Set(left.map(({ key }) => key))
   }
 

@@ -52,6 +52,7 @@ export function installTestBridge() {
     getVideoGenerationResult: vi.fn<() => Promise<unknown>>(async () => null),
     getGenerationRunTaskId: vi.fn<() => Promise<string | null>>(async () => null),
     wasGenerationRunNeverSent: vi.fn<(runId: string) => Promise<boolean>>(async () => false),
+    wasGenerationRunSent: vi.fn<(runId: string) => Promise<boolean>>(async () => false),
     getVideoPromptComposerVersion: async () => VIDEO_PROMPT_COMPOSER_VERSION,
     cancelCloudGenerationTask: vi.fn<(taskId: string) => Promise<unknown>>(),
   }

@@ -181,6 +181,7 @@ test('an order that was only being prepared when the program ended is known not 
     expect.stringMatching(/^\[PROVIDER_SUBMISSION_NOT_SENT\] /),
     null,
   ])
+  expect(['one', 'two', 'never ordered'].map((runId) => tasks.getSentByRunId(runId)?.id)).toEqual([undefined, 'sent', undefined])
 })
 
 test('a restart lets go of the scripts that prompts were stored with', () => {

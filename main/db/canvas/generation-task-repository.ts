@@ -107,6 +107,11 @@ export class GenerationTaskRepository {
     return this.#find(`status = 'failed' AND started_at IS NULL AND provider_task_id IS NULL AND ${IS_OF_RUN}`, { runId })
   }
 
+  /** One that a provider has heard of, or is about to. */
+  getSentByRunId(runId: string): LocalGenerationTask | null {
+    return this.#find(`(status != 'failed' OR started_at IS NOT NULL OR provider_task_id IS NOT NULL) AND ${IS_OF_RUN}`, { runId })
+  }
+
   /** An order that had gone out when the program ended, and whose result nobody can fetch. */
   getLostByRunId(runId: string): LocalGenerationTask | null {
     return this.#find(`status = 'failed' AND error = @interrupted AND ${IS_OF_RUN}`, { runId, interrupted: DESKTOP_GENERATION_INTERRUPTED })

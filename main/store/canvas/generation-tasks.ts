@@ -61,6 +61,10 @@ export class GenerationTasks {
     return this.#tasks.getUnsentByRunId(runId)
   }
 
+  getSentGenerationTaskOfRun(runId: string): LocalGenerationTask | null {
+    return this.#tasks.getSentByRunId(runId)
+  }
+
   getSubmittedGenerationTaskOfRun(runId: string): LocalGenerationTask | null {
     return this.#tasks.getSubmittedByRunId(runId)
   }

@@ -51,6 +51,11 @@ export const generationCardTexts = {
           zh: '请先取消，再重新生成。',
           ja: 'キャンセルしてから、もう一度生成してください。',
         },
+        leftQueuedClip: {
+          en: 'Choose “Generate videos” at its storyboard.',
+          zh: '请在其分镜处点击“生成视频”。',
+          ja: '絵コンテで「動画を生成」を選んでください。',
+        },
       },
     },
     scriptDialog: {

@@ -57,7 +57,7 @@ export function VideoRunProgress({ windowId, data, cancelTask }: VideoRunProgres
       <GenerationLoadingIndicator
         label={t('canvas.nodeCards.videoStatus.leftQueued')}
         hint={t('canvas.nodeCards.videoStatus.leftQueuedHint')}
-        detail={t('canvas.nodeCards.videoStatus.leftQueuedDetail')}
+        detail={t(`canvas.nodeCards.videoStatus.${data.sourceScriptWindowId ? 'leftQueuedClip' : 'leftQueuedDetail'}`)}
         action={action}
       />
     </div>

@@ -18,6 +18,7 @@ import {
 } from '#interface-rules/script-videos/index'
 import { appToast } from '../../foundation/toasts'
 import { createTestEditor } from '../../workbench/editor/test-editor'
+import { leftQueuedVideos } from '../../workbench/features/generation-task-slot'
 import { readScriptData } from '../assets/prepare-assets'
 import {
   changePendingScriptVideoCreation,
@@ -270,6 +271,19 @@ test('a shot that was not priced is not bought: its video turns out of date, and
   expect([allVideosGenerated, ...completedShotIds]).toEqual([false, 'shot-2', 'shot-3'])
   await generate()
   expect(statuses()).toEqual(['queued', 'complete', 'complete'])
+})
+
+test('clips that an earlier session has left in the queue are offered and ordered, at the price that is shown', async () => {
+  const { editor, videos, generate, statuses } = openScript()
+  await generate()
+  const running: VideoGenerationData = { status: 'generating' }
+  editor.updateWindowDataWithoutHistory(videos()[0]!.id, running)
+  const before = videos().map(({ data }) => data.generationRunId)
+  leftQueuedVideos.set(editor, new Map(videos().map(({ id, data }) => [id, data.queuedAt])))
+  const { chosenShotIds, credits } = await generate()
+  expect([chosenShotIds, Object.keys(credits.byShotId)]).toEqual([expect.arrayContaining(['shot-2', 'shot-3']), ['shot-2', 'shot-3']])
+  expect(statuses()).toEqual(['generating', 'queued', 'queued'])
+  expect(videos().map(({ data }, index) => data.generationRunId === before[index])).toEqual([true, false, false])
 })
 
 test('a video that was made with its guide board stays up to date in the next batch', async () => {

@@ -20,6 +20,7 @@ import { type LocalStore, localStore } from '../../library/local-store'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { createNodeDialogState } from '../../workbench/features/feature-state'
 import { createBatchParameters, readBatchAspectRatio } from './batch-defaults'
+import { takeLeftVideosFromQueue } from './left-videos'
 import { readOwnKeyVideoRoute } from './own-key-video'
 import { readShotVideoSource, type ShotVideoSource } from './shot-video-source'
 import { createScriptVideoNodes } from './video-workflow'
@@ -34,6 +35,7 @@ export async function requestScriptVideoCreation(
   { autoGenerate = false, sourceShotId }: { autoGenerate?: boolean; sourceShotId?: string } = {},
 ): Promise<string | undefined> {
   const { project, t } = editor.get()
+  if (autoGenerate) takeLeftVideosFromQueue(editor, windowId, sourceShotId)
   const [store, source] = [localStore(), readShotVideoSource(editor, windowId)]
   if (!store || !source) return undefined
   const existing = indexExistingScriptVideoWindows(source.document.windows, windowId)

@@ -8,6 +8,7 @@ import type { MessageKey } from '../../foundation/texts/messages'
 import { useScriptAssetPreparationActive } from '../../script-workflows/assets/preparation-registry'
 import { activeScriptVideoWindowIds } from '../../script-workflows/videos/video-workflow'
 import { useEditorState } from '../../workbench/editor/editor-context'
+import { isLeftQueued, leftQueuedVideos } from '../../workbench/features/generation-task-slot'
 
 const NO_READY_SHOT = 'canvas.scriptDialog.footer.batchVideoDisabled'
 
@@ -27,9 +28,11 @@ export function useBatchVideoState(windowId: string): BatchVideoState {
   const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
 
   const videos = getScriptVideoBatchCompletionState(canvas, windowId, data?.script?.shots.map(({ id }) => id) ?? [])
-  const isGenerating = windows.some(
-    (window) => asNode(window, 'video-generation')?.data.sourceScriptWindowId === windowId && isGenerationRunning(window.data),
-  )
+  const left = leftQueuedVideos.useValue()
+  const isGenerating = windows.some((window) => {
+    const video = asNode(window, 'video-generation')?.data
+    return video?.sourceScriptWindowId === windowId && isGenerationRunning(video) && !isLeftQueued(left, window.id, video)
+  })
   const prerequisite = isGenerating || isCreating ? 'canvas.nodeTopBar.disabled.videoGenerationActive' : findMissingPrerequisite(workflow)
   const unlessDone = (doneShotIds: ReadonlySet<string>) =>
     workflow.readyVideoShotIds.every((id) => doneShotIds.has(id)) ? NO_READY_SHOT : undefined

@@ -23,10 +23,12 @@ export const taskMonitorSlot = createSlot<ReactElement>()
 /** The videos that were found queued when the project was opened, and that nothing will start: `queuedAt` by node id. */
 export const leftQueuedVideos = createFeatureState<ReadonlyMap<string, string | undefined>>(new Map())
 
-export function useIsLeftQueued(
-  windowId: string,
-  { status, queuedAt }: { status?: string | undefined; queuedAt?: string | undefined },
-): boolean {
-  const videos = leftQueuedVideos.useValue()
-  return status === 'queued' && videos.has(windowId) && videos.get(windowId) === queuedAt
+interface QueuedRun {
+  status?: string | undefined
+  queuedAt?: string | undefined
 }
+
+export const isLeftQueued = (left: ReadonlyMap<string, string | undefined>, windowId: string, { status, queuedAt }: QueuedRun): boolean =>
+  status === 'queued' && left.has(windowId) && left.get(windowId) === queuedAt
+
+export const useIsLeftQueued = (windowId: string, run: QueuedRun): boolean => isLeftQueued(leftQueuedVideos.useValue(), windowId, run)
