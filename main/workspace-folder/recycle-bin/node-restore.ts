@@ -4,7 +4,6 @@ import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { withoutUnsubmittedGeneration } from '../../store/packages/executable-generation'
 import {
   atomicWriteJson,
-  cleanProjectFileTitle,
   isMediaKind,
   type ProjectAsset,
   projectManifestName,
@@ -54,11 +53,10 @@ export function restoreCanvasNodeTrashItem(host: RecycleBinHost, entry: TrashEnt
     const document = stored?.document ?? createEmptyDocument('solo')
     if (listIds(document.windows).has(entry.manifest.entityId))
       throw new Error('A node with the same identity already exists in this project.')
-    return (title) => {
+    return () => {
       // The node that its work was taken from is gone, and may come back, too.
       const own = snapshot.replaced ? copyWithOwnIdentities(snapshot.window).copy : snapshot.window
-      const window = withoutUnsubmittedGeneration(title === undefined ? own : { ...own, title })
-      const restored = withRestoredNode(document, { ...snapshot, projectId, window })
+      const restored = withRestoredNode(document, { ...snapshot, projectId, window: withoutUnsubmittedGeneration(own) })
       if (!canvas.saveCanvasDocumentIfRevision(projectId, restored, stored?.revision ?? 0).saved) {
         throw new Error('Project changed during recovery. Its files were kept in the recycle bin; retry recovery.')
       }
@@ -97,11 +95,11 @@ async function listItemOwners({ store }: RecycleBinHost, scope: WorkspaceScope):
   return owners
 }
 
-/** `prepareSave` runs before anything moves; what it answers runs last, with the title that a renamed file gives the node. */
+/** `prepareSave` runs before anything moves, and what it answers last. The node keeps its title, which prompts mention, when a file can't. */
 async function restoreFiles(
   host: RecycleBinHost,
   entry: TrashEntry,
-  prepareSave?: (snapshot: CanvasNodeTrashSnapshot) => (title: string | undefined) => void,
+  prepareSave?: (snapshot: CanvasNodeTrashSnapshot) => () => void,
 ): Promise<string> {
   const { store } = host
   const { snapshot, directory } = await requireNodeHome(host, entry)
@@ -110,7 +108,6 @@ async function restoreFiles(
   if (!manifest) throw new Error('Project manifest is unavailable.')
   const windowId = entry.manifest.entityId
   const moved: MovedFile[] = []
-  let title: string | undefined
   try {
     for (const file of snapshot.files) {
       const [source, requested] = [join(entry.payloadPath, file.payloadName), join(directory, file.originalRelativePath)]
@@ -120,18 +117,14 @@ async function restoreFiles(
       const target = await moveToRestoredTarget(source, requested)
       moved.push({ file, source, target })
       relocateRegisteredFiles(store, source, target)
-      if (save && target !== requested && file.index && file.index.kind !== 'storyboard')
-        title = cleanProjectFileTitle(target, file.index.kind)
       await registerWhenUnknown(host, entry, file, target)
     }
-    const indexed = await Promise.all(
-      moved.flatMap(({ file, target }) => (file.index ? reindex(file.index, directory, target, title) : [])),
-    )
+    const indexed = await Promise.all(moved.flatMap(({ file, target }) => (file.index ? reindex(file.index, directory, target) : [])))
     const others = manifest.assets.filter(
       (asset) => asset.windowId !== windowId || !moved.some(({ file }) => file.index?.relativePath === asset.relativePath),
     )
     await atomicWriteJson(join(directory, projectManifestName), { ...manifest, assets: [...others, ...indexed] })
-    save?.(title)
+    save?.()
   } catch (error) {
     for (const { source, target } of moved.toReversed()) {
       await moveWithoutOverwrite(target, source)
@@ -143,7 +136,7 @@ async function restoreFiles(
   host.markDirty('project', snapshot.projectId)
   await listVersionsAgain(directory, snapshot.projectId, windowId, moved)
   await cleanupRestoredTrashItem(entry)
-  return title ?? entry.manifest.displayName
+  return entry.manifest.displayName
 }
 
 export async function requireNodeHome(host: RecycleBinHost, { manifest, scope }: TrashEntry) {
@@ -165,14 +158,13 @@ async function registerWhenUnknown({ store }: RecycleBinHost, { scope }: TrashEn
   await registerVerifiedFile(store, { blobHash, filePath }, scope.workspace.id)
 }
 
-async function reindex(index: ProjectAsset, directory: string, path: string, title: string | undefined): Promise<ProjectAsset> {
+async function reindex(index: ProjectAsset, directory: string, path: string): Promise<ProjectAsset> {
   const { size, mtimeMs } = await stat(path)
   // A file that was edited keeps its old stamp, so that the next scan takes the edit in.
   const isUnchanged = size === index.sizeBytes && (mtimeMs === index.modifiedAtMs || (await holdsBlob(path, index.blobHash)))
   return {
     ...index,
     relativePath: manifestPath(directory, path),
-    ...(title && { sourceTitle: title }),
     ...(isUnchanged && { modifiedAtMs: mtimeMs }),
   }
 }

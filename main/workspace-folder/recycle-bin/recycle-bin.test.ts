@@ -25,7 +25,7 @@ test('a project whose name was given away comes back beside the other', async ()
   const { store, bin, addProject } = await openTestBin()
   const item = await bin.moveProjectToRecycleBin((await addProject('Pilot', [])).id)
   store.projects.createProject('Pilot')
-  expect((await bin.restoreRecycleBinItems([item.id])).items).toMatchObject([{ restoredName: 'Pilot（已恢复）' }])
+  expect((await bin.restoreRecycleBinItems([item.id])).items).toMatchObject([{ restoredName: 'Pilot-1' }])
 })
 
 test('the folder goes back when the store refuses the deletion', async () => {
@@ -50,7 +50,7 @@ test('nodes wait for their project, and bring their connection back', async () =
   expect((await bin.restoreRecycleBinItems([nodeItems[0]!])).failures).toMatchObject([{ message: 'Restore project “Pilot” first.' }])
   expect((await bin.removeRecycleBinItems([project.id], true)).failures[0]?.message).toContain('deleted children first')
   const { items } = await bin.restoreRecycleBinItems([...nodeItems, project.id])
-  expect(new Set(items.map(({ restoredName }) => restoredName))).toEqual(new Set(['Hero（已恢复）', 'Pilot', 'Villain']))
+  expect(new Set(items.map(({ restoredName }) => restoredName))).toEqual(new Set(['Hero', 'Pilot', 'Villain']))
   expect(items.filter(({ skippedConnectionCount }) => skippedConnectionCount)).toEqual([])
   expect(store.canvas.getCanvasDocument(id)?.connections).toEqual(document.connections)
 })
@@ -170,6 +170,41 @@ test('a character without an image leaves nothing in the world folder, and its d
   expect((await bin.undoWorldAssetDeletion(undoToken)).characters).toMatchObject([{ name: 'Dr. Lin: young' }])
   expect(readdirSync(directory)).toEqual(['.tovan-world.json'])
   await expect(bin.undoWorldAssetDeletion(undoToken)).rejects.toThrow('can no longer be undone')
+})
+
+test('what comes back beside others of its name has a number, and keeps that when its folder is read', async () => {
+  const { store, service, root, projectId } = await openTestFolder()
+  const { worlds, projects } = store
+  const createAnn = (worldId: string) => {
+    const { id } = worlds.createCharacter(worldId, { name: 'Ann' })
+    worlds.attachCharacterAsset(id, { role: 'character_sheet', blobHash: addTestBlob(store, id), mimeType: 'image/png' })
+    return id
+  }
+  const { id: worldId } = worlds.createWorld({ name: 'Harbour' })
+  const entityId = createAnn(worldId)
+  await service.flushPendingChanges()
+  const { recycleBin: bin } = service
+  await bin.deleteWorldAssets({ worldId, assets: [{ kind: 'character', entityId }] })
+  createAnn(worldId)
+  await service.flushPendingChanges()
+  const restoreAll = async () => bin.restoreRecycleBinItems((await bin.listRecycleBinItems()).map(({ id }) => id))
+  expect(await restoreAll()).toMatchObject({ items: [{ restoredName: 'Ann-1' }], failures: [] })
+  await service.flushPendingChanges()
+  await bin.moveProjectToRecycleBin(projectId)
+  await bin.moveWorldToRecycleBin(worldId)
+  projects.createProject('Pilot')
+  worlds.createWorld({ name: 'Harbour' })
+  await service.flushPendingChanges()
+  expect((await restoreAll()).failures).toEqual([])
+  await service.flushPendingChanges()
+  expect([store.requireProject(projectId), worlds.getWorld(worldId)!.world].map(({ name }) => name)).toEqual(['Pilot-1', 'Harbour-1'])
+  expect(
+    worlds
+      .getWorld(worldId)
+      ?.characters.map(({ name }) => name)
+      .sort(),
+  ).toEqual(['Ann', 'Ann-1'])
+  expect(readdirSync(join(root, 'local')).filter((name) => name.includes('-1'))).toEqual(['Harbour-1.world', 'Pilot-1.project'])
 })
 
 test('the image of a dismissed draft goes to the bin, and comes back with the draft', async () => {

@@ -207,7 +207,7 @@ test('a style that the user has written comes back into its World, beside one th
     'other',
     [
       ['Ink', 'other lines'],
-      ['Ink（已恢复）', 'own lines'],
+      ['Ink-1', 'own lines'],
     ],
   ])
   expect(await bin.listRecycleBinItems()).toEqual([])

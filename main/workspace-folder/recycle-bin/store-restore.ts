@@ -1,4 +1,4 @@
-import { findDuplicateName } from '#schema/entity-names'
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { parseWorldStyle, serializeWorldStyle } from '#schema/production/styles/world-style'
 import type { LocalStore } from '../../store'
 import { withoutUnsubmittedGeneration } from '../../store/packages/executable-generation'
@@ -25,7 +25,8 @@ export interface StoreRestore {
   name: string
   /** Where its image belongs in the world's folder, and its entry in that folder's manifest. */
   image?: { folderName: string; index: WorldAsset }
-  isNameFree(name: string): boolean
+  /** The name itself, or with a number when another has it by now. It may be in every prompt, so it holds no word of the program's. */
+  findFreeName(name: string): string
   restore(name: string, restoredPath: string): void
 }
 
@@ -46,7 +47,7 @@ function prepareStyle(store: LocalStore, { manifest }: TrashEntry, { style: remo
   const { profiles: others } = readStyle()
   return {
     name: removed.name,
-    isNameFree: (name) => !findDuplicateName(others, name, removed.id),
+    findFreeName: (name) => createUniqueNumberedEntityName(name, others, removed.id),
     restore(name) {
       const style = readStyle()
       const profiles = [...style.profiles.filter(({ id }) => id !== removed.id), { ...removed, name }]
@@ -60,7 +61,7 @@ function prepareProject(store: LocalStore, { manifest, scope }: TrashEntry, { pr
   const others = store.projects.listProjects()
   return {
     name: project.name,
-    isNameFree: (name) => !findDuplicateName(others, name, project.id),
+    findFreeName: (name) => createUniqueNumberedEntityName(name, others, project.id),
     restore(name) {
       // Its world may have been deleted before it, and be back already.
       const worldId = project.activeWorldId ?? store.repositories.projects.getIncludingDeleted(project.id)?.activeWorldId
@@ -81,7 +82,7 @@ function prepareWorld(
   const others = store.worlds.listWorlds()
   return {
     name: world.name,
-    isNameFree: (name) => !findDuplicateName(others, name, world.id),
+    findFreeName: (name) => createUniqueNumberedEntityName(name, others, world.id),
     restore: (name) =>
       store.write(() => {
         store.worldArchive.restoreArchivedWorldFromRecycleBin({ ...bundle, world: { ...world, name } })
@@ -103,7 +104,7 @@ function prepareWorldAsset(store: LocalStore, { manifest }: TrashEntry, { deleti
   return {
     name: asset.entity?.name ?? manifest.displayName,
     image: index && { folderName: worldAssetDirectoryNames[asset.selection.kind], index },
-    isNameFree: (name) => !findDuplicateName(others, name, manifest.entityId),
+    findFreeName: (name) => createUniqueNumberedEntityName(name, others, manifest.entityId),
     restore: (name) => store.worldAssetDeletion.restoreWorldAssetsFromRecycleBin(deletion, name),
   }
 }
@@ -113,7 +114,7 @@ function prepareDraft(store: LocalStore, { manifest }: TrashEntry, { draft, inde
   return {
     name: draft.label ?? manifest.displayName,
     image: { folderName: '', index },
-    isNameFree: () => true,
+    findFreeName: (name) => name,
     restore: (label, filePath) => store.drafts.restoreWorldDraftFromRecycleBin(draft, filePath, label),
   }
 }

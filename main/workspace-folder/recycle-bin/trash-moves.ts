@@ -88,14 +88,14 @@ export async function moveTrashPath(source: string, target: string): Promise<voi
   }
 }
 
-/** `isAcceptable` may refuse a free path as well, such as one whose name the store has given away. */
+/** Where the place is taken, the name ends with what `mark` has for the numbers from 1. */
 export async function moveToRestoredTarget(
   source: string,
   requested: string,
-  isAcceptable: (path: string) => boolean = () => true,
+  mark: (number: number) => string = restoredMark,
 ): Promise<string> {
   for (let attempt = 0; attempt < RESTORE_ATTEMPTS; attempt++) {
-    const target = await restoredTargetPath(requested, isAcceptable)
+    const target = await restoredTargetPath(requested, mark)
     try {
       await moveWithoutOverwrite(source, target)
       return target
@@ -106,8 +106,8 @@ export async function moveToRestoredTarget(
   throw new Error('Restore destination keeps changing. Original files were retained; retry recovery.')
 }
 
-/** What tells a restored thing from the one that took its name; nothing for number 0. */
-export function restoredMark(number: number): string {
+/** What tells a restored file from the one that took its name; nothing for number 0. */
+function restoredMark(number: number): string {
   return ['', '（已恢复）'][number] ?? `（已恢复 ${number}）`
 }
 
@@ -128,12 +128,12 @@ export async function cleanupTrashItemMetadata(folder: string): Promise<void> {
   await removeWhenEmpty(folder)
 }
 
-async function restoredTargetPath(requested: string, isAcceptable: (path: string) => boolean): Promise<string> {
+async function restoredTargetPath(requested: string, mark: (number: number) => string): Promise<string> {
   // Behind the mark, a script or a storyboard would no longer be known by its ending.
   const extension = /\.(script\.json|storyboard\.xlsx)$/i.exec(requested)?.[0] ?? extname(requested)
   for (let number = 0; number <= RESTORE_NAMES; number++) {
-    const path = join(dirname(requested), basename(requested, extension) + restoredMark(number) + extension)
-    if (isAcceptable(path) && !(await pathExists(path))) return path
+    const path = join(dirname(requested), basename(requested, extension) + mark(number) + extension)
+    if (!(await pathExists(path))) return path
   }
   throw new Error('Could not allocate a non-conflicting restore path.')
 }

@@ -2,8 +2,16 @@ import { rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { RecycleBinBatchResult, RecycleBinItem } from '#bridge/local-store/workspace-folder'
 import { failureMessage } from '#schema/generation/technical-message'
-import { atomicWriteJson, cleanEntityName, readWorldManifest, type WorldAsset, type WorldManifest, worldManifestName } from '../formats'
-import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, manifestPath } from '../paths'
+import {
+  atomicWriteJson,
+  cleanEntityName,
+  entityDirectoryName,
+  readWorldManifest,
+  type WorldAsset,
+  type WorldManifest,
+  worldManifestName,
+} from '../formats'
+import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, manifestPath, numberedName } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
 import { listIds } from './node-document'
 import { restoreCanvasNodeTrashItem } from './node-restore'
@@ -14,7 +22,7 @@ import { listAssetNodes, returnReplacedWork } from './replaced-work'
 import { prepareStoreRestore, type StoreRestore } from './store-restore'
 import { isCanvasNodeTrashSnapshot, type TrashEntry, type TrashItemKind } from './trash-item-format'
 import { pickEntries, resolveRecycleBinItems } from './trash-listing'
-import { cleanupRestoredTrashItem, moveToRestoredTarget, restoredMark } from './trash-moves'
+import { cleanupRestoredTrashItem, moveToRestoredTarget } from './trash-moves'
 
 /** A project finds its world again, and a node its project. */
 const RESTORE_ORDER: readonly TrashItemKind[] = ['world', 'project', 'node', 'asset']
@@ -99,14 +107,13 @@ async function restoreWorldImage(host: RecycleBinHost, entry: TrashEntry, record
 
 /** The payload is a placeholder, which has no place in the world's folder. */
 async function restoreWithoutImage({ payloadPath }: TrashEntry, record: StoreRestore): Promise<string> {
-  let name = record.name
-  for (let number = 1; !record.isNameFree(name); number++) name = record.name + restoredMark(number)
+  const name = record.findFreeName(record.name)
   record.restore(name, payloadPath)
   await rm(payloadPath)
   return name
 }
 
-/** What comes back keeps its name, unless the user has renamed the payload or its place is taken: then the file names it. */
+/** What comes back keeps its name as far as that is free, unless the user has renamed the payload. */
 async function moveBack(
   { store }: RecycleBinHost,
   { manifest, payloadPath, scope }: TrashEntry,
@@ -114,24 +121,27 @@ async function moveBack(
   folder: string,
   index?: (path: string, name: string) => Promise<void>,
 ): Promise<string> {
-  const suffix = manifest.kind === 'asset' ? '' : `.${manifest.kind}`
-  const requested = join(folder, manifest.payloadName.toLowerCase().endsWith(suffix) ? manifest.payloadName : manifest.payloadName + suffix)
+  const { kind, payloadName, originalRelativePath } = manifest
+  const suffix = kind === 'asset' ? '' : `.${kind}`
+  const payload = payloadName.toLowerCase().endsWith(suffix) ? payloadName : payloadName + suffix
+  const name = record.findFreeName(payload === basename(originalRelativePath) ? record.name : cleanEntityName(payload))
+  const requested = join(folder, kind === 'project' || kind === 'world' ? entityDirectoryName(name, `.${kind}`) : payload)
   if (!isInside(scope.rootPath, requested)) throw new Error('Recycle-bin restore target escaped its Workspace scope.')
   await ensureSafeWorkspaceDirectory(scope.rootPath, dirname(requested))
   await assertSafeWorkspacePath(scope.rootPath, payloadPath)
-  const nameAt = (path: string) => (basename(path) === basename(manifest.originalRelativePath) ? record.name : cleanEntityName(path))
-  const path = await moveToRestoredTarget(payloadPath, requested, (candidate) => record.isNameFree(nameAt(candidate)))
+  // A folder names its project or World.
+  const path = await moveToRestoredTarget(payloadPath, requested, kind === 'asset' ? undefined : (number) => numberedName('', number + 1))
   try {
-    await index?.(path, nameAt(path))
+    await index?.(path, name)
     store.write(() => {
-      record.restore(nameAt(path), path)
+      record.restore(name, path)
       relocateRegisteredFiles(store, payloadPath, path)
     })
   } catch (error) {
     await moveWithoutOverwrite(path, payloadPath)
     throw error
   }
-  return nameAt(path)
+  return name
 }
 
 /** Counted when the whole batch is back, and each connection for the first of its nodes only. */
