@@ -6,12 +6,23 @@ const ABBREVIATED = 'Mrs?|Ms|Mx|Messrs|Dr|St|Mme|Mlle|Prof|Rev|Hon|Capt|Col|Gen|
 /** For patterns in which letter case counts. */
 export const ABBREVIATED_NAME_PART = `\\b(?:${ABBREVIATED})\\.`
 
-const CLAUSE_END = new RegExp(`(?:[;，；。]|,(?!\\d)|(?<!\\b(?:${ABBREVIATED}))\\.(?!\\d))+`, 'u')
+const SENTENCE_ENDS = `[;；。]|(?<!\\b(?:${ABBREVIATED}))\\.(?!\\d)`
+const SENTENCE_END = new RegExp(`(?:${SENTENCE_ENDS})+`, 'u')
+const CLAUSE_END = new RegExp(`(?:${SENTENCE_ENDS}|，|,(?!\\d))+`, 'u')
 
 /** What a text says, piece by piece, without the marks between them: "Mrs. Pike waits, 1.5 m away." says two things. */
 export function splitClauses(text: string | undefined): string[] {
-  const clauses = (text ?? '').split(CLAUSE_END).map((clause) => clause.trim())
-  return clauses.filter(Boolean)
+  return splitAt(CLAUSE_END, text)
+}
+
+/** The same, with the commas of each sentence. */
+export function splitSentences(text: string | undefined): string[] {
+  return splitAt(SENTENCE_END, text)
+}
+
+function splitAt(end: RegExp, text = ''): string[] {
+  const parts = text.split(end).map((part) => part.trim())
+  return parts.filter(Boolean)
 }
 
 /** Those of a Japanese text, and the items of a Chinese list as well. */

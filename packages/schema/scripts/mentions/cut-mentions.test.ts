@@ -11,7 +11,7 @@ import { mergeGeneratedScriptShots } from '../shots/shot-merging'
 const characters = [
   createSampleAsset({ id: 'corin', name: 'Corin', persona: 'Corin' }),
   createSampleAsset({ id: 'lord', name: 'Corin·lord in white', persona: 'Corin', aliases: ['Corin·lord'] }),
-  createSampleAsset({ id: 'hobb', name: 'Mother Hobb' }),
+  createSampleAsset({ id: 'hobb', name: 'Mother Hobb', aliases: ['Hobb'] }),
 ]
 const scenes = [createSampleAsset({ id: 'hut', kind: 'scene', name: "Corin's hut" })]
 const props = ['basket', 'white'].map((name) => createSampleAsset({ id: name, kind: 'prop', name }))
@@ -22,6 +22,7 @@ function compose(
   plan: Partial<DirectorPlan> = {},
   row: Partial<GeneratedScriptShot> = {},
   places = scenes,
+  cast = { characters, props },
 ) {
   const rows = needs.map((requiredAssetNames, position) =>
     createSampleShot({
@@ -35,7 +36,7 @@ function compose(
   )
   const unit = mergeGeneratedScriptShots(rows)?.shot
   if (!unit) throw new Error('The rows were not merged.')
-  const script = createSampleScript([unit], { characters, scenes: places, props, editorialShots: rows })
+  const script = createSampleScript([unit], { ...cast, scenes: places, editorialShots: rows })
   const refs = resolveScriptShotFinalPromptMentionRefs(script, unit)
   const told = mentionWhatCutsShow(prompt, unit, refs, script)
   expect(mentionWhatCutsShow(told, unit, refs, script)).toBe(told)
@@ -69,9 +70,40 @@ test('what a prompt leaves out is told as the storyboard has it, in the cut that
   expect(compose(prompt, needs, { propContinuity: 'Corin holds the rope, Mother Hobb carries the basket.' })).toBe(
     '[0-4s] Opening\nFrame: @Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: @Mother Hobb calls. Mother Hobb carries the @basket.',
   )
-  const ledger = { firstFrameState: 'Corin frame left; rope in both hands; Mother Hobb frame right, standing; basket on her back' }
-  expect(compose(prompt, needs, ledger)).toContain('@Mother Hobb calls. Mother Hobb: @basket on her back.')
   expect(compose(prompt, needs)).toContain('Bound references: @basket.')
+})
+
+test.each<[Partial<DirectorPlan>, string]>([
+  [
+    { propContinuity: 'Hobb holds the rope, and the basket hangs under her foot' },
+    'Hobb holds the rope, and the @basket hangs under her foot.',
+  ],
+  [
+    { propContinuity: 'At first the basket is full, at the end the basket is empty' },
+    'At first the @basket is full, at the end the basket is empty.',
+  ],
+  [{ blocking: 'Corin stands left; Hobb stands right, basket on her back' }, 'Hobb stands right, @basket on her back.'],
+  [{ firstFrameState: 'Corin frame left; rope in both hands; Hobb frame right; basket on her back' }, 'Hobb has the @basket on her back.'],
+  [{ firstFrameState: 'Hobb frame right; one foot in the basket' }, 'Hobb has one foot in the @basket.'],
+  [{ firstFrameState: 'Hobb frame right; basket stands on the floor' }, 'The @basket stands on the floor.'],
+])('it can be understood away from where it stood: %o', (plan, told) => {
+  const prompt = '[0-4s] Opening\nFrame: Mother Hobb calls.\n[4-8s] Cut to\nFrame: Corin waits.'
+  expect(compose(prompt, [['Mother Hobb', 'basket'], ['Corin']], plan)).toContain(`@Mother Hobb calls. ${told}`)
+})
+
+test.each<[Partial<DirectorPlan>, string]>([
+  [{ firstFrameState: '小满在画左；银簪插在发间' }, '小满银簪插在发间。'],
+  [{ firstFrameState: '小满在画左；银簪在桌上' }, '银簪在桌上。'],
+  [{ propContinuity: '小满坐着；银簪在她脚边' }, '银簪在小满脚边。'],
+  [{ propContinuity: '小满抬起头，看着银簪' }, '小满抬起头，看着银簪。'],
+])('so it is in Chinese: %o', (plan, told) => {
+  const cast = {
+    characters: [createSampleAsset({ id: 'man', name: '小满' })],
+    props: [createSampleAsset({ id: 'pin', kind: 'prop', name: '银簪' })],
+  }
+  const prompt = '[0-4秒] 开场\n画面：小满说话。\n[4-8秒] 切换\n画面：小满站着。'
+  const whole = compose(prompt, [['小满', '银簪'], ['小满']], plan, { visualDescription: '小满说话。' }, [], cast)
+  expect(whole.replaceAll('@', '')).toContain(`小满说话。${told}`)
 })
 
 test('where somebody whom a prompt leaves out stands at first is told before what happens, so that they aren’t there twice', () => {
