@@ -1,6 +1,6 @@
 import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
 
-/** What of a pulled project hangs on a world that hasn't arrived yet: rows can't name a world that isn't here. */
+/** What of a project hangs on a world that is deleted or hasn't arrived yet: rows can't name a world that was never here. */
 export interface AwaitedWorld {
   worldId: string
   shows: JsonRecord[]

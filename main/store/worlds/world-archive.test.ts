@@ -56,7 +56,11 @@ test('a world from the recycle bin finds its projects again, except those that h
   expect(store.worldArchive.restoreArchivedWorldFromRecycleBin(kept).world).toMatchObject({ name: 'Moon harbour 2', status: 'draft' })
   store.worldArchive.restoreWorldProjectBindings(world.id, bindings)
   expect(store.requireProject(live.id).activeWorldId).toBe(world.id)
-  expect(readProjects()).toEqual([{ worldId: world.id, showId: 'show', episodeId: 'episode' }, UNBOUND, { ...UNBOUND, worldId: valley.id }])
+  expect(readProjects()).toEqual([
+    { worldId: world.id, showId: 'show', episodeId: 'episode' },
+    { ...UNBOUND, worldId: world.id },
+    { ...UNBOUND, worldId: valley.id },
+  ])
   expect(() => store.worldArchive.restoreArchivedWorldFromRecycleBin(kept)).toThrow(
     'World is already active or belongs to another Workspace.',
   )

@@ -3,6 +3,7 @@ import { isRecord, readString, toRecord } from '#schema/record-reading'
 import type { WorldBundle, WorldRecord } from '#schema/records/world'
 import type { WorldProjectBinding } from '../../db'
 import type { StoreCore } from '../store-core'
+import { bindWaitingProjects, releaseProjects } from '../synced/waiting-projects'
 import type { Worlds } from './worlds'
 import { announceWorldChange } from './world-writes'
 
@@ -22,7 +23,7 @@ export class WorldArchive {
   /** Remembers the projects for the case that it comes back. */
   archiveWorld(worldId: string): void {
     this.#core.write(() => {
-      const { projects, settings, worlds } = this.#core.repositories
+      const { settings, worlds } = this.#core.repositories
       const { workspaceId } = worlds.requireWorld(worldId)
       // A folder that vanishes as a whole may have taken the projects along before.
       const bindings = this.getWorldProjectBindings(worldId, { includeArchived: true })
@@ -30,7 +31,7 @@ export class WorldArchive {
       worlds.archiveWorld(worldId)
       this.#core.enqueueSyncDeletion('world', worldId, workspaceId)
       this.#core.emitChange('worlds', { worldId })
-      this.#announceProjects(worldId, projects.clearActiveWorldReferences(worldId))
+      if (releaseProjects(this.#core, worldId, workspaceId).length > 0) this.#core.emitChange('projects', { worldId })
     })
   }
 
@@ -92,14 +93,12 @@ export class WorldArchive {
   }
 
   #bindProjects(world: WorldRecord, bindings: readonly WorldProjectBinding[], options: { includeArchived: boolean }): void {
-    this.#announceProjects(world.id, this.#core.repositories.projects.restoreWorldBindings(world, bindings, options))
-  }
-
-  #announceProjects(worldId: string, projectIds: readonly string[]): void {
-    if (projectIds.length === 0) return
-    const live = projectIds.filter((id) => this.#core.repositories.projects.get(id))
-    for (const id of live) this.#core.enqueueProjectSync(id)
-    this.#core.emitChange('projects', { worldId })
+    const { projects } = this.#core.repositories
+    const bound = projects.restoreWorldBindings(world, bindings, options)
+    const waiting = bindWaitingProjects(this.#core, world.id, world.workspaceId)
+    // The other devices know that those which waited belong to it. Sending them would bring back what is deleted there.
+    for (const id of bound) if (!waiting.includes(id) && projects.get(id)) this.#core.enqueueProjectSync(id)
+    if (bound.length + waiting.length > 0) this.#core.emitChange('projects', { worldId: world.id })
   }
 
   #readSavedBindings(worldId: string, workspaceId: string): WorldProjectBinding[] {

@@ -31,6 +31,7 @@ import { readAwaitedWorld } from '../awaited-world'
 import { keepLockedPictures } from '../locked-pictures'
 import { packSnapshot } from '../pack-snapshot'
 import { changeLeftOut, readLeftOut } from '../left-out'
+import { bindWaitingProjects, releaseProjects } from '../waiting-projects'
 import { findWorldInWorkspace, replaceProjectProductionFromSync, replaceWorldDraftsFromSync } from './pulled-production'
 
 export interface PulledAsset extends Omit<AssetFacts, 'generationSource'> {
@@ -168,11 +169,11 @@ export class PulledContent {
   }
 
   /** The other device may only have moved it to the recycle bin, and media history and conversations are in no snapshot. */
-  #archive({ entityType, entityId }: SyncEntityKey): void {
+  #archive({ workspaceId, entityType, entityId }: SyncEntityKey): void {
     const { projects, worlds } = this.#core.repositories
     if (entityType === 'world') {
       worlds.archiveWorld(entityId)
-      projects.clearActiveWorldReferences(entityId)
+      releaseProjects(this.#core, entityId, workspaceId)
     } else if (projects.get(entityId)) projects.archive(entityId)
   }
 
@@ -182,9 +183,10 @@ export class PulledContent {
     if (project.id !== entityId) throw new Error('Pulled project id does not match its sync entity.')
     const isReturning = !projects.get(entityId)
     const { activeWorldId } = project
-    const hasWorld = !activeWorldId || this.#hasWorldArrived(activeWorldId, workspaceId)
-    projects.upsert({ ...project, activeWorldId: activeWorldId && this.#findLiveWorld(activeWorldId, workspaceId) })
-    const awaited = hasWorld ? undefined : readAwaitedWorld(activeWorldId, payload.production)
+    const world = activeWorldId && findWorldInWorkspace(this.#core, activeWorldId, workspaceId)
+    const isWorldHere = world && world.deletedAt === null
+    projects.upsert({ ...project, activeWorldId: isWorldHere ? activeWorldId : null })
+    const awaited = activeWorldId && !isWorldHere ? readAwaitedWorld(activeWorldId, world ? undefined : payload.production) : undefined
     changeLeftOut(this.#core, workspaceId, { awaitedWorlds: { [entityId]: awaited } })
     pulledRows.reviveProject(entityId)
     const version = canvasDocuments.getVersion(entityId)
@@ -218,30 +220,6 @@ export class PulledContent {
     return worlds.getWorld(worldId)
   }
 
-  /** True also for one that was deleted before it could come. */
-  #hasWorldArrived(worldId: string, workspaceId: string): boolean {
-    if (findWorldInWorkspace(this.#core, worldId, workspaceId)) return true
-    return this.#core.repositories.syncState.getEntityState({ workspaceId, entityType: 'world', entityId: worldId }).serverRevision !== null
-  }
-
-  /** The projects that have come before this world. What was edited of them since stays. */
-  #bindWaitingProjects(worldId: string, workspaceId: string): void {
-    const { projects, pulledRows } = this.#core.repositories
-    for (const [projectId, awaited] of Object.entries(readLeftOut(this.#core, workspaceId).awaitedWorlds)) {
-      if (awaited.worldId !== worldId) continue
-      const project = projects.get(projectId)
-      if (project) {
-        projects.upsert({ ...project, activeWorldId: project.activeWorldId ?? worldId })
-        pulledRows.joinWithWorld(worldId, awaited)
-      }
-      changeLeftOut(this.#core, workspaceId, { awaitedWorlds: { [projectId]: undefined } })
-    }
-  }
-
-  #findLiveWorld(worldId: string, workspaceId: string): string | null {
-    return findWorldInWorkspace(this.#core, worldId, workspaceId)?.deletedAt === null ? worldId : null
-  }
-
   /** Null also for a damaged document, which the cloud's replaces. */
   #readCanvas(projectId: string): JsonRecord | null {
     try {
@@ -268,7 +246,7 @@ export class PulledContent {
       if (!ownRunIds.has(pulled.entityId) || hasEndedThere) states.upsert({ ...pulled, state })
     }
     replaceWorldDraftsFromSync(this.#core, entityId, workspaceId, payload)
-    this.#bindWaitingProjects(entityId, workspaceId)
+    bindWaitingProjects(this.#core, entityId, workspaceId)
   }
 }
 
