@@ -475,15 +475,23 @@ test('a file that was to follow, and that the cloud then refuses, is no longer s
   expect(studio.service.listAbsentFiles()).toEqual({ [clip]: 'unsent' })
 })
 
-test('a project that is too large for the cloud keeps no other from it', async () => {
-  const { cloud, home, id, write, status } = await shareProject()
-  write(home, 'a whole serial')
-  const other = home.store.projects.createProject('Another').id
-  cloud.faults.at('sync-push', { kind: 'fail', status: 413 })
-  await home.sync()
-  expect([status(home), cloud.synced.latest(id)?.payload.canvas]).toEqual(['failed', { text: 'first' }])
-  expect(home.store.sync.getPersonalSyncStatus('project', other)).toBe('synced')
-})
+test.each([402, 413, 507])(
+  'a project for which the cloud has no room (%i) says so, keeps no other from it, and goes later',
+  async (refusal) => {
+    const { cloud, home, id, write, status } = await shareProject()
+    const stored = () => [status(home), cloud.synced.latest(id)?.payload.canvas]
+    for (const text of ['a whole serial', 'and one more']) {
+      write(home, text)
+      const other = home.store.projects.createProject(text).id
+      cloud.faults.at('sync-push', { kind: 'fail', status: refusal })
+      await home.sync()
+      expect(stored()).toEqual(['oversized', { text: 'first' }])
+      expect(home.store.sync.getPersonalSyncStatus('project', other)).toBe('synced')
+    }
+    await home.sync()
+    expect(stored()).toEqual(['synced', { text: 'and one more' }])
+  },
+)
 
 test('a large project is sent compressed, rests between two pushes while it is open, and goes before the program ends', async () => {
   const { cloud, home, studio, id, write, read } = await shareProject()

@@ -12,7 +12,7 @@ import { queueEntity, type SyncRun } from './sync-run'
 export type ReportActivity = (activity: { entityType: string; entityId: string; active: boolean }) => void
 
 /** The cloud has no room for the one, or takes none that is as large. Smaller ones may still go. */
-const ENTITY_SCOPED_STATUSES = [402, 413, 507]
+const TOO_LARGE_STATUSES = [402, 413, 507]
 const ENTITY_SCOPED_CODES = ['WORLD_SYNC_MEDIA_UNAVAILABLE', 'WORLD_SYNC_SNAPSHOT_INVALID', 'USER_ASSET_TOO_LARGE']
 
 /** Each push of a project sends all of it. While somebody works in a large one, this is how much it may send on average. */
@@ -94,7 +94,8 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     // The queue would read the words of a time-out as a push that may have arrived.
     const message = isSent ? failureMessage(error) : `Not sent: ${failureMessage(error)}`
     if (isSent || queue.findSendable(operationId)) {
-      queue.markFailed([operationId], { message, deliveryUncertain: isSent && isPushDeliveryUncertain(error) })
+      const deliveryUncertain = isSent && isPushDeliveryUncertain(error)
+      queue.markFailed([operationId], { message, deliveryUncertain, isTooLarge: isTooLarge(error) })
     }
     throw error
   }
@@ -180,11 +181,14 @@ async function takeSnapshot(run: SyncRun, operation: SyncOperation): Promise<Jso
 }
 
 function isPushDeliveryUncertain(error: unknown): boolean {
-  return !(error instanceof AuthRequestError && !error.transient && error.httpStatus > 0 && error.httpStatus < 500)
+  return !isTooLarge(error) && !(error instanceof AuthRequestError && !error.transient && error.httpStatus > 0 && error.httpStatus < 500)
 }
 
 function isEntityScopedSyncError(error: unknown): boolean {
   if (error instanceof SyncError) return error.code === 'entity-skipped'
-  if (!(error instanceof AuthRequestError)) return false
-  return ENTITY_SCOPED_STATUSES.includes(error.httpStatus) || isOneOf(ENTITY_SCOPED_CODES, error.code)
+  return isTooLarge(error) || (error instanceof AuthRequestError && isOneOf(ENTITY_SCOPED_CODES, error.code))
+}
+
+function isTooLarge(error: unknown): boolean {
+  return error instanceof AuthRequestError && TOO_LARGE_STATUSES.includes(error.httpStatus)
 }

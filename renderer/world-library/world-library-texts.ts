@@ -111,6 +111,11 @@ export const worldLibraryTexts = {
         zh: '此项目的部分文件未同步到其他设备：文件缺失、超出云端大小限制，或云端空间不足。',
         ja: 'このプロジェクトの一部のファイルは、ほかのデバイスにありません。ファイルが見つからないか、大きすぎるか、クラウドに空きがありません。',
       },
+      projectOversized: {
+        en: 'The cloud has no more room for this project, so your other devices don’t get its changes. On this device it is complete.',
+        zh: '云端已没有空间容纳此项目，其他设备收不到它的更改。本机上的内容是完整的。',
+        ja: 'クラウドにこのプロジェクトを保存する空きがないため、変更がほかのデバイスに届きません。このデバイスには、すべて残っています。',
+      },
       personalCopyCreated: { en: 'Personal copy created', zh: '已创建个人副本', ja: '個人用コピーを作成しました' },
       status: {
         arriving: { en: 'Some files are still on their way', zh: '部分文件仍在传输', ja: '一部のファイルを転送中' },
@@ -118,6 +123,7 @@ export const worldLibraryTexts = {
         failed: { en: 'Sync failed', zh: '同步失败', ja: '同期に失敗しました' },
         incomplete: { en: 'Synced without some files', zh: '已同步，部分文件除外', ja: '一部のファイルを除いて同期済み' },
         localOnly: { en: 'Only on this device', zh: '仅在本机', ja: 'このデバイスのみ' },
+        oversized: { en: 'No room in the cloud', zh: '云端空间不足', ja: 'クラウドに空きがありません' },
         pending: { en: 'Waiting to sync', zh: '等待同步', ja: '同期待ち' },
         synced: { en: 'Synced', zh: '已同步', ja: '同期済み' },
         syncing: { en: 'Syncing…', zh: '正在同步…', ja: '同期中…' },

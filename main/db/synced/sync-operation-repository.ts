@@ -343,6 +343,12 @@ export class SyncOperationRepository {
       .map(({ path, part }) => ({ path: JSON.parse(path) as string[], part: readJsonObject(part) }))
   }
 
+  /** Whether that is why it could not be sent. */
+  isTooLarge(operationId: string): boolean {
+    const select = `SELECT json_extract(error_json, '$.isTooLarge') FROM sync_operations WHERE id = ? AND json_valid(error_json)`
+    return this.#db.prepare(select).pluck().get(operationId) === 1
+  }
+
   hasUnresolvedConflict(workspaceId: string, entityType: string, entityId: string): boolean {
     const conflict = this.#db
       .prepare(`SELECT 1 FROM sync_conflicts WHERE ${OF_ENTITY} AND status = 'unresolved'`)

@@ -25,8 +25,8 @@ export class SyncRecords {
     const entity = { workspaceId, entityType, entityId }
     const { awaitedFiles, absentFiles, unsentFiles } = readLeftOut(this.#core, workspaceId)
     const key = `${entityType}:${entityId}`
-    const status = this.getSyncEntityOperation(entity)?.status
-    if (status === 'failed') return status
+    const { id, status } = this.getSyncEntityOperation(entity) ?? {}
+    if (id !== undefined && status === 'failed') return syncOperations.isTooLarge(id) ? 'oversized' : status
     const absences = Object.values(absentFiles[key] ?? {})
     if (awaitedFiles[key] || absences.includes('coming')) return 'arriving'
     if (status === 'pending') return status

@@ -5,9 +5,10 @@ export const SYNC_ENTITY_TYPES = ['project', 'world'] as const
 export type SyncEntityType = (typeof SYNC_ENTITY_TYPES)[number]
 /**
  * "incomplete": synced, but for files that the cloud doesn't take or that are missing here. "arriving": it can be worked with, and large
- * files are still on their way from another device.
+ * files are still on their way from another device. "oversized": the cloud has no room for it.
  */
-export type SyncEntityStatus = 'local_only' | 'conflict' | 'failed' | 'pending' | 'syncing' | 'synced' | 'incomplete' | 'arriving'
+export type SyncEntityStatus =
+  'local_only' | 'conflict' | 'failed' | 'oversized' | 'pending' | 'syncing' | 'synced' | 'incomplete' | 'arriving'
 /**
  * Why a file that a project or world names isn't here. "coming": it is on its way from another device. "unsent": the cloud doesn't take
  * it, or has no room for it.
@@ -53,6 +54,8 @@ export interface SyncOperationInput {
 export interface SyncFailure {
   message: string
   deliveryUncertain?: boolean
+  /** The cloud has no room for the content, or takes none that is as large. */
+  isTooLarge?: boolean
 }
 
 /** A project or world of a workspace. */

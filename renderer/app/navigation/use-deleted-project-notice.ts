@@ -1,10 +1,9 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { LocalProject } from '#schema/records/project'
 import { useI18n } from '../../foundation/texts/i18n'
-import { interpolateMessage } from '../../foundation/texts/interpolate-message'
-import { appToast } from '../../foundation/toasts'
 import { accountService } from '../../library/account/account-service'
 import { wasDeletedHere } from '../../library/projects/stored-projects'
+import { tellDeletedElsewhere } from '../../library/projects/tell-deleted-elsewhere'
 import { accountKeyOf, type ActiveWorkspaceView } from './active-workspace-view'
 
 /**
@@ -20,7 +19,7 @@ export function useDeletedProjectNotice(view: ActiveWorkspaceView, project: Loca
       ?.getState()
       .catch(() => undefined)
     if (account && accountKeyOf(account) !== accountKey) return
-    appToast.info(interpolateMessage(t('projects.deletedElsewhere'), { name }), { duration: Number.POSITIVE_INFINITY })
+    tellDeletedElsewhere(t, name)
   })
   const openId = view.kind === 'project' ? view.projectId : undefined
   useEffect(() => {

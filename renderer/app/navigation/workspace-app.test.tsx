@@ -110,6 +110,8 @@ test('who works in a project is told when it is deleted elsewhere, but not when 
   expect(notice.query()).toBeNull()
   await remove('Dawn')
   await expect.element(page.getByText('“Dawn” was deleted outside this window.')).toBeVisible()
+  await button('Close').click()
+  await expect.element(notice).not.toBeInTheDocument()
 })
 
 test('who signs in on a new computer is asked for the folder that their projects come into', async () => {

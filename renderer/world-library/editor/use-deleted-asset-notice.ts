@@ -1,8 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { AssetCard } from '#interface-rules/world-assets/index'
 import { useI18n } from '../../foundation/texts/i18n'
-import { interpolateMessage } from '../../foundation/texts/interpolate-message'
-import { appToast } from '../../foundation/toasts'
+import { tellDeletedElsewhere } from '../../library/projects/tell-deleted-elsewhere'
 import type { EditedAsset } from './use-edited-asset'
 
 /**
@@ -14,7 +13,7 @@ export function useDeletedAssetNotice({ asset, session, hasUnsavedChanges }: Edi
   const shown = useRef<AssetCard | null>(null)
   const leave = useEffectEvent(({ id, entity: { name } }: AssetCard) => {
     if (id !== session?.id || isDeletedHere) return
-    appToast.info(interpolateMessage(t('projects.deletedElsewhere'), { name }), { duration: Number.POSITIVE_INFINITY })
+    tellDeletedElsewhere(t, name)
     if (!hasUnsavedChanges) close()
   })
   useEffect(() => {

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import type { TovanApi } from '#bridge/contract'
 import type { SyncEntityStatus } from '#schema/records/sync-operation'
 import { I18nProvider } from '../../foundation/texts/i18n'
-import { appToast } from '../../foundation/toasts'
+import { appToast, Toaster } from '../../foundation/toasts'
 import { EditorContext } from '../../workbench/editor/editor-context'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { ProjectSyncNotice } from './project-sync-notice'
@@ -18,17 +18,17 @@ function Status() {
   return <output>{data}</output>
 }
 
-test('that files are still to come is told once, however often the project is sent meanwhile', async () => {
-  let status: SyncEntityStatus = 'arriving'
-  const getEntityStatus = async () => status
+async function openProject(first: SyncEntityStatus) {
+  let status = first
   let change = () => {}
+  const getEntityStatus = async () => status
   const sync = { getEntityStatus, onDidChange: (listener: () => void) => ((change = listener), () => {}) }
   const localStore = { onDidChange: () => () => {} }
   Object.assign(window, { tovan: { sync, localStore } as unknown as TovanApi })
   onTestFinished(() => void Reflect.deleteProperty(window, 'tovan'))
-  const [info, warning] = [vi.spyOn(appToast, 'info'), vi.spyOn(appToast, 'warning')]
   const screen = await render(
     <QueryClientProvider client={new QueryClient()}>
+      <Toaster />
       <EditorContext value={createTestEditor()}>
         <ProjectSyncNotice />
         <Status />
@@ -36,12 +36,33 @@ test('that files are still to come is told once, however often the project is se
     </QueryClientProvider>,
     { wrapper: I18nProvider },
   )
-  await expect.poll(() => info.mock.calls.length).toBe(1)
-  for (const next of ['syncing', 'arriving', 'syncing', 'incomplete'] as const) {
+  async function turn(next: SyncEntityStatus) {
     status = next
     change()
     await expect.element(screen.getByRole('status')).toHaveTextContent(next)
   }
+  return { screen, turn }
+}
+
+test('that files are still to come is told once, however often the project is sent meanwhile', async () => {
+  const [info, warning] = [vi.spyOn(appToast, 'info'), vi.spyOn(appToast, 'warning')]
+  const { turn } = await openProject('arriving')
+  await expect.poll(() => info.mock.calls.length).toBe(1)
+  for (const next of ['syncing', 'arriving', 'syncing', 'incomplete'] as const) await turn(next)
   await expect.poll(() => warning.mock.calls.length).toBe(1)
   expect(info).toHaveBeenCalledTimes(1)
+})
+
+test('that the cloud has no room for a project stays until it is read, and is told again only once it had room', async () => {
+  const { screen } = await openProject('oversized')
+  const notice = screen.getByText('The cloud has no more room for this project')
+  await expect.element(notice).toBeVisible()
+  await screen.unmount()
+  const again = await openProject('oversized')
+  await again.screen.getByRole('button', { name: 'Close' }).click()
+  await expect.element(notice).not.toBeInTheDocument()
+  for (const next of ['syncing', 'oversized'] as const) await again.turn(next)
+  expect(notice.query()).toBeNull()
+  for (const next of ['synced', 'oversized'] as const) await again.turn(next)
+  await expect.element(notice).toBeVisible()
 })

@@ -7,6 +7,12 @@ import { useEditorState } from '../../workbench/editor/editor-context'
 
 const NOTICE_ID = 'project-sync-incomplete'
 
+const NOTICES = { arriving: 'projectArriving', incomplete: 'projectIncomplete', oversized: 'projectOversized' } as const
+type Notice = (typeof NOTICES)[keyof typeof NOTICES]
+
+/** The projects of which the user has read since the start that the cloud has no room for them. */
+const readOversized = new Set<string>()
+
 /** Tells whoever opens a project that this device or the account's others don't have all of it. */
 export function ProjectSyncNotice() {
   const sync = window.tovan?.sync
@@ -23,18 +29,28 @@ export function ProjectSyncNotice() {
       if (scope === 'assets' && entityId) noteArrivedMedia(entityId)
     })
   }, [])
-  const tell = useEffectEvent((notice: 'projectArriving' | 'projectIncomplete') => {
-    const kind = notice === 'projectArriving' ? 'info' : 'warning'
-    appToast[kind](t(`worlds.sync.${notice}`), { id: NOTICE_ID, duration: 10_000 })
+  const tell = useEffectEvent((notice: Notice) => {
+    const text = t(`worlds.sync.${notice}`)
+    if (notice === 'projectArriving') appToast.info(text, { id: NOTICE_ID, duration: 10_000 })
+    else if (notice === 'projectIncomplete') appToast.warning(text, { id: NOTICE_ID, duration: 10_000 })
+    // All that is written from now on is on this device alone, so it stays until it is read.
+    else if (!readOversized.has(projectId)) {
+      const cancel = { label: t('common.actions.close'), onClick: () => void readOversized.add(projectId) }
+      appToast.warning(text, { id: NOTICE_ID, duration: Number.POSITIVE_INFINITY, cancel })
+    }
   })
   /** Each push changes the status for a while, and what the user has read would come back every time. */
-  const told = useRef(new Set<string>())
+  const told = useRef(new Set<Notice>())
+  const forget = useEffectEvent(() => {
+    appToast.dismiss(NOTICE_ID)
+    told.current.delete('projectIncomplete')
+    told.current.delete('projectOversized')
+    readOversized.delete(projectId)
+  })
   useEffect(() => {
-    if (status === 'synced') {
-      appToast.dismiss(NOTICE_ID)
-      told.current.delete('projectIncomplete')
-    }
-    const notice = status === 'arriving' ? 'projectArriving' : status === 'incomplete' ? 'projectIncomplete' : undefined
+    if (!status) return
+    if (status === 'synced') forget()
+    const notice = status in NOTICES ? NOTICES[status as keyof typeof NOTICES] : undefined
     if (!notice || told.current.has(notice)) return
     told.current.add(notice)
     tell(notice)
