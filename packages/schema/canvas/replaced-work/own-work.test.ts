@@ -7,7 +7,7 @@ import { planShotMerge, splitShotUnit } from '../../scripts/shots/shot-arrangeme
 import { updateShot } from '../../scripts/shots/shot-updates'
 import { editScript } from '../../scripts/shots/storyboard-edits'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '../sample-canvas'
-import { isOwnPromptLost, returnOwnWork, takeOwnWork } from './own-work'
+import { isOwnPromptLost, returnOwnWork, takeDisplacedWork, takeOwnWork } from './own-work'
 
 const rows = createSampleScript(['a', 'b', 'c'].map((id, at) => createSampleShot({ id, index: at + 1, visualDescription: id })))
 const clips = materializeScriptShotGrouping(rows, createRetainedScriptShotGroupingPlan(rows))!
@@ -33,6 +33,16 @@ test.each<[step: string, before: GeneratedScript, edit: (script: GeneratedScript
 ])('a prompt that the user has written is lost or not when its clip is %s', (_step, before, edit, isLost) => {
   const written = withOwnPrompt(before)
   expect(isOwnPromptLost(written, editScript(written, edit))).toBe(isLost)
+})
+
+test('a deleted clip of several shots takes the place of those that an older storyboard has for them, which is kept whole', () => {
+  const write = (script: GeneratedScript) => createSampleWindow({ id: 'script', type: 'script', data: { script } })
+  const work = takeOwnWork(write(editScript(clips, merge)), 'a')!
+  const older = write(clips)
+  const returned = returnOwnWork(createSampleDocument([older]), work)?.windows[0]?.data.script as GeneratedScript
+  expect(returned.shots.map(({ timelineSegments }) => timelineSegments?.map((row) => row.sourceShotId))).toEqual([['a', 'b'], ['c']])
+  expect(returned.editorialShots?.map(({ id }) => id)).toEqual(['a', 'b', 'c'])
+  expect(takeDisplacedWork(older, work)?.node.data.script).toBe(clips)
 })
 
 test.each([

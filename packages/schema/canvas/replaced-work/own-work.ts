@@ -32,8 +32,9 @@ export function takeOwnWork(node: CanvasWindow, deletedShotId?: string): OwnRepl
 
 /** What gives way to the work when that comes back into the node. */
 export function takeDisplacedWork(present: CanvasWindow, { node, shotIds }: OwnReplacedWork): OwnReplacedWork | undefined {
-  const { script } = node.data
-  return takeOwnWork(present, shotIds && isGeneratedScript(script) ? script.shots[0]?.id : undefined)
+  if (!shotIds) return takeOwnWork(present)
+  const [clip, ...others] = readClips(node.data).flatMap((returning) => listLeavingClips(readClips(present.data), returning))
+  return clip && takeOwnWork(present, others.length === 0 ? clip.id : undefined)
 }
 
 /** The canvas with the work back in its node; nothing once the node is gone. A deleted clip comes back into whatever its storyboard says by now. */
@@ -47,7 +48,7 @@ export function returnOwnWork(document: CanvasDocument, { node, shotIds }: OwnRe
 /** Whether the canvas has the work, as after an undo. */
 export function isOwnWorkBack(document: CanvasDocument, { node, shotIds }: OwnReplacedWork): boolean {
   const data = findNode(document, node)?.data
-  return data !== undefined && (shotIds ? withDeletedClips(data, node.data, shotIds) === data : isSameWork(node.type, data, node.data))
+  return data !== undefined && (shotIds ? listMissingClips(data, node.data).length === 0 : isSameWork(node.type, data, node.data))
 }
 
 /** Whether clips that were merged, split or grouped anew have lost a prompt that their user had written. */
@@ -63,17 +64,29 @@ export function isOwnPromptLost(before: GeneratedScript, after: GeneratedScript)
 
 const findNode = ({ windows }: CanvasDocument, node: CanvasWindow) => windows.find(({ id, type }) => id === node.id && type === node.type)
 
-/** One that says something else by now gives way to it. */
+const readClips = ({ script }: JsonRecord) => (isGeneratedScript(script) ? script.shots : [])
+
+/** Also those that say something else by now. */
+function listMissingClips(data: JsonRecord, deleted: JsonRecord): GeneratedScriptShot[] {
+  const [present, texts] = [readScriptTexts(data), readScriptTexts(deleted)]
+  return readClips(deleted).filter(({ id }) => !present.has(id) || listNewTexts(present.get(id), texts.get(id)).length > 0)
+}
+
+/** What stands for the same in a storyboard that has taken the place of the one with the clip. */
+function listLeavingClips(clips: readonly GeneratedScriptShot[], returning: GeneratedScriptShot): GeneratedScriptShot[] {
+  const listRows = ({ id, timelineSegments }: GeneratedScriptShot) => timelineSegments?.map((row) => row.sourceShotId) ?? [id]
+  const rows = listRows(returning)
+  return clips.filter((clip) => clip.id === returning.id || listRows(clip).every((id) => rows.includes(id)))
+}
+
 function withDeletedClips(data: JsonRecord, deleted: JsonRecord, shotIds: readonly string[]): JsonRecord {
   const { script } = data
-  if (!isGeneratedScript(script) || !isGeneratedScript(deleted.script)) return data
-  const [present, texts] = [readScriptTexts(data), readScriptTexts(deleted)]
-  const missing = deleted.script.shots.filter(({ id }) => !present.has(id) || listNewTexts(present.get(id), texts.get(id)).length > 0)
-  const returned = missing.reduce((current, shot) => {
-    const place = current.shots.findIndex(({ id }) => id === shot.id)
+  if (!isGeneratedScript(script)) return data
+  const returned = listMissingClips(data, deleted).reduce((current, shot) => {
+    const leaving = listLeavingClips(current.shots, shot)
     const earlier = shotIds.slice(0, shotIds.indexOf(shot.id))
-    const position = place < 0 ? current.shots.findLastIndex(({ id }) => earlier.includes(id)) + 1 : place
-    const others = editScript(current, (storyboard) => deleteShot(storyboard, shot.id))
+    const position = leaving[0] ? current.shots.indexOf(leaving[0]) : current.shots.findLastIndex(({ id }) => earlier.includes(id)) + 1
+    const others = editScript(current, (storyboard) => leaving.reduce((rest, { id }) => deleteShot(rest, id) ?? rest, storyboard))
     return editScript(others, (storyboard) => insertShot(storyboard, shot, position))
   }, script)
   return returned === script ? data : { ...data, script: returned }
