@@ -178,7 +178,7 @@ test('a large canvas arrives whole and in order, while other requests are answer
   }))
   const stored = { revision: 7, document: { mode: 'solo', windows, groups: [] } }
   const projects = { production: stored, note: { revision: 1, document: { windows: windows.slice(0, 2) } }, new: null }
-  const canvas = { readAhead: async () => {}, peekCanvasDocumentSnapshot: (id: string) => projects[id as keyof typeof projects] }
+  const canvas = { openCanvas: async (id: string) => projects[id as keyof typeof projects] }
   bridge.handle('pageScript', { readCanvas: sendCanvas(canvas) })
   const { tovan, drop } = (await openWindow()).load()
   const { getCanvasDocumentSnapshot: read } = tovan.localStore

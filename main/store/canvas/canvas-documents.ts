@@ -197,6 +197,20 @@ export class CanvasDocuments {
     })
   }
 
+  /** For whoever opens a canvas: with what agents of earlier versions have left beside it. A canvas that can't be written is read as it is. */
+  async openCanvas(projectId: string): Promise<VersionedCanvasDocument | null> {
+    await this.readAhead(projectId)
+    try {
+      const document = this.#readKnown(projectId)
+      const scriptIds = toList(document?.windows).flatMap((node) => (toRecord(node).type === 'script' ? toText(toRecord(node).id) : []))
+      const carried = document && carryUntoldChanges(this.#core.repositories.shots, projectId, document, document, scriptIds)
+      if (carried) this.saveCanvasDocument(projectId, carried, { updateProjectModifiedAt: false })
+    } catch (error) {
+      console.warn('[TovanStudio][canvas] earlier changes not carried', error)
+    }
+    return this.peekCanvasDocumentSnapshot(projectId)
+  }
+
   #readKnown(projectId: string): JsonRecord | null {
     this.#core.requireProject(projectId)
     const { canvasDocuments } = this.#core.repositories

@@ -9,14 +9,11 @@ import { requireString } from '../../store/requests/argument-readers'
 const NODES_PER_PIECE = 100
 
 /** Sends the nodes of a large canvas piece by piece, with time for other work in between, and answers the rest of it. */
-export function sendCanvas(
-  canvas: Pick<LocalStore['canvas'], 'peekCanvasDocumentSnapshot' | 'readAhead'>,
-): Handlers<'pageScript'>['readCanvas'] {
+export function sendCanvas(canvas: Pick<LocalStore['canvas'], 'openCanvas'>): Handlers<'pageScript'>['readCanvas'] {
   return answer(
     (projectId, id) => [requireString(projectId, 'Project id'), requireString(id, 'Id of the pieces')],
     async (projectId, id, sender) => {
-      await canvas.readAhead(projectId)
-      const stored = canvas.peekCanvasDocumentSnapshot(projectId)
+      const stored = await canvas.openCanvas(projectId)
       const nodes = toList(stored?.document.windows)
       if (!stored || nodes.length <= NODES_PER_PIECE) return stored
       const omitRepeats = createRepeatsOmission()
