@@ -106,3 +106,12 @@ test('a clip that was made of two shots plays only the first once these are spli
   expect(play(automatic)).toEqual(['clip-a 12', 'clip-c 8', 'clip-d 8'])
   expect(play(edit(automatic, split('a')))).toEqual(['clip-a 6', 'clip-b 8', 'clip-c 8', 'clip-d 8'])
 })
+
+test('a finished clip is ordered as long as its shot is by now, and as it was made once the shot has that length again', () => {
+  const lengths = { videoDurationSeconds: 12, cloudDurationSeconds: 10 }
+  const made = { ...lengths, videoDurationSource: 'script', generationSource: { nodeGenerationSettings: lengths } }
+  const merged = setData(edit(openFilm(), merge('a', 'b')), 'clip-a', made)
+  const parted = edit(merged, split('a'))
+  expect(dataOf(parted, 'clip-a')).toMatchObject({ videoDurationSeconds: 6, cloudDurationSeconds: 6 })
+  expect(dataOf(edit(parted, merge('a', 'b')), 'clip-a')).toMatchObject(lengths)
+})

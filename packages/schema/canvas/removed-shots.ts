@@ -1,4 +1,3 @@
-import { normalizeVideoDurationSecondsForModel, VOLCENGINE_SEEDANCE_25_MODEL } from '../generation/video-models'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { indexInputs, indexWindows } from './canvas-index'
 import { isGenerationRunning } from './generation-state/run-ownership'
@@ -15,6 +14,7 @@ import {
   readGuideBoardBinding,
   unlessScriptIsDamaged,
 } from './script-shots'
+import { followShotLength, toClipSeconds } from './shot-length'
 
 /**
  * The canvas after an edit of a storyboard. A clip plays as long in its film as the edited shot. That of a shot that was deleted stays
@@ -49,13 +49,11 @@ export function followStoryboardEdit(
   return joinFilms(leaveFilms({ ...document, windows }, deleted), returned)
 }
 
-/** A length that only the clip has stays its own. What a finished clip was made with stays until another is ordered. */
-function followLength(data: JsonRecord, ...shots: [before: GeneratedScriptShot, after: GeneratedScriptShot]): VideoGenerationData {
-  const [before, seconds] = shots.map((shot) => normalizeVideoDurationSecondsForModel(shot.durationSeconds, VOLCENGINE_SEEDANCE_25_MODEL))
-  const hasOwnLength = data.videoDurationSource === 'manual' && data.videoDurationSeconds !== before
+/** A length that only the clip has stays its own. */
+function followLength(data: JsonRecord, before: GeneratedScriptShot, after: GeneratedScriptShot): VideoGenerationData {
+  const hasOwnLength = data.videoDurationSource === 'manual' && data.videoDurationSeconds !== toClipSeconds(before.durationSeconds)
   if (hasOwnLength || data.durationBeforeVideoEdit || isGenerationRunning(data)) return {}
-  const isMade = toText(data.videoBlobHash) !== ''
-  return { videoDurationSource: 'script', ...(!isMade && { videoDurationSeconds: seconds, cloudDurationSeconds: seconds }) }
+  return followShotLength(data, after.durationSeconds)
 }
 
 /** Whether the storyboard still has the shot, if only as one of a clip's cuts. */
