@@ -1,10 +1,18 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { asNode } from '#schema/canvas/node-data'
+import { followStoryboardEdit } from '#schema/canvas/removed-shots'
+import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { updateShot } from '#schema/scripts/shots/shot-updates'
+import { editScript } from '#schema/scripts/shots/storyboard-edits'
+import { createUserScriptShotFinalPromptUpdate } from '#interface-rules/script-prompts/index'
 import { LocalStore } from '../../store'
 import { addTestBlob } from '../../store/test-store'
 import { openTestTools } from '../test-tools'
+import { keepLineBeside } from './test-earlier-lines'
 
 type Tools = Awaited<ReturnType<typeof openTestTools>>
 
@@ -36,6 +44,18 @@ async function makeFilm(settings?: object) {
     await tools.call('get_generation_tasks', { taskIds: [task.id], waitSeconds: 20 })
     return { blobHash: file.blobHash, media, prompt: sent.request.prompt }
   }
+  const storyboard = () => {
+    const { windows } = tools.store.canvas.getCanvasDocument(projectId) as CanvasDocument
+    return windows.flatMap((node) => asNode(node, 'script') ?? [])[0]!
+  }
+  const editStoryboard = (edit: Parameters<typeof editScript>[1]) => {
+    const document = tools.store.canvas.getCanvasDocument(projectId) as CanvasDocument
+    const { id, data } = storyboard()
+    const script = editScript(data.script!, edit)
+    const followed = followStoryboardEdit(document, id, data.script!, script)
+    const windows = followed.windows.map((node) => (node.id === id ? { ...node, data: { ...node.data, script } } : node))
+    tools.store.canvas.saveCanvasDocument(projectId, settleCanvasDocument({ ...followed, windows }, document))
+  }
   const first = await take('red', settings)
   return {
     ...{ ...film, shotId, clip, send, take, first },
@@ -47,25 +67,26 @@ async function makeFilm(settings?: object) {
     },
     /** The table of the storyboard, and what the assistant is told. */
     async readLengths() {
-      const { windows } = tools.store.canvas.getCanvasDocument(projectId) as CanvasDocument
-      const [storyboard] = windows.flatMap((node) => asNode(node, 'script') ?? [])
       const { durationSeconds } = await tools.call('get_shot', { shotId })
-      return [storyboard!.data.script!.shots[1]!.durationSeconds, durationSeconds]
+      return [storyboard().data.script!.shots[1]!.durationSeconds, durationSeconds]
+    },
+    row: () => storyboard().data.script!.shots[1]!,
+    editRow: (patch: Partial<GeneratedScriptShot>) => editStoryboard((script) => updateShot(script, script.shots[1]!.id, () => patch)),
+    /** As the interface does it. */
+    async show(blobHash: string) {
+      const { store } = tools
+      const document = store.canvas.getCanvasDocument(projectId) as CanvasDocument
+      const versions = store.mediaVersions.listCanvasMediaVersions(projectId, clip().id)
+      const version = versions.find((one) => one.blobHash === blobHash)!
+      store.mediaVersions.activateCanvasMediaVersion({ projectId, windowId: clip().id, versionId: version.id })
+      store.canvas.saveCanvasDocument(projectId, settleCanvasDocument(activateCanvasMediaVersionInDocument(document, version), document))
     },
     async restart(options?: Parameters<typeof openTestTools>[0]) {
       const store = new LocalStore(tools.store)
       onTestFinished(() => store.close())
       tools = await openTestTools({ ...options, store })
     },
-    /** Earlier versions kept the line beside the prompt, in the shot, its clip and what that was ordered with. */
-    keepLineBeside() {
-      const { store } = tools
-      const strip = (text: string) => text.replaceAll(`\\n${LINE}`, '')
-      store.db.prepare('UPDATE shots SET prompt = replace(prompt, ?, ?)').run(`\n${LINE}`, '')
-      store.canvas.saveCanvasDocument(projectId, JSON.parse(strip(JSON.stringify(store.canvas.getCanvasDocument(projectId)))))
-      const snapshots = `UPDATE canvas_media_versions SET generation_snapshot_json = replace(generation_snapshot_json, ?, '')`
-      store.db.prepare(snapshots).run(`\\n${LINE}`)
-    },
+    keepLineBeside: () => keepLineBeside(tools.store, projectId, LINE),
   }
 }
 
@@ -135,3 +156,38 @@ test('what was asked for with a cancelled take goes once the clip on show is sho
   expect([film.isDue(), await film.readLengths()]).toEqual([false, [5, 5]])
   expect((await film.send()).sent.request.prompt).toBe(film.first.prompt)
 })
+
+const MENTION = { id: 'sheet', label: 'Coat', source: 'canvas', windowId: 'coat' } as never
+
+test.each([false, true])(
+  'an earlier take brings back what its shot said then, and the later one the words of the user, shown by an agent: %s',
+  async (isAgent) => {
+    const film = await makeFilm()
+    const show = (blobHash: string) =>
+      isAgent
+        ? film.call('activate_canvas_media_version', { projectId: film.projectId, windowId: film.clip().id, blobHash })
+        : film.show(blobHash)
+    const earlier = film.row()
+    film.editRow({ ...createUserScriptShotFinalPromptUpdate('@Ann lifts\n\nthe lamp', [MENTION]), durationSeconds: 8 })
+    const later = film.row()
+    const second = await film.take('blue')
+    expect(film.isDue()).toBe(false)
+
+    await show(film.first.blobHash)
+    expect(film.row()).toMatchObject({ finalPrompt: earlier.finalPrompt, durationSeconds: 5, dialogueOrNarration: LINE })
+    expect([film.isDue(), film.clip().data.promptSource]).toEqual([false, 'script'])
+    await film.restart()
+    await show(second.blobHash)
+    expect(film.row()).toEqual(later)
+    expect([film.isDue(), film.clip().data.videoDurationSeconds]).toEqual([false, 8])
+
+    // What no take was made of yet stays.
+    film.editRow({ ...createUserScriptShotFinalPromptUpdate('@Ann waits'), durationSeconds: 6 })
+    const draft = film.row()
+    for (const { blobHash } of [film.first, second]) {
+      await show(blobHash)
+      expect(film.row()).toEqual(draft)
+    }
+    expect([film.isDue(), film.clip().data.prompt, film.clip().data.videoDurationSeconds]).toEqual([true, '@Ann waits', 6])
+  },
+)

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { readStoredOrder } from '#schema/canvas/video-order/video-order'
 import { readString } from '#schema/record-reading'
@@ -12,9 +13,9 @@ import { expandHomePath } from '../../platform/app-life'
 import { inTemporaryFolder } from '../../platform/temporary-folder'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
-import { findCanvas, findWindow, type LoadedCanvas, requireCanvas } from '../canvas/project-canvas'
-import { returnShot } from '../canvas/returned-shot'
+import { findCanvas, findWindow, type LoadedCanvas, patchWindow, requireCanvas } from '../canvas/project-canvas'
 import { assertNothingToFetch } from '../canvas/task-node'
+import { tellLength } from '../canvas/written-shot'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
 import { blobHash, id, text } from '../input-fragments'
 import { findMedia, findProject, found } from '../lookups'
@@ -58,11 +59,11 @@ export const mediaTools = {
         'Media version',
         versionId ?? blobHash ?? '(give its blobHash)',
       )
-      returnShot(store, version)
       const canvas = requireCanvas(store, projectId)
       const shown = findShownMedia(store, { projectId, canvasWindowId: windowId })
       const document = showVersion(store, canvas, version)
       const activated = summarizeVersion(store.mediaVersions.commitCanvasMediaVersion(version, document, canvas.revision))
+      tellLength(store, readString(findWindow(document, windowId)?.data, 'shotId'))
       return { ...activated, replaced: shown && { blobHash: shown.blobHash } }
     },
   }),
@@ -217,5 +218,12 @@ function showVersion(store: LocalStore, { document }: LoadedCanvas, version: Loc
     throw new Error('This media node has an active generation; cancel or finish it before switching versions.')
   assertNothingToFetch(window)
   if (!store.blobs.getAssetFile(version.blobHash)) throw new Error('Version asset is not accessible.')
-  return settleAgentEdit(document, activateCanvasMediaVersionInDocument(document, version))
+  const shown = activateCanvasMediaVersionInDocument(document, version)
+  const windows = shown.windows.map((node) => {
+    const before = node.type === 'script' ? findWindow(document, node.id) : undefined
+    return before && before.data.script !== node.data.script
+      ? patchWindow(node, recordReplacedWork('script', before.data, node.data))
+      : node
+  })
+  return settleAgentEdit(document, { ...shown, windows })
 }

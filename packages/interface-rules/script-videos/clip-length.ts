@@ -2,7 +2,7 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { asNode, type ScriptData, type VideoGenerationData } from '#schema/canvas/node-data'
 import { findScriptShot } from '#schema/canvas/script-shots'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { retimeVideoPrompt } from '#schema/prompts/timeline/retimed-prompt'
+import { retimeShotPrompt } from '#schema/scripts/shots/retimed-shot'
 import { createClipLengthPatch } from '#schema/scripts/shots/shot-patches'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { editStoryboard, patchScriptShot } from '../script-prompts/index'
@@ -28,14 +28,7 @@ export function setClipLength(document: CanvasDocument, clipId: string, seconds:
   return { ...edited, windows }
 }
 
-/** Whoever orders the clip here sees its prompt. If that went out of date, it would be worded anew and the clip bought once more. */
 function keepPrompt(data: ScriptData, before: GeneratedScriptShot): ScriptData {
-  const { id, finalPrompt, finalPromptSource, finalPromptStatus } = before
-  const after = findScriptShot(data.script, id, undefined)
-  if (finalPromptStatus !== 'ready' || !after) return data
-  const isOfUser = finalPromptSource === 'user'
-  return patchScriptShot(data, id, {
-    finalPrompt: finalPrompt && !isOfUser ? retimeVideoPrompt(finalPrompt, before, after) : finalPrompt,
-    ...{ finalPromptStatus, finalPromptWrittenFrom: undefined },
-  })
+  const after = findScriptShot(data.script, before.id, undefined)
+  return after ? patchScriptShot(data, before.id, retimeShotPrompt(before, after)) : data
 }

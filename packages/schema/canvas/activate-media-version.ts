@@ -3,31 +3,36 @@ import { normalizeReferencePolicy } from '../production/reference-policy'
 import { setFields } from '../production/set-fields'
 import { isRecord, type JsonRecord, toRecord, toText } from '../record-reading'
 import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
-import type { GeneratedScript } from '../production/generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { isImageEditSource } from '../generation/image-edits'
 import { getClosestImportedMediaAspectRatioId } from '../generation/media-aspect-ratios'
+import { findVideoSourceShot } from './generation-inputs/index'
 import { exchangeGenerationSettings } from './media-generation-settings'
 import { updateMediaWindow } from './normalize-canvas-window'
-import { findScriptShot, mapGeneratedScripts, readGuideBoardBinding } from './script-shots'
+import { findScriptShot, mapGeneratedScripts, readGuideBoardBinding, unlessScriptIsDamaged } from './script-shots'
+import { followShotLength } from './shot-length'
+import { returnShotOfTake } from './shot-of-take'
 import { readStoredOrder } from './video-order/video-order'
 import { createPendingVideoProductionReview } from './video-production-review'
 
 type GuideBoardBinding = NonNullable<ReturnType<typeof readGuideBoardBinding>>
 
 /**
- * Shows a stored version on its node, with the settings it was made with. The caller makes sure that the version is of the
- * node's kind and that no generation is running there.
+ * Shows a stored version on its node, with the settings it was made with; the shot of a clip says again what it said then. The caller makes
+ * sure that the version is of the node's kind and that no generation is running there.
  */
-export function activateCanvasMediaVersionInDocument(document: CanvasDocument, version: LocalCanvasMediaVersion): CanvasDocument {
+export function activateCanvasMediaVersionInDocument(stored: CanvasDocument, version: LocalCanvasMediaVersion): CanvasDocument {
+  const document = version.mediaKind === 'video' ? unlessScriptIsDamaged(stored, () => returnShotOfTake(stored, version)) : stored
   const now = new Date().toISOString()
   const source = document.windows.find(({ id }) => id === version.windowId)
   const isGuideBoard = version.mediaKind === 'image' && source?.type === 'image-generation'
   const binding = isGuideBoard ? readGuideBoardBinding(source.data) : undefined
   const scripts = binding ? mapGeneratedScripts(document.windows) : new Map<string, GeneratedScript>()
 
+  const shot = source && findVideoSourceShot(source.data, document)?.shot
   const windows = document.windows.map((window) => {
-    const shown = window === source ? showVersion(window, version, now) : window
+    const shown = window === source ? showVersion(window, version, now, shot) : window
     if (shown.type !== 'video-generation') return shown
     const { data } = shown
     if (version.mediaKind === 'video' && continuesFromReplacedVideo(data, version)) {
@@ -38,11 +43,17 @@ export function activateCanvasMediaVersionInDocument(document: CanvasDocument, v
   return { ...document, windows }
 }
 
-function showVersion(window: CanvasWindow, version: LocalCanvasMediaVersion, now: string): CanvasWindow {
+function showVersion(
+  window: CanvasWindow,
+  version: LocalCanvasMediaVersion,
+  now: string,
+  shot: GeneratedScriptShot | undefined,
+): CanvasWindow {
   if (window.type !== `${version.mediaKind}-generation`) return window
   const shownBlobHash = toText(window.data[version.mediaKind === 'image' ? 'imageBlobHash' : 'videoBlobHash'])
-  const restored: JsonRecord = { ...window.data, ...exchangeGenerationSettings(window.data, shownBlobHash, version) }
+  const restored: JsonRecord = { ...window.data, ...exchangeGenerationSettings(window.data, shownBlobHash, version, shot) }
   const { generationSnapshot: snapshot, mediaKind } = version
+  if (shot && restored.videoDurationSource === 'script') Object.assign(restored, followShotLength(snapshot, shot.durationSeconds))
   const isFromOutside = version.source === 'uploaded' || snapshot.canvasRole === 'external_reference'
   const result = {
     canvasRole: isFromOutside ? 'external_reference' : undefined,

@@ -1,10 +1,13 @@
 import { isEditInstruction, isImageEditSource } from '../generation/image-edits'
 import { LOCAL_IMAGE_PROVIDERS } from '../generation/media-requests'
 import { normalizeVideoModelForProvider } from '../generation/video-models'
+import type { GeneratedScriptShot } from '../production/generated-script'
 import { setFields } from '../production/set-fields'
 import { isEqual } from '../is-equal'
+import { getGeneratedScriptShotVisiblePrompt } from '../prompts/writing/script-shot-prompt'
 import { isOneOf, isRecord, type JsonRecord, toList, toRecord, toText } from '../record-reading'
 import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
+import { toClipSeconds } from './shot-length'
 import { withSentLines } from './video-order/sent-lines'
 import { readStoredOrder } from './video-order/video-order'
 
@@ -147,9 +150,14 @@ const MAX_KEPT_SETTINGS = 20
  * The settings that a node goes on with when it shows another version: whatever was changed since the one that it showed until now was
  * made is kept with that one, and comes back with it.
  */
-export function exchangeGenerationSettings(data: JsonRecord, shownBlobHash: string, version: LocalCanvasMediaVersion): JsonRecord {
+export function exchangeGenerationSettings(
+  data: JsonRecord,
+  shownBlobHash: string,
+  version: LocalCanvasMediaVersion,
+  shot?: GeneratedScriptShot,
+): JsonRecord {
   const { [version.blobHash]: kept, ...others } = toRecord(data.unusedGenerationSettings)
-  const made = { ...restoreMediaGenerationSettings(version), ...followShot(data, version) }
+  const made = { ...restoreMediaGenerationSettings(version), ...followShot(data, version, shot) }
   if (shownBlobHash === version.blobHash) return made
   const unused = shownBlobHash === '' ? undefined : readUnusedSettings(data, version)
   const entries = Object.entries({ ...others, ...(unused && { [shownBlobHash]: unused }) }).slice(-MAX_KEPT_SETTINGS)
@@ -160,20 +168,25 @@ export function exchangeGenerationSettings(data: JsonRecord, shownBlobHash: stri
   }
 }
 
-/** A video that was made with the words or the length that its shot still has follows the shot's next change again. */
-function followShot(data: JsonRecord, version: LocalCanvasMediaVersion): JsonRecord {
+/** A video that was made with the words or the length that its shot has follows the shot's next change again. */
+function followShot(data: JsonRecord, version: LocalCanvasMediaVersion, shot: GeneratedScriptShot | undefined): JsonRecord {
   const { prompt, videoDurationSeconds, cloudDurationSeconds } = restoreMediaGenerationSettings(version)
   const { generatedOrder, generationSource } = version.generationSnapshot
   const order = readStoredOrder(generatedOrder)
   const told = order ? withSentLines({ ...order, prompt: toText(prompt) }, generationSource).prompt : toText(prompt)
-  const isWordedAsShot = told !== '' && [prompt, told].includes(toText(data.sourceScriptPrompt))
+  const shotPrompt = shot ? getGeneratedScriptShotVisiblePrompt(shot) : toText(data.sourceScriptPrompt)
+  const isWordedAsShot = told !== '' && [prompt, told].includes(shotPrompt)
+  const isFollowing = data.videoDurationSource === 'script'
+  const lengths = [
+    shot && toClipSeconds(shot.durationSeconds),
+    ...(isFollowing ? [data.videoDurationSeconds, data.cloudDurationSeconds] : []),
+  ]
   const isShotsLength =
-    order !== undefined &&
-    data.videoDurationSource === 'script' &&
-    [data.videoDurationSeconds, data.cloudDurationSeconds].includes(order.durationSeconds) &&
+    order?.durationSeconds !== undefined &&
+    lengths.includes(order.durationSeconds) &&
     [videoDurationSeconds, cloudDurationSeconds].includes(order.durationSeconds)
   return {
-    ...(isWordedAsShot && { prompt: data.sourceScriptPrompt, promptSource: 'script' }),
+    ...(isWordedAsShot && { prompt: shotPrompt, sourceScriptPrompt: shotPrompt, promptSource: 'script' }),
     ...(!isWordedAsShot && told !== '' && { prompt: told }),
     ...(isShotsLength && { videoDurationSource: 'script' }),
   }

@@ -275,6 +275,8 @@ export type VideoGenerationData = Fields<
     sourceScriptShotMissing: boolean
     /** What comes back when an agent's take is cancelled. Null stands for what the node didn't have. */
     settingsBeforeTake: JsonRecord
+    /** By the take that was on show then, what the shot said before an earlier one was shown. */
+    shotsOfTakes: JsonRecord
     /** What the run under way is ordered with. */
     generationOrder: VideoOrder
     /** What the video on show was ordered with. Nothing for a file of the user's. */
