@@ -63,6 +63,7 @@ function videoReference(entry: JsonRecord): VideoReference {
     voiceProfileName: optionalText(entry.voiceProfileName, 'Voice profile name'),
     voiceGender: optionalChoice(['male', 'female'], entry.voiceGender, 'Voice gender'),
     voiceWish: optionalText(entry.voiceWish, 'Voice wish'),
+    voiceTraits: optionalText(entry.voiceTraits, 'Voice traits'),
     continuityBoundary: optionalChoice(CONTINUITY_BOUNDARIES, entry.continuityBoundary, 'Continuity boundary'),
     performanceSummary: optionalText(entry.performanceSummary, 'Reference performance summary'),
   }

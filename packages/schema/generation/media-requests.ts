@@ -81,6 +81,8 @@ export interface VideoReference extends ImageReference {
   voiceGender?: VoiceGender
   /** How the voice is to sound where its recording doesn't. */
   voiceWish?: string
+  /** What the story says of the speaker, which the mood of the recording may contradict. */
+  voiceTraits?: string
   continuityBoundary?: (typeof CONTINUITY_BOUNDARIES)[number]
   performanceSummary?: string
 }

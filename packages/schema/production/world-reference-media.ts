@@ -6,6 +6,7 @@ import type { RevisionRef } from './reference-policy'
 import { setFields } from './set-fields'
 import type { Finding, WorldReferenceKind, WorldShotReference } from './shots/shot-reference-assembly'
 import { readCharacterVoiceProfile } from './voices/voice-profile'
+import { readVoiceTraits } from './voices/voice-mood'
 import { readVoiceWish } from './voices/voice-wish'
 import type { WorldStyleOverride, WorldStyleProfile } from './styles/world-style'
 import { bundledWorldStylePresetSource, worldStyleReferenceMatchesProfile } from './styles/world-style-resolution'
@@ -80,6 +81,7 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
           voiceProfileName: voice?.name,
           voiceGender: voice?.gender,
           voiceWish: readVoiceWish(dna, sample, performanceSummary),
+          voiceTraits: readVoiceTraits(dna.voiceDirection, character.voiceProfile),
           performanceSummary,
         })
       : `说话角色「${name}」${lock.revision === undefined ? '缺少音色参考' : `在锁定版本 r${lock.revision} 没有可用音色参考`}。`,

@@ -29,11 +29,14 @@ const VIDEO_FIELDS = [
   'voiceProfileName',
   'voiceGender',
   'voiceWish',
+  'voiceTraits',
   'continuityBoundary',
   'performanceSummary',
 ] as const satisfies (keyof VideoReference)[]
 
-const SOURCE_FIELDS = VIDEO_FIELDS.filter((field) => !['sourceConnectionId', 'sizeBytes', 'performanceSummary'].includes(field))
+const SOURCE_FIELDS = VIDEO_FIELDS.filter(
+  (field) => !['sourceConnectionId', 'sizeBytes', 'performanceSummary', 'voiceTraits'].includes(field),
+)
 
 export const WORLD_REFERENCE_SOURCE = 'world-reference:'
 export const WORLD_VOICE_SOURCE = `${WORLD_REFERENCE_SOURCE}voice_profile`

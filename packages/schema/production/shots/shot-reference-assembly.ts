@@ -35,6 +35,8 @@ export interface WorldShotReference {
   voiceGender?: VoiceGender
   /** What is to be heard besides the recording. */
   voiceWish?: string
+  /** What the story says of the speaker, which the mood of the recording may contradict. */
+  voiceTraits?: string
   continuityBoundary?: 'incoming' | 'outgoing' | 'both'
 }
 

@@ -27,13 +27,28 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
   ['a boy whose age is told in English', { name: 'Finn', gender: 'male', dna: { visualDescription: 'Boy of 9, small' } }, 'male-007'],
   ['a male demon', { name: '恶魔', gender: 'male' }, 'male-027'],
   [
+    'a gentle old Englishman, who proclaims nothing',
+    { name: 'Ned Larkin', gender: 'male', dna: direction({ ageGroup: 'elderly', language: 'en', traits: ['lead', 'gentle'] }) },
+    'male-012',
+  ],
+  [
+    'the same who has spoken with another one',
+    {
+      name: 'Ned Larkin',
+      gender: 'male',
+      dna: direction({ ageGroup: 'elderly', language: 'en', traits: ['lead', 'gentle'] }),
+      currentVoiceId: 'builtin-voice-male-013',
+    },
+    'male-013',
+  ],
+  [
     'a human villain, who is no monster',
     {
       name: '钱万贯',
       gender: 'male',
       dna: { subjectForm: 'human', ...direction({ ageGroup: 'mature', language: 'zh', traits: ['villain'] }) },
     },
-    'male-001',
+    'male-004',
   ],
   ['a female demon, for whom there is no monster voice', { name: '恶魔', gender: 'female' }, 'female-003'],
   ['a Japanese grandfather', { name: 'おじいさん', dna: direction({ ageGroup: 'elderly', language: 'other' }) }, 'male-006'],

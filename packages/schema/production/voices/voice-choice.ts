@@ -12,6 +12,7 @@ import {
 } from './voice-catalogue'
 import { readCharacterVoiceDirection, type VoiceDirection } from './voice-direction'
 import { inferCharacterVoiceGender, subjectLooksNonHuman } from './voice-gender'
+import { suitsTraits } from './voice-mood'
 import {
   type CharacterVoiceProfile,
   createCharacterVoiceProfile,
@@ -124,7 +125,11 @@ function selectVoiceOfGender(input: CharacterVoiceMatchInput, gender: VoiceGende
   const current = [...best, ...finalists].find(({ id }) => id === input.currentVoiceId)
   if (current) return current
   const hash = fnv1a32(`${input.worldId ?? 'world'}:${input.name}:${characterText}`)
-  const draw = (from: readonly CatalogueVoice[] = []) => from[hash % from.length]
+  const isInMood = (voice: CatalogueVoice) => suitsTraits(voice, direction?.traits ?? [])
+  const draw = (from: readonly CatalogueVoice[] = []) => {
+    const suited = firstFilled([from.filter(isInMood), from]) ?? []
+    return suited[hash % suited.length]
+  }
   const drawn = draw(finalists)
   if (!drawn || isInCharacter(drawn)) return drawn
   return draw(firstFilled([finalists.filter(isInCharacter), ...beside])) ?? drawn

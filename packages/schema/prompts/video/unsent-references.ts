@@ -28,6 +28,7 @@ export function describeUnsentReferences(references: readonly VideoPromptReferen
 
 function describeVoice(reference: VideoPromptReference, language: TextLanguage): string {
   const { voiceGender } = reference
-  const { description } = tellVoice(reference, language)
+  // Clips remember these words, and would count as out of date with others.
+  const { description } = tellVoice({ ...reference, voiceTraits: undefined }, language)
   return joinPresent([voiceGender ? VOICES[language][voiceGender] : '', description], language === 'zh' ? '，' : ', ')
 }

@@ -1,6 +1,7 @@
 import { ABBREVIATED_NAME_PART } from '../../clauses'
 import { compactPerformanceSummary } from '../../production/performance-summary'
 import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, type VoiceGender } from '../../production/voices/voice-catalogue'
+import { suitsTraits } from '../../production/voices/voice-mood'
 import { voiceDescription, voiceDisplayName } from '../../production/voices/voice-presentation'
 import type { TextLanguage } from '../../text-language'
 import { compactStyleReferenceIsolationContract, styleReferenceIsolationContract } from '../assets/asset-sheet-templates'
@@ -25,6 +26,7 @@ export interface VideoPromptReference extends ImagePromptReference {
   voiceProfileName?: string
   voiceGender?: VoiceGender
   voiceWish?: string
+  voiceTraits?: string
   blobHash?: string
 }
 
@@ -252,16 +254,17 @@ export function findVoiceOfSample({ blobHash, voiceProfileName }: VideoPromptRef
 }
 
 /**
- * The voice's name, and what the program knows about its sound, which it does for its own voices alone. The mood of the recording would
- * contradict how somebody has asked it to sound.
+ * The voice's name, and what the program knows about its sound, which it does for its own voices alone. The mood of the recording isn't
+ * told where it would contradict how somebody has asked it to sound, or what the story says of the speaker.
  */
 export function tellVoice(reference: VideoPromptReference, language: TextLanguage): { profile: string; description: string } {
   const name = cleanPromptText(reference.voiceProfileName)
   const voice = findVoiceOfSample(reference)
+  const traits = cleanPromptText(reference.voiceTraits).split(' ')
   return voice
     ? {
         profile: voiceDisplayName({ id: voice.id, name }, language),
-        description: reference.voiceWish ? '' : voiceDescription(voice, language),
+        description: reference.voiceWish || !suitsTraits(voice, traits) ? '' : voiceDescription(voice, language),
       }
     : { profile: name, description: '' }
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { findCatalogueVoice } from '../../production/voices/voice-catalogue'
 import { composeProviderVideoPrompt } from './provider-video-prompt'
+import { describeUnsentReferences } from './unsent-references'
 import { composeVoiceDialogueLocks, extractAttributedDialogueLinesFromVideoPrompt } from './voice-locks'
 
 const dialogues = [
@@ -82,6 +83,19 @@ test.each([
   const lines = composeProviderVideoPrompt({ prompt, references: [voice] }).split('\n')
   expect(lines.filter((line) => /苍老|年轻|sound (?:aged|young)/u.test(line))).toEqual([told])
   expect(lines.join(), "the recording's own mood").not.toMatch(/审视|appraising/u)
+})
+
+test.each([
+  ['lead gentle', false],
+  ['authoritative', true],
+  ['lead', true],
+  [undefined, true],
+])('the mood of a stately recording is told of who is %s: %s', (voiceTraits, isTold) => {
+  const { name: voiceProfileName } = findCatalogueVoice('builtin-voice-male-014')!
+  const voice = { mediaKind: 'audio', speakerName: 'Ned', voiceProfileName, voiceTraits, voiceGender: 'male' } as const
+  expect(composeProviderVideoPrompt({ prompt: 'Ned: "Eat."', references: [voice] }).includes('stately')).toBe(isTold)
+  // A clip of a model that takes no recordings remembers how it was described, and isn't out of date for being told less.
+  expect(describeUnsentReferences([voice], 'en')).toContain('stately')
 })
 
 test.each(['compact', 'spaced'] as const)('speakers who were mentioned keep their lines behind %s markers', (markerStyle) => {
