@@ -1,5 +1,6 @@
 export { ControlSeparator, ControlTooltip } from './control-tooltip'
-export { CreditRechargeButton, GenerationCreditCost } from './credits/generation-credit-cost'
+export { CreditRechargeButton, GenerationCreditCost, type GenerationCreditCostProps } from './credits/generation-credit-cost'
+export { useVideoCreditInput } from './credits/use-video-credit-input'
 export { isInsufficientCreditsError, notifyCloudCreditError } from './credits/insufficient-credits'
 export { GlobalGenerationQuickAccess } from './defaults/global-generation-quick-access'
 export { GlobalGenerationSettingsPanel } from './defaults/global-generation-settings-panel'

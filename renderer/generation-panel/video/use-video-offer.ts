@@ -1,4 +1,3 @@
-import { skipToken, useQuery } from '@tanstack/react-query'
 import {
   getConfiguredVideoWorldReferenceKinds,
   getVideoGenerationReferenceInputs,
@@ -11,18 +10,15 @@ import type { VideoAutoRouteInput } from '#schema/generation/auto-routing/index'
 import { countReferences } from '#schema/generation/cloud-video-options'
 import { cloudVideoReferenceLimits, findReferenceLimitIssue, videoReferenceLimits } from '#schema/generation/reference-limits'
 import { estimateVideoRun } from '#schema/generation/run-estimates'
-import { readVideoCreditInput, type VideoCreditInput } from '#schema/generation/video-billing'
 import { distinctVideoReferences, supportsVideoOperationModel } from '#schema/generation/video-operation'
 import { keyOfErrorCode } from '../../foundation/errors'
 import type { MessageKey } from '../../foundation/texts/messages'
-import { localStore } from '../../library/local-store'
+import { useVideoCreditInput } from '../../generation-controls'
 import { useEditorState } from '../../workbench/editor/editor-context'
 import type { NodePrompt } from '../prompt/use-node-prompt'
 import { NOT_READY, type RunOffer } from '../run/run-action'
 import { cloudVideoRequirementError } from './video-requirements'
 import type { VideoSetup } from './video-setup'
-
-const NO_INPUT_VIDEO: VideoCreditInput = { inputVideoSeconds: 0 }
 
 /** Whether the video can be made and what it costs, judged by the references that its run would send. */
 export function useVideoOffer(
@@ -47,16 +43,8 @@ export function useVideoOffer(
   const tooMany = findReferenceLimitIssue(referenceMedia, limits)
   const speakers = generateAudio ? resolveVideoSpeakingCharacters(data, graph, world).speakingCharacters : []
 
-  const measured = useQuery({
-    queryKey: ['video-credit-input', videoHashes, operation?.mode, operation?.sourceBlobHash],
-    queryFn:
-      cloudModel && videoHashes.length > 0 && !lacksSource
-        ? () => readVideoCreditInput(videoHashes, (videoBlobHash) => localStore()?.getVideoFrameMetadata({ videoBlobHash }), operation)
-        : skipToken,
-    staleTime: Infinity,
-    retry: false,
-  })
-  const billed = lacksSource ? undefined : videoHashes.length > 0 ? measured.data : NO_INPUT_VIDEO
+  const measured = useVideoCreditInput(videoHashes, operation, cloudModel !== null && !lacksSource)
+  const billed = lacksSource ? undefined : measured.input
   const order = { resolution, durationSeconds, aspectRatio: aspectRatioId }
   const estimate = cloudModel && billed ? estimateVideoRun(cloudModel, order, billed) : undefined
 

@@ -2,10 +2,21 @@ import { PanelsTopLeft } from 'lucide-react'
 import { useState } from 'react'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { asNode } from '#schema/canvas/node-data'
+import { DEFAULT_CLOUD_IMAGE_MODEL_ID, preferModel, selectableCloudImageModels } from '#schema/generation/cloud-model-choice'
+import { DEFAULT_KIE_IMAGE_RESOLUTION } from '#schema/generation/resolutions'
+import { estimateImageRun } from '#schema/generation/run-estimates'
+import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
 import { resolveStoryboardGuideBoardVideoSource } from '#interface-rules/guide-boards/board-source'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { Confirmation } from '../../foundation/overlays/confirmation'
 import { useI18n } from '../../foundation/texts/i18n'
-import { NodeBarButton } from '../../generation-controls'
+import {
+  GenerationCreditCost,
+  type GenerationCreditCostProps,
+  NodeBarButton,
+  useCloudGenerationAccountQuery,
+  useGenerationSettingsQuery,
+} from '../../generation-controls'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { buysGuideForFinishedClip, generateGuideBoard, hasGuideBoard } from './guide-board-actions'
 
@@ -19,6 +30,7 @@ export function GuideBoardBarButton({ windowId }: { windowId: string }) {
     return data && !data.sourceScriptShotMissing ? resolveStoryboardGuideBoardVideoSource(data) : null
   })
   const hasGuide = useEditorState(({ document }) => source !== null && hasGuideBoard(document, source))
+  const price = useNewGuidePrice(source?.scriptWindowId)
   if (!source) return null
   const request = { ...source, sourceVideoWindowId: windowId }
   const generate = () => {
@@ -33,11 +45,15 @@ export function GuideBoardBarButton({ windowId }: { windowId: string }) {
         tooltip={hasGuide ? undefined : t('canvas.scriptDialog.guideBoard.createHint')}
         onClick={() => (buysGuideForFinishedClip(editor, request) ? setAsking(true) : generate())}
       />
+      {!hasGuide && <GenerationCreditCost {...price} />}
       <Confirmation
         open={isAsking}
         title={t('canvas.scriptDialog.guideBoard.finishedClip.title')}
         description={t('canvas.scriptDialog.guideBoard.finishedClip.description')}
-        action={t('canvas.scriptDialog.guideBoard.create')}
+        action={
+          t('canvas.scriptDialog.guideBoard.create') +
+          (price.credits ? interpolateMessage(t('worlds.assetDialog.refine.credits'), { credits: price.credits }) : '')
+        }
         variant="default"
         busy={false}
         onConfirm={generate}
@@ -45,4 +61,18 @@ export function GuideBoardBarButton({ windowId }: { windowId: string }) {
       />
     </>
   )
+}
+
+/** As the board's node is made: with the script's mode, and the usual picture of the preferred model. */
+function useNewGuidePrice(scriptWindowId: string | undefined): GenerationCreditCostProps {
+  const isCloud = useEditorState(({ document, generationModeDefault }) => {
+    const script = asNode(indexWindows(document.windows).get(scriptWindowId ?? ''), 'script')?.data
+    return resolveScriptGenerationSelection(script, generationModeDefault).generationMode === 'cloud'
+  })
+  const account = useCloudGenerationAccountQuery({ enabled: isCloud }).data
+  const preferredId = useGenerationSettingsQuery().data?.cloudModelDefaults.image
+  const models = selectableCloudImageModels(isCloud ? account?.imageModels : undefined)
+  const model = preferModel(models, preferredId, DEFAULT_CLOUD_IMAGE_MODEL_ID)
+  const { credits, originalCredits } = (model && estimateImageRun(model, DEFAULT_KIE_IMAGE_RESOLUTION)) ?? {}
+  return { credits, originalCredits, model, insufficient: (credits ?? 0) > (account?.balanceCredits ?? Infinity) }
 }

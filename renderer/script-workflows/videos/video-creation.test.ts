@@ -6,6 +6,7 @@ import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
+import { estimateVideoRun } from '#schema/generation/run-estimates'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import type { EpisodeRecord, EpisodeShotReconciliationInput } from '#schema/production/shots/shot'
@@ -15,11 +16,13 @@ import {
   describeScriptVideoOffer,
   getScriptVideoBatchCompletionState,
   type PendingScriptVideoCreation,
+  planPricedShotVideo,
 } from '#interface-rules/script-videos/index'
 import { appToast } from '../../foundation/toasts'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { leftQueuedVideos } from '../../workbench/features/generation-task-slot'
 import { readScriptData } from '../assets/prepare-assets'
+import { readShotVideoSource } from './shot-video-source'
 import {
   changePendingScriptVideoCreation,
   confirmScriptVideoCreation,
@@ -284,6 +287,27 @@ test('clips that an earlier session has left in the queue are offered and ordere
   expect([chosenShotIds, Object.keys(credits.byShotId)]).toEqual([expect.arrayContaining(['shot-2', 'shot-3']), ['shot-2', 'shot-3']])
   expect(statuses()).toEqual(['generating', 'queued', 'queued'])
   expect(videos().map(({ data }, index) => data.generationRunId === before[index])).toEqual([true, false, false])
+})
+
+test('one shot has the price of its own length, unless own keys pay or its last order only has to be fetched', async () => {
+  const { editor, videos } = openScript()
+  const price = () => {
+    const planned = planPricedShotVideo(readShotVideoSource(editor, 'script')!, 'shot-2', {
+      models: ACCOUNT.videoModels,
+      defaultModelId: null,
+    })
+    return planned && estimateVideoRun(planned.model, planned.order, { inputVideoSeconds: 0 })?.credits
+  }
+  expect(price()).toBe(20)
+  await requestScriptVideoCreation(editor, 'script', { autoGenerate: true, sourceShotId: 'shot-2' })
+  const set = (data: VideoGenerationData) => editor.updateWindowDataWithoutHistory(videos()[0]!.id, data)
+  set({ status: 'complete', videoDurationSource: 'manual', cloudDurationSeconds: 5 })
+  expect(price()).toBe(10)
+  set({ status: 'failed', generationTaskId: 'task', generationErrorCode: 'CLOUD_NETWORK_ERROR' })
+  expect(price()).toBeUndefined()
+  set({ status: 'idle' })
+  editor.set({ generationModeDefault: 'local_byok' })
+  expect(price()).toBeUndefined()
 })
 
 test('a video that was made with its guide board stays up to date in the next batch', async () => {

@@ -19,6 +19,7 @@ test.each<{ name: string; video: VideoGenerationData | undefined; label: string 
       <TooltipProvider>
         <ShotVideoButton
           {...{ video, submitting: false, disabled: false, ready: true, isOutdated: false }}
+          price={undefined}
           {...{ onCreate: ignore, onFollowStoryboard: ignore, onUnavailable: ignore }}
         />
       </TooltipProvider>

@@ -7,6 +7,7 @@ import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions
 import { Button } from '../../foundation/controls'
 import { CardNotice } from '../../library/collections/card-notice'
 import { ShotVideoButton, type ShotVideoState } from '../cells/shot-video-button'
+import { ShotVideoPrice } from '../cells/shot-video-price'
 import { FinalPromptDialog } from '../final-prompt/final-prompt-dialog'
 import { getVisiblePromptError } from '../final-prompt/saved-final-prompt'
 import type { ShotPromptActions } from '../final-prompt/use-final-prompt-editor'
@@ -142,6 +143,7 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
           renderVideoButton={(shotId) => (
             <ShotVideoButton
               {...videoStateOf(shotId)}
+              price={<ShotVideoPrice shotId={shotId} />}
               onCreate={() => operations.tryShotVideo(shotId)}
               onFollowStoryboard={() => operations.requestToFollowStoryboard(shotId)}
               onUnavailable={operations.reportVideoUnavailable}

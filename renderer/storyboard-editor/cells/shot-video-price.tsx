@@ -1,0 +1,35 @@
+import { useMemo } from 'react'
+import { estimateVideoRun } from '#schema/generation/run-estimates'
+import { planPricedShotVideo } from '#interface-rules/script-videos/index'
+import {
+  GenerationCreditCost,
+  useCloudGenerationAccountQuery,
+  useGenerationSettingsQuery,
+  useVideoCreditInput,
+} from '../../generation-controls'
+import { readShotVideoSource } from '../../script-workflows/videos/shot-video-source'
+import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
+import { scriptDialog } from '../script-dialog-state'
+
+const NONE: readonly string[] = []
+
+/** What the video of one shot takes of the user's credits. Nothing with own keys. */
+export function ShotVideoPrice({ shotId }: { shotId: string }) {
+  const editor = useCanvasEditor()
+  const scriptWindowId = scriptDialog.useValue()?.windowId
+  const settings = useGenerationSettingsQuery().data
+  const account = useCloudGenerationAccountQuery({ enabled: settings?.cloudGenerationAllowed === true }).data
+  // What it is planned from is read from the editor, and changes with these.
+  const canvas = useEditorState(({ document, generationModeDefault }) => ({ document, generationModeDefault }))
+  const planned = useMemo(() => {
+    const source = scriptWindowId === undefined ? undefined : readShotVideoSource(editor, scriptWindowId)
+    const offered = { models: account?.videoModels, defaultModelId: settings?.cloudModelDefaults.video }
+    return source && canvas && account ? planPricedShotVideo(source, shotId, offered) : undefined
+  }, [editor, canvas, scriptWindowId, shotId, account, settings])
+  const { input } = useVideoCreditInput(planned?.videoHashes ?? NONE, planned?.operation, planned !== undefined)
+  const estimate = planned && input && estimateVideoRun(planned.model, planned.order, input)
+  if (!estimate) return null
+  return (
+    <GenerationCreditCost {...estimate} model={planned.model} insufficient={estimate.credits > (account?.balanceCredits ?? Infinity)} />
+  )
+}
