@@ -49,6 +49,16 @@ test('what the user has replaced or deleted in a project comes back after a rest
   await page.getByRole('menuitem', { name: 'Delete' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await expect.poll(() => readWords(page)).toEqual(written.slice(1))
+  const countDeletedClips = () =>
+    page.evaluate(
+      async () =>
+        (await window.tovan!.localStore.listLocalRecycleBinItems()).filter(({ displayName }) => displayName.endsWith(', clip 1')).length,
+    )
+  await expect.poll(countDeletedClips).toBe(1)
+  await page.keyboard.press('Control+z')
+  await expect.poll(countDeletedClips).toBe(0)
+  await page.keyboard.press('Control+Shift+z')
+  await expect.poll(countDeletedClips).toBe(1)
   await closeStoryboard()
 
   const story = await readStory(page)
