@@ -22,7 +22,7 @@ HOW TO WRITE FOR A VIDEO MODEL
 - Light comes from a source that the scene has, with a direction and a quality. Keep it unless the source changes it.
 - Video models lose details in a long prompt: give each field few, plain words, and say nothing twice.
 - Everybody and everything in finalPromptMentionRefs is sent with a picture. The frame of each cut names those that it shows, as @ and the label exactly as listed, and tells where they are. A person who changes has one label for each look: use the one that this cut's requiredAssetNames mean.
-- Of the looks of what has a picture, tell only what is different in this clip. Its picture shows a person clean, dry, and unhurt: where the firstFrameState of a cut lists a passing mark, such as mud, wet clothes, or a bandage, the frame of that cut tells it.
+- Of the looks of what has a picture, tell only what is different in this clip. Passing marks, such as mud, wet clothes, or a bandage, are in no picture: where the firstFrameState of a cut lists one, its frame tells it.
 - Keep every @ mention exactly as written. The visual style, the aspect ratio, and the reference bindings are sent separately: write no style section, no quality slogans such as 8K or masterpiece, and no list of things to avoid.`
 
 const TASK = 'Optimize the current video prompt by using the production context below.'
