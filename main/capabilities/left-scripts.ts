@@ -35,16 +35,17 @@ export class LeftScripts {
 
   /** `writer` tells whose model writes it, and for whom. */
   async carryOut(request: ScriptGenerationRequest, writer: object, listener: ProgressListener, write: Write) {
-    const { windowId, cloudTaskId } = request
+    const { windowId } = request
     const runId = toText(request.runId)
     const fileName = nameOrder(request, writer)
-    const [leftId, left] = [...this.#writings].find(([, other]) => other.isLeft && other.fileName === fileName) ?? []
+    // Who follows a task has its own answer coming.
+    const isOrder = !toText(request.cloudTaskId)
+    const [leftId, left] = [...this.#writings].find(([, other]) => isOrder && other.isLeft && other.fileName === fileName) ?? []
     if (left) {
       this.#writings.delete(leftId!)
       left.isLeft = false
     }
-    // Who follows a task has its own answer coming.
-    const kept = toText(cloudTaskId) ? undefined : await this.#take(fileName)
+    const kept = isOrder ? await this.#take(fileName) : undefined
     const writing = left ?? begin(fileName, kept ? async () => kept : write)
     writing.tell = (event) => listener({ ...event, runId: request.runId, windowId })
     if (writing.latest) writing.tell(writing.latest)

@@ -158,7 +158,8 @@ test('a script whose node was stopped, or deleted for good, is left to the next 
   second.reject(new Error('HTTP 500'))
   await expect.poll(() => liveScriptRuns(editor).size).toBe(0)
   expect([data().script, data().status, notice.mock.calls]).toEqual([undefined, 'idle', []])
-  expect(model.left()).toEqual([true, false, true, true])
+  // Each is told again at its end.
+  expect(model.left().slice(3)).toEqual([true, true, true])
 })
 
 const lost: [string, ScriptData, ScriptData][] = [

@@ -160,6 +160,8 @@ function tellWhetherWaited(editor: CanvasEditor, run: ScriptRunGuard, runId: str
   })
   return () => {
     unsubscribe()
+    // Told once more, since the run may have been too young to be known.
+    isLeft = false
     review()
   }
 }
