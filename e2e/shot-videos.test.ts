@@ -1,4 +1,4 @@
-import type { Page } from 'playwright'
+import type { Locator, Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { startCloudStandIn } from '../stand-ins/cloud'
 import { button } from './generation-steps'
@@ -66,4 +66,29 @@ test('each asset and each shot is paid for once at the price that was shown, thr
   await page.locator('.script-card').click({ position: { x: 20, y: 20 } })
   await expect.poll(() => button(page, 'Generate videos').isDisabled()).toBe(true)
   expect([spent(), cloud.ledger.of({ step: 'submit-video' }).length]).toEqual([firstPrice + secondPrice, count])
+})
+
+test('a shot that is tried, and its guide, cost what stands beside their buttons', async () => {
+  const cloud = await startCloudStandIn()
+  onTestFinished(() => cloud.close())
+  const { page } = await startStudio({ environment: { ...cloud.env, ...(await startKeychain()) } })
+  const account = await signIn(page, cloud)
+  await writeStoryboard(page)
+  await prepareShots(page)
+  const pay = async (price: Locator, order: () => Promise<void>) => {
+    const credits = Number(await price.first().textContent())
+    const balance = cloud.credits.balance(account.id)
+    await order()
+    await expect.poll(() => balance - cloud.credits.balance(account.id)).toBe(credits)
+  }
+  await pay(page.getByRole('dialog').getByTitle(/^Estimated/), () => dialogButton(page, 'Try shot').first().click())
+  await expect.poll(() => readStatuses(page)).toContain('complete')
+  const guide = button(page, 'Generate guide')
+  await pay(guide.locator('xpath=following::*[starts-with(@title, "Estimated")][1]'), async () => {
+    await guide.click()
+    await page
+      .getByRole('alertdialog')
+      .getByRole('button', { name: /^Generate guide · \d+ credits$/ })
+      .click()
+  })
 })
