@@ -112,3 +112,25 @@ test('a spreadsheet whose node is deleted and brought back while a model answers
   await page.getByRole('dialog').getByText('Mara', { exact: true }).first().waitFor()
   expect(standIns.ledger.charges.map(({ step }) => step).sort()).toEqual(['durations', 'grouping', 'script'])
 })
+
+test('a storyboard that was stopped while it was written is there at the next try, without another payment', async () => {
+  const { standIns, studio } = await dropIntoNewProject('chapter.txt', readSampleStory('zh').slice(0, 400))
+  const { page } = studio
+  const paid = () => standIns.ledger.charges.map(({ step }) => step).sort()
+  let answerStoryboard = () => {}
+  standIns.textModel.faults.at('storyboard', { kind: 'stall', until: new Promise<void>((resolve) => (answerStoryboard = resolve)) })
+  await page.locator('[data-canvas-window]').click()
+  await button(page, 'Write script').click()
+  await makeWorld(page)
+  await expect.poll(paid).toContain('assets')
+  await button(page, 'Cancel').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Stop waiting' }).click()
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+  answerStoryboard()
+  await expect.poll(paid).toContain('names')
+  const before = paid()
+
+  await button(page, 'Write script').first().click()
+  await page.getByRole('tab', { name: /^Assets/ }).waitFor()
+  expect(paid().filter((step) => step !== 'grouping')).toEqual(before)
+})
