@@ -98,7 +98,8 @@ class Pull {
   }
 
   #keepWaiting(remote: RemoteEntity): void {
-    this.#waiting.set(entityKey(remote), remote)
+    const earlier = this.#waiting.get(entityKey(remote))
+    for (const newest of newestOf(earlier ? [earlier, remote] : [remote])) this.#waiting.set(entityKey(remote), newest)
     this.#leaveOut(remote)
   }
 
@@ -120,6 +121,8 @@ class Pull {
 
   async #take(remote: RemoteEntity, prepared?: PreparedPull): Promise<void> {
     const run = this.#run
+    // Whoever brings it back here goes on from there.
+    if (remote.lastLiving && isKnown(run, remote)) await this.#take(remote.lastLiving)
     this.#leaveOut(remote)
     try {
       const outcome = await pullEntity(run, remote, prepared)

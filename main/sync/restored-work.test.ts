@@ -69,3 +69,38 @@ test('a place that one device deletes and restores keeps what both have changed 
     expect(store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ name: 'Pier', description: 'Rain' }])
   }
 })
+
+test('a project that one device deletes and restores keeps what another has changed and deleted of it meanwhile', async () => {
+  const { home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, ...windows: JsonRecord[]) => store.canvas.saveCanvasDocument(id, { windows })
+  save(home, NODE, { id: 'other' })
+  await home.sync()
+  await studio.sync()
+
+  const project = home.store.requireProject(id)
+  home.store.projects.archiveProjectForRecycleBin(id)
+  await home.sync()
+  save(studio, { ...NODE, title: 'Pier' })
+  await studio.sync()
+  home.store.projects.restoreProjectFromRecycleBin(project, null)
+  for (const device of [home, studio]) await device.sync()
+  for (const { store } of [home, studio]) expect(store.canvas.getCanvasDocument(id)).toEqual({ windows: [{ ...NODE, title: 'Pier' }] })
+})
+
+test('a project that another device restores than the one that deleted it has also what was written right before', async () => {
+  const { home, studio, id, worldId, write, read } = await shareProject()
+  write(home, 'last words')
+  home.store.worlds.updateWorld(worldId, { name: 'Port' })
+  await home.sync()
+  const project = home.store.requireProject(id)
+  home.store.projects.archiveProjectForRecycleBin(id)
+  home.store.worldArchive.archiveWorld(worldId)
+  await home.sync()
+  await studio.sync()
+  studio.store.worldArchive.restoreArchivedWorld(worldId)
+  studio.store.projects.restoreProjectFromRecycleBin(project, null)
+  for (const device of [studio, home]) await device.sync()
+  for (const device of [home, studio]) {
+    expect([read(device), device.store.worlds.getWorld(worldId)?.world.name]).toEqual(['last words', 'Port'])
+  }
+})

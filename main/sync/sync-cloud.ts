@@ -12,6 +12,8 @@ import { isNotFound, type SyncRun, TRANSFER_TIMEOUT_MS } from './sync-run'
 
 export interface RemoteEntity extends PulledSyncEntity {
   updatedAt: string
+  /** Of something deleted: its last state before, where the same pull has brought it. */
+  lastLiving?: RemoteEntity
 }
 
 export type PushAnswer = { acceptedAt: number; conflict?: undefined } | { conflict: PulledSyncEntity }
@@ -86,7 +88,10 @@ export function newestOf(entities: readonly RemoteEntity[]): RemoteEntity[] {
   const newest = new Map<string, RemoteEntity>()
   for (const entity of entities) {
     const key = entityKey(entity)
-    if (entity.serverRevision >= (newest.get(key)?.serverRevision ?? 0)) newest.set(key, entity)
+    const earlier = newest.get(key)
+    if (earlier && entity.serverRevision < earlier.serverRevision) continue
+    const lastLiving = entity.lastLiving ?? (earlier?.deletedAt === null ? earlier : earlier?.lastLiving)
+    newest.set(key, entity.deletedAt !== null && lastLiving ? { ...entity, lastLiving } : entity)
   }
   return [...newest.values()]
 }

@@ -183,16 +183,12 @@ export class SyncOperationRepository {
 
   /** The cloud has the operation's content at that revision; changes queued meanwhile are now based on it. A settled operation stays as it is. */
   markAccepted(operationId: string, serverRevision: number): void {
-    const { workspaceId, entityType, entityId, baseServerRevision, status } = this.require(operationId)
+    const { workspaceId, entityType, entityId, operationType, baseServerRevision, status } = this.require(operationId)
     if (status === 'synced') return
     const accepted = { workspaceId, entityType, entityId, baseServerRevision, operationId, serverRevision, time: timestamp() }
     this.#db.transaction(() => {
-      this.#db
-        .prepare(
-          `INSERT OR REPLACE INTO synced_snapshots
-          SELECT workspace_id, entity_type, entity_id, @serverRevision, payload_json FROM sync_operations WHERE id = @operationId`,
-        )
-        .run(accepted)
+      if (operationType === 'delete') this.keepSnapshotOfDeleted(accepted, serverRevision)
+      else this.#rememberSent(accepted)
       this.#db.prepare('INSERT OR IGNORE INTO sent_revisions VALUES (@workspaceId, @serverRevision)').run(accepted)
       this.#settle('id = @operationId', accepted)
       this.#db
@@ -287,6 +283,13 @@ export class SyncOperationRepository {
     this.#db
       .prepare('INSERT OR REPLACE INTO synced_snapshots VALUES (@workspaceId, @entityType, @entityId, @serverRevision, @payload)')
       .run({ workspaceId, entityType, entityId, serverRevision, payload })
+  }
+
+  /** Whoever brings it back goes on from what was last in common, and so do the devices that have gone on with it. */
+  keepSnapshotOfDeleted({ workspaceId, entityType, entityId }: Entity, serverRevision: number): void {
+    this.#db
+      .prepare(`UPDATE synced_snapshots SET server_revision = @serverRevision WHERE ${OF_ENTITY}`)
+      .run({ workspaceId, entityType, entityId, serverRevision })
   }
 
   /** Something that is as the cloud has it, but was last synchronised by a version that kept no snapshots. */
@@ -397,6 +400,15 @@ export class SyncOperationRepository {
   #closeEntity(entity: Entity & { time: string }, resolution: SyncConflictResolution): void {
     this.#resolveConflicts(entity, resolution)
     this.#settle(`${OF_ENTITY} AND status IN ('pending', 'failed', 'pushing', 'conflict')`, entity)
+  }
+
+  #rememberSent(accepted: { operationId: string; serverRevision: number }): void {
+    this.#db
+      .prepare(
+        `INSERT OR REPLACE INTO synced_snapshots
+        SELECT workspace_id, entity_type, entity_id, @serverRevision, payload_json FROM sync_operations WHERE id = @operationId`,
+      )
+      .run(accepted)
   }
 
   // Nothing reads the snapshots of settled operations and conflicts, and each would keep a whole project for ever.

@@ -89,7 +89,7 @@ export class PulledContent {
       else this.#applyWorld(pulled)
       this.#bindBlobs(pulled, blobHashes)
       syncOperations.setPulledRevision(workspaceId, entityType, entityId, serverRevision)
-      if (prepared) syncOperations.rememberPackedSnapshot(pulled, serverRevision, prepared.snapshot.text)
+      if (prepared && pulled.deletedAt === null) syncOperations.rememberPackedSnapshot(pulled, serverRevision, prepared.snapshot.text)
       else this.rememberPulledSnapshot(pulled)
     })
     return true
@@ -126,7 +126,9 @@ export class PulledContent {
   }
 
   rememberPulledSnapshot(pulled: PulledSyncEntity): void {
-    this.#core.repositories.syncOperations.rememberSnapshot(pulled, pulled.serverRevision, runAtOnce(settleSnapshot(pulled)))
+    const { syncOperations } = this.#core.repositories
+    if (pulled.deletedAt !== null) syncOperations.keepSnapshotOfDeleted(pulled, pulled.serverRevision)
+    else syncOperations.rememberSnapshot(pulled, pulled.serverRevision, runAtOnce(settleSnapshot(pulled)))
   }
 
   /** Only the shows, episodes, shots and drafts of a project, whose own content stays. */
