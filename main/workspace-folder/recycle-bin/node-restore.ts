@@ -1,6 +1,9 @@
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { createUniqueNodeTitle, findDuplicateWindowTitle } from '#schema/canvas/node-titles'
+import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
+import { type JsonRecord, toText } from '#schema/record-reading'
 import { withoutUnsubmittedGeneration } from '../../store/packages/executable-generation'
 import {
   atomicWriteJson,
@@ -56,12 +59,23 @@ export function restoreCanvasNodeTrashItem(host: RecycleBinHost, entry: TrashEnt
     return () => {
       // The node that its work was taken from is gone, and may come back, too.
       const own = snapshot.replaced ? copyWithOwnIdentities(snapshot.window).copy : snapshot.window
-      const restored = withRestoredNode(document, { ...snapshot, projectId, window: withoutUnsubmittedGeneration(own) })
+      const title = findTitle(own, document)
+      const window = withoutUnsubmittedGeneration(title === undefined ? own : { ...own, title })
+      const restored = withRestoredNode(document, { ...snapshot, projectId, window })
       if (!canvas.saveCanvasDocumentIfRevision(projectId, restored, stored?.revision ?? 0).saved) {
         throw new Error('Project changed during recovery. Its files were kept in the recycle bin; retry recovery.')
       }
+      return title
     }
   })
+}
+
+/** Prompts mention a node by its title. Nothing where it can keep that. Those of assets are called like these, however many there are. */
+function findTitle(node: JsonRecord, document: JsonRecord): string | undefined {
+  const { windows = [] } = readCanvasDocument(document, 'solo') ?? {}
+  const [type, title] = [toText(node.type), toText(node.title)]
+  const isTaken = type !== 'world-asset' && findDuplicateWindowTitle(windows, type, title)
+  return isTaken ? createUniqueNodeTitle(title, type, windows) : undefined
 }
 
 /** For a node that is on its canvas again, or never left it. */
@@ -95,11 +109,11 @@ async function listItemOwners({ store }: RecycleBinHost, scope: WorkspaceScope):
   return owners
 }
 
-/** `prepareSave` runs before anything moves, and what it answers last. The node keeps its title, which prompts mention, when a file can't. */
+/** `prepareSave` runs before anything moves; what it answers runs last, and answers the node's title if that is another one. */
 async function restoreFiles(
   host: RecycleBinHost,
   entry: TrashEntry,
-  prepareSave?: (snapshot: CanvasNodeTrashSnapshot) => () => void,
+  prepareSave?: (snapshot: CanvasNodeTrashSnapshot) => () => string | undefined,
 ): Promise<string> {
   const { store } = host
   const { snapshot, directory } = await requireNodeHome(host, entry)
@@ -108,6 +122,7 @@ async function restoreFiles(
   if (!manifest) throw new Error('Project manifest is unavailable.')
   const windowId = entry.manifest.entityId
   const moved: MovedFile[] = []
+  let title: string | undefined
   try {
     for (const file of snapshot.files) {
       const [source, requested] = [join(entry.payloadPath, file.payloadName), join(directory, file.originalRelativePath)]
@@ -124,7 +139,7 @@ async function restoreFiles(
       (asset) => asset.windowId !== windowId || !moved.some(({ file }) => file.index?.relativePath === asset.relativePath),
     )
     await atomicWriteJson(join(directory, projectManifestName), { ...manifest, assets: [...others, ...indexed] })
-    save?.()
+    title = save?.()
   } catch (error) {
     for (const { source, target } of moved.toReversed()) {
       await moveWithoutOverwrite(target, source)
@@ -136,7 +151,7 @@ async function restoreFiles(
   host.markDirty('project', snapshot.projectId)
   await listVersionsAgain(directory, snapshot.projectId, windowId, moved)
   await cleanupRestoredTrashItem(entry)
-  return entry.manifest.displayName
+  return title ?? entry.manifest.displayName
 }
 
 export async function requireNodeHome(host: RecycleBinHost, { manifest, scope }: TrashEntry) {

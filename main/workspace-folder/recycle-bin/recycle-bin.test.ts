@@ -5,7 +5,7 @@ import { addTestBlob } from '../../store/test-store'
 import { atomicWriteJson, readWorldManifest, workspaceMediaRoot } from '../formats'
 import { moveCanvasNodesToRecycleBin, reconcileExternalTrashMoves, returnCanvasNodeFiles } from '.'
 import { collectWorkspaceCasGarbage, releaseReplacedFilms } from '../recovery'
-import { generate, openTestFolder } from '../test-folder'
+import { generate, imageNode, listVisible, openTestFolder } from '../test-folder'
 import { openTestBin } from './test-bin'
 
 test('a project comes back with its own name and its picture, and waiting work is called off', async () => {
@@ -170,6 +170,20 @@ test('a character without an image leaves nothing in the world folder, and its d
   expect((await bin.undoWorldAssetDeletion(undoToken)).characters).toMatchObject([{ name: 'Dr. Lin: young' }])
   expect(readdirSync(directory)).toEqual(['.tovan-world.json'])
   await expect(bin.undoWorldAssetDeletion(undoToken)).rejects.toThrow('can no longer be undone')
+})
+
+test('a node that comes back beside another of its title has a number, and its file follows', async () => {
+  const { store, service, save, nodes, path } = await openTestFolder()
+  const [own, other] = [await generate(store, 'own'), await generate(store, 'other')]
+  await save(imageNode('own', own, 'Hero'))
+  await save()
+  await save(imageNode('other', other, 'Hero'))
+  const { recycleBin: bin } = service
+  const [item] = await bin.listRecycleBinItems()
+  expect(await bin.restoreRecycleBinItems([item!.id])).toMatchObject({ items: [{ restoredName: 'Hero 2' }], failures: [] })
+  await service.flushPendingChanges()
+  expect(nodes().map(({ title }) => title)).toEqual(['Hero', 'Hero 2'])
+  expect(listVisible(path())).toEqual(['Hero 2.png', 'Hero.png'])
 })
 
 test('what comes back beside others of its name has a number, and keeps that when its folder is read', async () => {

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CanvasClipboardInput } from '#bridge/system'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createUniqueNodeTitle } from '#schema/canvas/node-titles'
 import { createTestEditor } from '../editor/test-editor'
-import { createUniqueNodeTitle } from './node-titles'
 
 const node = createSampleWindow
 let token: string | undefined

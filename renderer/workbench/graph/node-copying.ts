@@ -1,12 +1,12 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createId } from '#schema/canvas/create-id'
+import { createUniqueNodeTitle } from '#schema/canvas/node-titles'
 import { createWorldAssetInstanceName } from '#interface-rules/canvas/world-asset-names'
 import { writeCanvasWindowToSystemClipboard } from '../clipboard/write-canvas-window'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { selectOnlyWindow } from '../editor/editor-state'
 import { DUPLICATE_OFFSET, duplicateCanvasWindow } from './duplication/duplicate-canvas-window'
-import { createUniqueNodeTitle } from './node-titles'
 
 export interface NodeCopying {
   /** False when there is no such node. */

@@ -1,8 +1,8 @@
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { findDuplicateWindowTitle } from '#schema/canvas/node-titles'
 import { trimEntityName } from '#schema/entity-names'
 import { appToast } from '../../foundation/toasts'
 import type { CanvasEditor } from '../editor/canvas-editor'
-import { findDuplicateWindowTitle } from './node-titles'
 
 /** Nodes of world assets are called like the asset, and named where the asset is. */
 export interface NodeNaming {

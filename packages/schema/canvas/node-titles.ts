@@ -1,5 +1,5 @@
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { findDuplicateName, normalizeNameKey } from '#schema/entity-names'
+import type { CanvasWindow } from './canvas-document'
+import { findDuplicateName, normalizeNameKey } from '../entity-names'
 
 /** Titles are unique among the nodes of one type. */
 export function findDuplicateWindowTitle(windows: readonly CanvasWindow[], type: string, name: string, excludedId?: string): boolean {
