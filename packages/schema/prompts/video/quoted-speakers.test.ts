@@ -27,12 +27,12 @@ test.each([
   ['安娜气喘吁吁地说：“等等。”', '安娜'],
   ['ハルが立ち上がり、「はい」と答える。', 'ハル'],
   ['Ann turns to Ben at the bus stop: "You forgot this."', 'Ann'],
-  ['Ann\'s voice comes over the car speaker, "I am not coming", and Ben waits.', 'Ann'],
   ['安娜被老师叫起来回答问题,挠了挠头说:“我没听清。”', '安娜'],
   ['安娜接起电话，听见阿本在那头说：“是我。”', '阿本'],
   ['レンに向かって、ハルが「もう行くよ」と打ち明ける。', 'ハル'],
   ['レンがドアを開ける。「ただいま」と言ってハルが靴を脱ぐ。', 'ハル'],
   // As the editor writes mentions.
+  ['@Ann \'s voice comes over the car speaker, "I am not coming", and Ben waits.', 'Ann'],
   ['@安娜 转向 @阿本 ：“走吧。”', '安娜'],
   ['@ハル は @レン に「先に行って」と言われ、歩き出す。', 'レン'],
   // Whoever is the only one there needs no name.

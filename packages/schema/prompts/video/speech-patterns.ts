@@ -7,7 +7,7 @@ export const NAME = '[\\uE000-\\uF8FD]'
 const JAPANESE_LINE = '\\uF8FF'
 /** The editor sets one behind each mention, also where the script has none. */
 export const BLANK_BEHIND_NAME = new RegExp(
-  `(?<=${NAME}) (?=[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}，。：、${JAPANESE_LINE}])`,
+  `(?<=${NAME}) (?=[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{P}${JAPANESE_LINE}])`,
   'gu',
 )
 const LINE = `[\\uF8FE${JAPANESE_LINE}]`
