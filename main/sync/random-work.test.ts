@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
-import { shareProject, type TestDevice } from './test-devices'
+import { createRandom, shareProject, type TestDevice } from './test-devices'
 
 const SEEDS = [1, 2, 3, 4, 5, 6]
 const ROUNDS = 3
@@ -12,15 +12,6 @@ interface Kind {
   add: (device: TestDevice, text: string) => void
   write: (device: TestDevice, id: string, text: string) => void
   remove: (device: TestDevice, id: string) => void
-}
-
-/** The same numbers from 0 to 1 for the same seed. */
-function createRandom(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state * 48_271) % 2_147_483_647
-    return state / 2_147_483_647
-  }
 }
 
 function createKinds(projectId: string, worldId: string, episodeId: string): Kind[] {

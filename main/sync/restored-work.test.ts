@@ -104,3 +104,17 @@ test('a project that another device restores than the one that deleted it has al
     expect([read(device), device.store.worlds.getWorld(worldId)?.world.name]).toEqual(['last words', 'Port'])
   }
 })
+
+test('after the next start nothing is kept of a project that was removed for good', async () => {
+  const { home, id } = await shareProject()
+  const { db, projects, repositories } = home.store
+  const readKept = () => db.prepare('SELECT payload_json FROM synced_snapshots WHERE entity_id = ?').pluck().get(id)
+  projects.archiveProjectForRecycleBin(id)
+  await home.sync()
+  repositories.syncOperations.recoverInterrupted()
+  expect(readKept()).toContain('first')
+  projects.deleteProject(id)
+  await home.sync()
+  repositories.syncOperations.recoverInterrupted()
+  expect(readKept()).toBe('{}')
+})

@@ -57,3 +57,12 @@ export async function shareProject() {
     status: ({ store }: TestDevice) => store.sync.getPersonalSyncStatus('project', id),
   }
 }
+
+/** The same numbers from 0 to 1 for the same seed. */
+export function createRandom(seed: number): () => number {
+  let state = seed
+  return () => {
+    state = (state * 48_271) % 2_147_483_647
+    return state / 2_147_483_647
+  }
+}

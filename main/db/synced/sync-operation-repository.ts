@@ -70,6 +70,7 @@ export class SyncOperationRepository {
       .prepare(`UPDATE sync_operations SET status = 'failed', error_json = ?, updated_at = ? WHERE status = 'pushing'`)
       .run(JSON.stringify(INTERRUPTED), timestamp())
     this.#forgetSettled()
+    this.#forgetRemoved()
   }
 
   /**
@@ -375,6 +376,16 @@ export class SyncOperationRepository {
         `DELETE FROM sync_operations WHERE status = 'synced' AND id NOT IN (SELECT operation_id FROM sync_conflicts) AND rowid NOT IN (
           SELECT max(rowid) FROM sync_operations WHERE status = 'synced' GROUP BY workspace_id, entity_type, entity_id
         )`,
+      )
+      .run()
+  }
+
+  /** What was removed for good also from the recycle bin can't be brought back here. */
+  #forgetRemoved(): void {
+    this.#db
+      .prepare(
+        `UPDATE synced_snapshots SET payload_json = '{}'
+        WHERE entity_id NOT IN (SELECT id FROM projects UNION SELECT id FROM worlds) AND payload_json <> '{}'`,
       )
       .run()
   }
