@@ -14,7 +14,7 @@ const characters = [
   createSampleAsset({ id: 'hobb', name: 'Mother Hobb', aliases: ['Hobb'] }),
 ]
 const scenes = [createSampleAsset({ id: 'hut', kind: 'scene', name: "Corin's hut" })]
-const props = ['basket', 'white'].map((name) => createSampleAsset({ id: name, kind: 'prop', name }))
+const props = ['basket', 'white'].map((name) => createSampleAsset({ id: name, kind: 'prop', name, aliases: [`the ${name}`] }))
 
 function compose(
   prompt: string,
@@ -80,14 +80,14 @@ test.each<[Partial<DirectorPlan>, string]>([
   ],
   [
     { propContinuity: 'At first the basket is full, at the end the basket is empty' },
-    'At first the @basket is full, at the end the basket is empty.',
+    'At first the @basket is full, at the end the @basket is empty.',
   ],
   [{ blocking: 'Corin stands left; Hobb stands right, basket on her back' }, 'Hobb stands right, @basket on her back.'],
   [{ firstFrameState: 'Corin frame left; rope in both hands; Hobb frame right; basket on her back' }, 'Hobb has the @basket on her back.'],
   [{ firstFrameState: 'Hobb frame right; one foot in the basket' }, 'Hobb has one foot in the @basket.'],
   [{ firstFrameState: 'Hobb frame right; basket stands on the floor' }, 'The @basket stands on the floor.'],
 ])('it can be understood away from where it stood: %o', (plan, told) => {
-  const prompt = '[0-4s] Opening\nFrame: Mother Hobb calls.\n[4-8s] Cut to\nFrame: Corin waits.'
+  const prompt = '[0-4s] Opening\nFrame: Mother Hobb calls.\nSFX: Basket creaks\n[4-8s] Cut to\nFrame: Corin waits.'
   expect(compose(prompt, [['Mother Hobb', 'basket'], ['Corin']], plan)).toContain(`@Mother Hobb calls. ${told}`)
 })
 

@@ -12,6 +12,7 @@ import {
   type AssetNameRange,
   findNonOverlappingAssetNames,
   findShownNames,
+  holdsAssetName,
   isInsideQuotedText,
   isSingleCharacter,
   keyOfName,
@@ -83,15 +84,13 @@ export function mentionWhatCutsShow(
         return sentence ? [...sentences.filter((earlier) => !sentence.startsWith(earlier)), sentence] : sentences
       }, [])
     const isPerson = ({ asset }: Mentioned) => asset.kind === 'character'
+    const newThings = first.filter((one) => !isPerson(one))
     const people = tell(first.filter(isPerson), [])
-    const things = tell(
-      first.filter((one) => !isPerson(one)),
-      people,
-    )
+    const things = tell(newThings, people)
     return addToPicture(
       block,
       people.map((sentence) => markLabels(sentence, mentioned, script)),
-      things,
+      things.map((sentence) => markLabels(sentence, newThings, script)),
     )
   })
   return told.join('')
@@ -244,10 +243,14 @@ function nameOwner(state: string, before: readonly string[], script: GeneratedSc
   }
 }
 
-/** Whoever is named in front of their first mention would be somebody else. */
+/** Whoever is named in front of their first mention would be somebody else, and a thing may be named again by the sound that it makes. */
 function markLabels(clause: string, mentioned: readonly Mentioned[], script: GeneratedScript): string {
   const labels = mentioned.map(({ label }) => label).filter((label) => !isSingleCharacter(label))
-  return findNonOverlappingAssetNames(clause, [...labels, ...getScriptAssetCandidates(script).flatMap(listMentionableNames)])
+  // "The basket" is told as "the @basket".
+  const isLonger = (name: string, { id }: GeneratedScriptAsset) =>
+    mentioned.some(({ asset, label }) => asset.id === id && holdsAssetName(name, label))
+  const names = getScriptAssetCandidates(script).flatMap((asset) => listMentionableNames(asset).filter((name) => !isLonger(name, asset)))
+  return findNonOverlappingAssetNames(clause, [...labels, ...names])
     .filter(({ label, explicit }) => labels.includes(label) && !explicit)
     .sort((first, second) => second.start - first.start)
     .reduce((text, { start }) => `${text.slice(0, start)}@${text.slice(start)}`, clause)
