@@ -41,3 +41,15 @@ export function cutAtClause(text: string, maxLength: number): string {
   const isInsideWord = WORD.test(text.charAt(maxLength)) && WORD.test(start.slice(-1))
   return (isInsideWord && start.replace(LAST_WORD, '').trim()) || start
 }
+
+/** What modifies the words behind its comma: "その上にはおった、紺の外套", "a long, narrow room". */
+const MODIFIER = /(?:[\p{Script=Hiragana}的]|\ban? [\p{Ll}-]+)$/u
+
+/** The clauses with which a description begins, as many as come nearest to the length. */
+export function tellFirstClauses(text: string, length: number): string {
+  const isEnd = ({ 0: mark, index }: RegExpExecArray) => !/[，、,]/u.test(mark) || !MODIFIER.test(text.slice(0, index))
+  const ends = [...text.matchAll(ANY_CLAUSE_END)].filter(isEnd).map(({ index }) => index)
+  const distanceOf = (end: number) => Math.abs(end - length)
+  const nearest = ends.reduce((best, end) => (distanceOf(end) < distanceOf(best) ? end : best), text.length)
+  return distanceOf(nearest) <= length / 2 ? text.slice(0, nearest) : cutAtClause(text, length)
+}

@@ -1,4 +1,4 @@
-import { cutAtClause, splitClauses } from '../clauses'
+import { cutAtClause, splitClauses, splitSentences, tellFirstClauses } from '../clauses'
 import { splitFormName } from '../entity-names'
 import { readRecord, readString, toText } from '../record-reading'
 import type { CharacterRecord, SceneRecord, WorldBundle } from '../records/world'
@@ -9,11 +9,12 @@ import { readWrittenLanguage, type WrittenLanguage } from '../text-language'
  * these words are all that it is made from. A Chinese or Japanese sign tells more than a letter.
  */
 const MAX_LENGTHS = { zh: 200, ja: 200, en: 500 }
-const MAX_LENGTHS_BESIDE_PICTURE = { zh: 48, ja: 48, en: 120 }
+const LENGTHS_BESIDE_PICTURE = { zh: 48, ja: 48, en: 120 }
 
 /** Of the first text that says anything, as much as stands beside a picture. */
 export function compactPerformanceSummary(...candidates: unknown[]): string | undefined {
-  return shorten(collapse(candidates.map(toText).find(Boolean) ?? ''), MAX_LENGTHS_BESIDE_PICTURE)
+  const text = collapse(candidates.map(toText).find(Boolean) ?? '')
+  return tellFirstClauses(text, LENGTHS_BESIDE_PICTURE[readWrittenLanguage(text)]) || undefined
 }
 
 /** What the picture was last corrected to comes first: the character's description may not say it. */
@@ -34,7 +35,8 @@ export function characterPerformanceSummary(
     .map((version) => readString(readRecord(version.generationSource, 'assetRefinement'), 'instruction'))
     .find(Boolean)
   if (!instruction) return shorten(told, MAX_LENGTHS)
-  return [`当前设定图固定修订：${collapse(instruction)}`, compactPerformanceSummary(told)].filter(Boolean).join('；')
+  // Clips remember these words where there was no room for the picture, and would count as out of date with others.
+  return [`当前设定图固定修订：${collapse(instruction)}`, shorten(told, LENGTHS_BESIDE_PICTURE)].filter(Boolean).join('；')
 }
 
 /** Of a place or thing. */
@@ -66,7 +68,10 @@ function tellDifferenceFirst(description: string, others: readonly string[]): st
   // Species, sex and age.
   const [who, rest] = [clauses.slice(0, 2), clauses.slice(2)]
   const told = [...who, ...rest.filter((clause) => !isShared(clause)), ...rest.filter(isShared)]
-  return told.map((clause) => clause.replace(/^and /u, '')).join(mark)
+  // Behind a comma, a sentence that ends with its verb would tell of what follows.
+  const closed = mark === ', ' ? [] : splitSentences(description).map((sentence) => listClauses(sentence).at(-1))
+  const text = told.map((clause) => clause.replace(/^and /u, '') + (closed.includes(clause) ? '。' : mark)).join('')
+  return text.slice(0, -mark.length)
 }
 
 function shorten(text: string, maxLengths: Record<WrittenLanguage, number>): string | undefined {

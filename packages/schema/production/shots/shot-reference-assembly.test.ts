@@ -183,26 +183,53 @@ test('a shot that joins its neighbours gets their anchors on top of the limit', 
 const summaries = [
   {
     name: 'ends with a whole word',
-    texts: [`${'Narrow stone platform of a closed country station '.repeat(2)}and a waiting-room beside it`],
+    texts: [
+      `${'Narrow stone platform of a closed country station '.repeat(2)}and a waiting-room beside it with a low tin roof over a row of three green doors and a bell`,
+    ],
     expected: `${'Narrow stone platform of a closed country station '.repeat(2)}and a waiting-room`,
   },
   {
     name: 'ends before a number that it has no room for',
-    texts: [`${'Weathered New England farm house '.repeat(3)}from a year around 1900 or later`],
+    texts: [
+      `${'Weathered New England farm house '.repeat(3)}from a year around 1900 or later under a wide roof of cedar shingles that nobody has mended`,
+    ],
     expected: `${'Weathered New England farm house '.repeat(3)}from a year around`,
   },
   {
     name: 'keeps what follows a space in Chinese',
-    texts: [`${'甲'.repeat(14)} ${'乙'.repeat(45)}`],
+    texts: [`${'甲'.repeat(14)} ${'乙'.repeat(90)}`],
     expected: `${'甲'.repeat(14)} ${'乙'.repeat(33)}`,
   },
   { name: 'takes the first text that says anything', texts: [' ', 4, ' 短发 \n 灰衣 '], expected: '短发 灰衣' },
-  { name: 'ends at a late clause', texts: [`${'甲'.repeat(20)}，${'乙'.repeat(39)}`], expected: '甲'.repeat(20) },
-  { name: 'ignores an early clause', texts: [`${'甲'.repeat(5)}，${'乙'.repeat(54)}`], expected: `${'甲'.repeat(5)}，${'乙'.repeat(42)}` },
+  { name: 'ends at a late clause', texts: [`${'甲'.repeat(30)}，${'乙'.repeat(90)}`], expected: '甲'.repeat(30) },
+  { name: 'ignores an early clause', texts: [`${'甲'.repeat(5)}，${'乙'.repeat(90)}`], expected: `${'甲'.repeat(5)}，${'乙'.repeat(42)}` },
   {
-    name: 'ends where a Japanese clause does',
-    texts: ['人間、老年の男性、日に焼けた面長の顔、豊かな白いひげ、落ちくぼんだ黒い目、短い白髪、広い肩、少し曲がった背。'],
-    expected: '人間、老年の男性、日に焼けた面長の顔、豊かな白いひげ、落ちくぼんだ黒い目、短い白髪、広い肩',
+    name: 'tells what a Japanese verb belongs to',
+    texts: [
+      '人間、女の子、白い木綿の寝間着、その上にはおった、裾が足首に届く大きすぎる紺の厚い毛織りの外套、折り返した長い袖、黒いゴム長靴。',
+    ],
+    expected: '人間、女の子、白い木綿の寝間着、その上にはおった、裾が足首に届く大きすぎる紺の厚い毛織りの外套',
+  },
+  {
+    name: 'tells a Japanese sentence to its verb',
+    texts: [
+      '川にかかる単線の古い鉄橋。長さ約六十メートルで、真ん中の二十メートルほどが抜け、両岸から橋げたの端が突き出している。手前は砂利。',
+    ],
+    expected: '川にかかる単線の古い鉄橋。長さ約六十メートルで、真ん中の二十メートルほどが抜け、両岸から橋げたの端が突き出している',
+  },
+  {
+    name: 'tells what a Chinese 的 belongs to',
+    texts: [
+      `人类，青年男性，身形高瘦，黑色短发，长方脸，浓眉，一双总是沾着机油的，指节粗大的手，洗旧的蓝布工装，${'口袋里插着一把旧尺子，'.repeat(5)}`,
+    ],
+    expected: '人类，青年男性，身形高瘦，黑色短发，长方脸，浓眉，一双总是沾着机油的，指节粗大的手，洗旧的蓝布工装',
+  },
+  {
+    name: 'tells what an English adjective belongs to',
+    texts: [
+      'Postman, sunburnt face, blue jacket bleached by salt, a thick hemp rope around the waist, black boots, carrying a long, narrow basket of letters, barefoot, with a limp and a cough and a dog that barks at him',
+    ],
+    expected: 'Postman, sunburnt face, blue jacket bleached by salt, a thick hemp rope around the waist, black boots',
   },
   { name: 'says nothing without a text', texts: [null, ''], expected: undefined },
 ]
@@ -231,7 +258,7 @@ test.each([
   {
     looks: ['人間、少女、丸い顔、大きな黒い目。', '人間、少女、丸い顔、大きな黒い目。'],
     clothes: ['赤い着物、黄色の帯。', '白い喪服、黄色の帯。'],
-    told: ['人間、少女、赤い着物、丸い顔、大きな黒い目、黄色の帯', '人間、少女、白い喪服、丸い顔、大きな黒い目、黄色の帯'],
+    told: ['人間、少女、赤い着物、丸い顔、大きな黒い目。黄色の帯', '人間、少女、白い喪服、丸い顔、大きな黒い目。黄色の帯'],
   },
   {
     looks: ['Human, elderly man, with a broad weathered face.', 'Human, young man, with a broad open face.'],
