@@ -30,6 +30,7 @@ import { toContinuityIncomingReferenceInputs } from './shot-continuity'
 import { resolveVideoSpeakingCharacters, type VideoSpeaker } from './video-speakers'
 import {
   assembleWithoutWorld,
+  describeAsWorld,
   showPresentPictures,
   toAssembledVideoReferenceInputs,
   toShotReferenceInput,
@@ -122,7 +123,7 @@ function selectReferences(
   const { sent: references, leftOut } = fitReferences(content, limits, node, speakingCharacters)
   return {
     assembledReferences: withoutStyleImages(assembled),
-    referenceMedia: references.map((reference) => markOnlyHeard(reference, speakingCharacters)),
+    referenceMedia: references.map((reference) => markOnlyHeard(describeAsWorld(reference, world), speakingCharacters)),
     leftOut,
     unsentWindowIds: listSourceWindows(content).filter((id) => !listSourceWindows(references).includes(id)),
     speakingCharacters,

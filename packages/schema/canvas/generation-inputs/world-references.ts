@@ -7,6 +7,7 @@ import {
   type ShotReferenceInput,
   type WorldReferenceKind,
 } from '../../production/shots/shot-reference-assembly'
+import { findCharacterMedia, findPropImages, findSceneImages } from '../../production/world-reference-media'
 import { isNoPresetStyleOverride } from '../../production/styles/world-style-resolution'
 import type { GenerationReferenceRole } from '../../prompts/reference-bindings'
 import { isRecord, type JsonRecord, readString, toList, toText, toTexts } from '../../record-reading'
@@ -82,6 +83,23 @@ export function showPresentPictures<Reference extends ImageReference>(
     const { blobHash, worldAttachmentId, worldEntityRevision } = shown
     return { ...reference, url: undefined, blobHash, worldAttachmentId, worldEntityRevision }
   })
+}
+
+/** A clip that plays in two places gets the second one's picture from its node, which doesn't know how the World describes it. */
+export function describeAsWorld(reference: VideoReference, bundle: WorldBundle | null | undefined): VideoReference {
+  const { performanceSummary, worldEntityType, worldEntityId: id, blobHash, mediaKind = 'image' } = reference
+  if (!bundle || !id || performanceSummary || mediaKind !== 'image') return reference
+  const world = { bundle, snapshots: [] }
+  const pictures =
+    worldEntityType === 'character'
+      ? findCharacterMedia(world, { id }, false, undefined)
+      : worldEntityType === 'scene'
+        ? findSceneImages(world, { id })
+        : worldEntityType === 'prop'
+          ? findPropImages(world, { id })
+          : []
+  const [shown] = pictures.flatMap((picture) => (typeof picture === 'object' && picture.blobHash === blobHash ? picture : []))
+  return setFields<VideoReference>({ ...reference, performanceSummary: shown?.performanceSummary })
 }
 
 /** What the node's last run was assembled from. */
