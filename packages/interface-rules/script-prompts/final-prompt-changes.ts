@@ -11,6 +11,7 @@ import { prepareOptimizedVideoPrompt } from '#schema/prompts/writing/optimized-v
 import { composeGeneratedScriptShotPromptFromFields } from '#schema/prompts/writing/script-shot-prompt'
 import { reconcileVideoPromptSourceTimeline } from '#schema/prompts/timeline/source-timeline'
 import { toText } from '#schema/record-reading'
+import { scriptOfShot } from '#schema/scripts/assets/character-forms'
 import { mentionWhatCutsShow } from '#schema/scripts/mentions/cut-mentions'
 import { ensureVideoPromptAssetMentions } from '#schema/scripts/mentions/prompt-mentions'
 import { resolveScriptShotFinalPromptMentionRefs } from '#schema/scripts/mentions/script-asset-mentions'
@@ -28,7 +29,8 @@ export function applyOptimizedScriptShotPrompt(
   if (!answer && shouldPreserveFinalPrompt(shot)) throw new Error(`${PROMPT_RESULT_MISSING} The model answered without a prompt.`)
   const refs = resolveScriptShotFinalPromptMentionRefs(script, synchronized)
   const written = answer || composeGeneratedScriptShotPromptFromFields(synchronized, script)
-  const finalPrompt = ensureVideoPromptAssetMentions(mentionWhatCutsShow(written, synchronized, refs, script), refs, script)
+  const shown = scriptOfShot(script, { referencedAssetIds: refs.flatMap(({ scriptAssetId }) => scriptAssetId ?? []) })
+  const finalPrompt = ensureVideoPromptAssetMentions(mentionWhatCutsShow(written, synchronized, refs, shown), refs, script)
   const { generationContract: contract, speechMode } = synchronized
   return setFields<GeneratedScriptShot>({
     ...synchronized,

@@ -75,22 +75,38 @@ export function keepShownForms(assetIds: readonly string[], shownIds: readonly s
   return assetIds.filter((id) => shown.has(id) || !persons.has(personOf.get(id) ?? ''))
 }
 
+type ShownIn = Partial<Pick<GeneratedScriptShot, 'referencedAssetIds'>>
+
 /** The characters as a shot shows them: lines that call a person by the bare name are spoken by the form that is seen. */
-export function castOfShot(
-  { characters }: Pick<GeneratedScript, 'characters'>,
-  { referencedAssetIds = [] }: Partial<Pick<GeneratedScriptShot, 'referencedAssetIds'>>,
-): Pick<GeneratedScript, 'characters'> {
-  const personOf = identifyPersons(characters)
-  const shownIds = referencedAssetIds.filter((id) => personOf.has(id))
-  const cast = keepShownForms([...personOf.keys()], shownIds, personOf)
-  const isOnlyForm = ({ id }: GeneratedScriptAsset) => cast.filter((other) => personOf.get(other) === personOf.get(id)).length === 1
-  return {
-    characters: characters.flatMap((character) => {
-      if (!cast.includes(character.id)) return []
-      const others = characters.filter((other) => other !== character && personOf.get(other.id) === personOf.get(character.id))
-      if (others.length === 0 || !isOnlyForm(character)) return [character]
-      const names = others.flatMap(({ name, proposedName, aliases = [] }) => [name, proposedName ?? '', ...aliases])
-      return [{ ...character, aliases: [...(character.aliases ?? []), character.persona ?? '', ...names].filter(Boolean) }]
-    }),
-  }
+export function castOfShot({ characters }: Pick<GeneratedScript, 'characters'>, shot: ShownIn): Pick<GeneratedScript, 'characters'> {
+  return { characters: nameAsShown(characters, shot, identifyPersons(characters)) }
+}
+
+/** The same with places and things: in a shot that shows the fallen bridge, that is what its texts call the bridge. */
+export function scriptOfShot(script: GeneratedScript, shot: ShownIn): GeneratedScript {
+  const subjectOf = identifySubjects(script)
+  const [characters, scenes, props] = [script.characters, script.scenes, script.props].map((assets) => nameAsShown(assets, shot, subjectOf))
+  return { ...script, characters: characters!, scenes: scenes!, props: props! }
+}
+
+/** Without the forms that the shot doesn't show. If it shows only one, that goes by the names of the others, too. */
+function nameAsShown(
+  assets: readonly GeneratedScriptAsset[],
+  { referencedAssetIds = [] }: ShownIn,
+  subjectOf: ReadonlyMap<string, string>,
+): GeneratedScriptAsset[] {
+  const ids = assets.map(({ id }) => id)
+  const isForm = (one: GeneratedScriptAsset, other: GeneratedScriptAsset) => subjectOf.get(one.id) === subjectOf.get(other.id)
+  const kept = keepShownForms(
+    ids,
+    referencedAssetIds.filter((id) => ids.includes(id)),
+    subjectOf,
+  )
+  const shown = assets.filter(({ id }) => kept.includes(id))
+  return shown.map((asset) => {
+    const others = assets.filter((other) => other !== asset && isForm(other, asset))
+    if (others.length === 0 || shown.some((other) => other !== asset && isForm(other, asset))) return asset
+    const names = others.flatMap(({ name, proposedName, aliases = [] }) => [name, proposedName ?? '', ...aliases])
+    return { ...asset, aliases: [...(asset.aliases ?? []), asset.persona ?? '', ...names].filter(Boolean) }
+  })
 }
