@@ -1,28 +1,35 @@
-import { renumberMergedShots } from '#schema/canvas/renumber-merged-shots'
+import { settleMergedShots } from '#schema/canvas/settle-merged-shots'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { isRecord, type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
 import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
-import { includeSourcesOfClips } from '#schema/canvas/replaced-work/index'
+import { includeSourcesOfClips, listNodes } from '#schema/canvas/replaced-work/index'
 
 /** Both devices may have made what there can be only one of: the name that `ours` has stays, and so does the newest picture. */
-export function settleSnapshot(snapshot: JsonRecord, ours: JsonRecord): JsonRecord {
+export function settleSnapshot(snapshot: JsonRecord, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
   const { canvas, bundle, production, draftAssets } = snapshot
   return {
     ...snapshot,
-    ...(isRecord(canvas) && { canvas: settleCanvas(canvas) }),
+    ...(isRecord(canvas) && { canvas: settleCanvas(canvas, [ours, theirs]) }),
     ...(isRecord(bundle) && { bundle: settleBundle(bundle, ours.bundle) }),
     ...(isRecord(production) && { production: settleProduction(production) }),
     ...(draftAssets !== undefined && { draftAssets: settleDrafts(draftAssets) }),
   }
 }
 
-function settleCanvas(canvas: JsonRecord): JsonRecord {
+function settleCanvas(canvas: JsonRecord, sides: readonly JsonRecord[]): JsonRecord {
   if (!Array.isArray(canvas.windows)) return canvas
   const shotIds = new Map(canvas.windows.map((node) => [toRecord(node).id, toRecord(toRecord(node).data).shotId]))
+  const nodes = sides.map((side) => new Map(listNodes(toRecord(side.canvas)).map(({ id, data }) => [id, toRecord(data)] as const)))
   const settle = (node: unknown) => {
     if (!isRecord(node) || !isRecord(node.data)) return node
-    const data = node.type === 'composition' ? includeSourcesOfClips(node.data, (id) => shotIds.get(id)) : renumberMergedShots(node.data)
+    const data =
+      node.type === 'composition'
+        ? includeSourcesOfClips(node.data, (id) => shotIds.get(id))
+        : settleMergedShots(
+            node.data,
+            nodes.flatMap<JsonRecord>((side) => side.get(node.id) ?? []),
+          )
     return { ...node, data }
   }
   return { ...canvas, windows: canvas.windows.map(settle) }

@@ -71,7 +71,7 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
   const stored = mapLists(united, (list, key) => (keyFieldsOf(key) ? list.map(({ id: _id, ...entry }) => entry) : list))
   const versions = [settled, ours] as const
   const complete = [keepReplacedWork, keepReplacedTexts, keepReplacedStyles].reduce((all, keep) => keep(sides[0], versions, all), stored)
-  return settleSnapshot(complete, ours)
+  return settleSnapshot(complete, settled, ours)
 }
 
 /** The same for two canvases alone. */

@@ -2,9 +2,9 @@ import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from
 import { isLaterTime } from './canvas-snapshot'
 import { isEqual } from '../is-equal'
 import { type Entity, mergeEntityCollection, mergeJsonRecord, mergeValue } from './merge-json-value'
-import { renumberMergedShots } from './renumber-merged-shots'
 import { findReplacedWork, withTextOfBoth } from './replaced-work/index'
 import { type JsonRecord, toTexts } from '../record-reading'
+import { settleMergedShots } from './settle-merged-shots'
 
 /**
  * Unites what two writers made of the same document. `base` is the version that both started from, `local` the change
@@ -65,7 +65,7 @@ function mergeWindow(base: CanvasWindow, local: CanvasWindow, remote: CanvasWind
 function mergeNodeData(type: string, base: JsonRecord, local: JsonRecord, remote: JsonRecord): JsonRecord {
   const merged = mergeJsonRecord(base, local, remote)
   if (type === 'composition') return { ...merged, ...mergeExclusions(base, local, remote) }
-  if (type !== 'text-editor') return renumberMergedShots(merged)
+  if (type !== 'text-editor') return settleMergedShots(merged, [remote, local])
   // Who has replaced a text on purpose has kept for undo what was there.
   const isReplaced = [local, remote].some((side) => findReplacedWork(type, side) !== findReplacedWork(type, base))
   return isReplaced ? merged : withTextOfBoth(base, local, remote, merged)

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { createRetainedScriptShotGroupingPlan, materializeScriptShotGrouping } from '#schema/scripts/grouping/shot-grouping'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { deleteShot, planShotMerge } from '#schema/scripts/shots/shot-arrangement'
+import { editScript } from '#schema/scripts/shots/storyboard-edits'
+import { uniteCanvases } from './unite-snapshots'
+
+const rows = createSampleScript(['a', 'b', 'c', 'd'].map((id, at) => createSampleShot({ id, index: at + 1, visualDescription: id })))
+const clips = materializeScriptShotGrouping(rows, createRetainedScriptShotGroupingPlan(rows))!
+
+/** The storyboard after clips were put together, as in "bc", or deleted, as in "-b". */
+function arrange(...steps: string[]): CanvasDocument {
+  const script = steps.reduce((current, [first = '', second = '']) => {
+    const edit = (before: GeneratedScript) =>
+      first === '-' ? deleteShot(before, second) : planShotMerge(before, { targetId: first, sourceId: second }, () => 'new')?.script
+    return editScript(current, edit)
+  }, clips)
+  return createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script } })])
+}
+
+test.each([
+  { one: ['ab'], other: ['bc'], expected: ['ab', 'c', 'd'] },
+  { one: ['-b'], other: ['bc'], expected: ['a', 'c', 'd'] },
+  { one: ['ab', 'cd'], other: ['bc'], expected: ['ab', 'cd'] },
+  { one: ['bc', 'bd'], other: ['-b', 'cd'], expected: ['a', 'cd'] },
+  { one: ['-b'], other: ['-b', '-c'], expected: ['a', 'd'] },
+])('clips that are put together in two ways at once, $one and $other, lose no shot that nobody has deleted', ({ one, other, expected }) => {
+  const [base, left, right] = [arrange(), arrange(...one), arrange(...other)]
+  for (const [local, remote] of [[left, right] as const, [right, left] as const]) {
+    for (const merged of [mergeCanvasDocuments(base, local, remote), uniteCanvases({ ...base }, { ...remote }, { ...local })]) {
+      const { shots } = (merged as CanvasDocument).windows[0]!.data.script as GeneratedScript
+      expect(shots.map((shot) => shot.timelineSegments?.map(({ sourceShotId }) => sourceShotId).join(''))).toEqual(expected)
+      expect(shots.map(({ index }) => index)).toEqual(expected.map((_, at) => at + 1))
+    }
+  }
+})
