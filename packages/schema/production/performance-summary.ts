@@ -45,7 +45,7 @@ export function scenePerformanceSummary(scene: SceneRecord, scenes: readonly Sce
   return shorten(tellDifferenceFirst(describe(scene), listOtherLooks(scene, scenes).map(describe)), MAX_LENGTHS)
 }
 
-function listOtherLooks<Asset extends CharacterRecord | SceneRecord>(asset: Asset, assets: readonly Asset[]): Asset[] {
+export function listOtherLooks<Asset extends CharacterRecord | SceneRecord>(asset: Asset, assets: readonly Asset[]): Asset[] {
   const subject = subjectOf(asset)
   // Taking all names apart would take long in a large World.
   const mayBeLook = (other: Asset) => 'dna' in other || other.name.startsWith(subject)

@@ -1,7 +1,7 @@
 import { createTovanAssetUrl } from '../blob-hash'
 import type { AssetAttachmentRecord, SceneRecord, WorldAssetRevisionSnapshot, WorldBundle } from '../records/world'
 import { findLockedSnapshot } from './locked-snapshots'
-import { characterPerformanceSummary, scenePerformanceSummary } from './performance-summary'
+import { characterPerformanceSummary, listOtherLooks, scenePerformanceSummary } from './performance-summary'
 import type { RevisionRef } from './reference-policy'
 import { setFields } from './set-fields'
 import type { Finding, WorldReferenceKind, WorldShotReference } from './shots/shot-reference-assembly'
@@ -69,6 +69,7 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
   if (!speaks) return findings
 
   const voice = readCharacterVoiceProfile(character.voiceProfile)
+  const looks = [character, ...listOtherLooks(character, world.bundle.characters)]
   const lock = voiceRef?.id === id ? voiceRef : { id }
   const lockedVoice = findLockedMedium(world, lock, 'voice_profile')
   const sample = lockedVoice?.blobHash ?? voice?.sampleBlobHash
@@ -81,7 +82,10 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
           voiceProfileName: voice?.name,
           voiceGender: voice?.gender,
           voiceWish: readVoiceWish(dna, sample, performanceSummary),
-          voiceTraits: readVoiceTraits(dna.voiceDirection, character.voiceProfile),
+          voiceTraits: readVoiceTraits(
+            looks.map((look) => look.dna.voiceDirection),
+            character.voiceProfile,
+          ),
           performanceSummary,
         })
       : `说话角色「${name}」${lock.revision === undefined ? '缺少音色参考' : `在锁定版本 r${lock.revision} 没有可用音色参考`}。`,

@@ -273,6 +273,26 @@ test.each([
   expect(looks.map((look, index) => characterPerformanceSummary(world, `look-${index}`, 'sha256:1', look))).toEqual(told)
 })
 
+test('a voice is told by what the story says of its speaker in all looks, so that it is told the same in each clip', () => {
+  const voiceProfile = { sampleBlobHash: 'voice', name: 'Ann', bindingSource: 'automatic' }
+  const looks = ['gentle', 'authoritative'].map((trait, index) =>
+    character(`look-${index}`, {
+      name: ['Ann', 'Ann·later'][index],
+      dna: { voiceDirection: { ageGroup: 'young', language: 'en', traits: [trait] } },
+      voiceProfile,
+    }),
+  )
+  const world = { ...bundle, characters: [...looks, character('b')] } as never
+  const told = looks.map(({ id }) => {
+    const { references } = assembleWorldShotReferences(world, { worldId: 'w1', shotId: 'shot', speakingCharacterIds: [id] })
+    return references.flatMap(({ voiceTraits = '' }) => voiceTraits.split(' ').filter(Boolean).sort())
+  })
+  expect(told).toEqual([
+    ['authoritative', 'gentle'],
+    ['authoritative', 'gentle'],
+  ])
+})
+
 test('a place that has changed is told by what has changed, also in its picture', () => {
   const yard = (id: string, name: string, visualDescription: string) => ({ ...entity(id), name, metadata: { visualDescription } })
   const scenes = [

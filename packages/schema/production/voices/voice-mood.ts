@@ -16,8 +16,12 @@ export function suitsTraits({ description }: CatalogueVoice, traits: readonly st
   return moods.length === 0 || moods.some((mood) => mood.test(description))
 }
 
-/** What the story says of somebody, as a reference to their voice carries it: "lead gentle". Who chose a recording wants it as it is. */
-export function readVoiceTraits(direction: unknown, voiceProfile: unknown): string | undefined {
+/**
+ * What the story says of somebody in all their looks, as a reference to their voice carries it: "lead gentle". So each clip tells the same of
+ * their voice. Who chose a recording wants it as it is.
+ */
+export function readVoiceTraits(directions: readonly unknown[], voiceProfile: unknown): string | undefined {
   if (readCharacterVoiceProfile(voiceProfile)?.bindingSource !== 'automatic') return undefined
-  return readCharacterVoiceDirection(direction)?.traits.join(' ') || undefined
+  const traits = new Set(directions.flatMap((direction) => readCharacterVoiceDirection(direction)?.traits ?? []))
+  return [...traits].join(' ') || undefined
 }
