@@ -15,6 +15,7 @@ interface KeptWork {
   name: string
   work: OwnReplacedWork
   itemId: Promise<string | undefined>
+  isUndone?: boolean
 }
 
 /** By project, like the undo steps that lead back to it: while the program runs. */
@@ -34,11 +35,20 @@ export function keepReplacedWork(keeper: Keeper, node: CanvasWindow | undefined,
 
 /** Work that an undo has brought back leaves the recycle bin, and goes there again with the redo. */
 export function followHistoryStep(keeper: Keeper, direction: 'undo' | 'redo', before: CanvasDocument, after: CanvasDocument): void {
-  const [earlier, later] = direction === 'undo' ? [after, before] : [before, after]
+  const isUndo = direction === 'undo'
+  const [earlier, later] = isUndo ? [after, before] : [before, after]
+  // The same may have been replaced several times, and each step has its own item.
+  const ofStep = new Map<string, KeptWork>()
   for (const kept of keptWorks.get(keeper.project.id) ?? []) {
+    const { work, isUndone = false } = kept
+    if (isUndone === isUndo || !isOwnWorkBack(earlier, work) || isOwnWorkBack(later, work)) continue
+    const place = `${work.node.id} ${readDeletedClip(work)?.id ?? ''}`
+    if (isUndo || !ofStep.has(place)) ofStep.set(place, kept)
+  }
+  for (const kept of ofStep.values()) {
     const { name, work, itemId } = kept
-    if (!isOwnWorkBack(earlier, work) || isOwnWorkBack(later, work)) continue
-    if (direction === 'undo') void itemId.then(removeFromRecycleBin)
+    kept.isUndone = isUndo
+    if (isUndo) void itemId.then(removeFromRecycleBin)
     else kept.itemId = itemId.then(() => putIntoRecycleBin(keeper, name, work))
   }
 }
@@ -59,8 +69,12 @@ async function removeFromRecycleBin(itemId: string | undefined): Promise<void> {
     .catch((error: unknown) => console.warn('[TovanStudio] What an undo has brought back is still in the recycle bin.', error))
 }
 
-function nameWork(t: Translate, { node: { type, title, data }, shotIds }: OwnReplacedWork): string {
-  const [clip] = shotIds && isGeneratedScript(data.script) ? data.script.shots : []
+const readDeletedClip = ({ node: { data }, shotIds }: OwnReplacedWork) =>
+  shotIds && isGeneratedScript(data.script) ? data.script.shots[0] : undefined
+
+function nameWork(t: Translate, work: OwnReplacedWork): string {
+  const { type, title } = work.node
+  const clip = readDeletedClip(work)
   if (clip) return interpolateMessage(t('replacedWork.clip'), { title, clip: clip.index })
   return interpolateMessage(t(type === 'video-generation' ? 'replacedWork.ownPrompt' : 'replacedWork.earlier'), { title })
 }
