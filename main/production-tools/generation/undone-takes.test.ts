@@ -6,6 +6,7 @@ import { followStoryboardEdit } from '#schema/canvas/removed-shots'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { addShot, planShotMerge, splitShotUnit } from '#schema/scripts/shots/shot-arrangement'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { createUserScriptShotFinalPromptUpdate } from '#interface-rules/script-prompts/index'
@@ -71,6 +72,7 @@ async function makeFilm(settings?: object) {
       return [storyboard().data.script!.shots[1]!.durationSeconds, durationSeconds]
     },
     row: () => storyboard().data.script!.shots[1]!,
+    editStoryboard,
     editRow: (patch: Partial<GeneratedScriptShot>) => editStoryboard((script) => updateShot(script, script.shots[1]!.id, () => patch)),
     /** As the interface does it. */
     async show(blobHash: string) {
@@ -191,3 +193,26 @@ test.each([false, true])(
     expect([film.isDue(), film.clip().data.prompt, film.clip().data.videoDurationSeconds]).toEqual([true, '@Ann waits', 6])
   },
 )
+
+test('a take of shots that were put together tells none of them alone what it says, and the take of one tells nothing to all', async () => {
+  const film = await makeFilm()
+  const write = (words: string) => film.editRow(createUserScriptShotFinalPromptUpdate(words))
+  const { id } = film.row()
+  write('@Ann lifts the lamp')
+  const alone = await film.take('blue')
+  film.editStoryboard((script) => planShotMerge(addShot(script, 'next'), { targetId: id, sourceId: 'next' }, () => 'new')!.script)
+  write('@Ann lifts the lamp. Then the sea')
+  const both = await film.take('green')
+  const merged = film.row()
+  await film.show(alone.blobHash)
+  expect(film.row()).toEqual(merged)
+
+  film.editStoryboard((script) => splitShotUnit(script, id, () => 'new')!)
+  write('@Ann waits')
+  const last = await film.take('yellow')
+  const split = film.row()
+  for (const { blobHash } of [both, last]) {
+    await film.show(blobHash)
+    expect(film.row()).toEqual(split)
+  }
+})

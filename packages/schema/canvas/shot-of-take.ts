@@ -1,5 +1,7 @@
+import { isEqual } from '../is-equal'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { setFields } from '../production/set-fields'
+import { listRowIds } from '../production/shots/editorial-shots'
 import { withoutLine } from '../prompts/told-lines'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/writing/script-shot-prompt'
 import { toRecord, toText } from '../record-reading'
@@ -26,9 +28,11 @@ const PROMPT_FIELDS = [
 /** Of a clip of several rows, each of these has its own. */
 const ROW_FIELDS = ['visualDescription', 'dialogueOrNarration', 'speechMode', 'formerSpeech', 'requiredAssetNames'] as const
 const MAX_KEPT_SHOTS = 20
+/** Only a clip of several rows tells when each is spoken. */
+const TIMED_LINE = /^\[[\d.]+-[\d.]+(?:s|秒)\]/u
 
-/** What a shot said, and what an order has put in its place. */
-type KeptShot = Partial<GeneratedScriptShot> & { replacedBy?: { prompt: string; durationSeconds?: number | undefined } }
+/** What a shot of these rows said, and what an order has put in its place. */
+type KeptShot = Partial<GeneratedScriptShot> & { rows?: string[]; replacedBy?: { prompt: string; durationSeconds?: number | undefined } }
 
 /** What a take was ordered with. */
 interface Take {
@@ -51,14 +55,16 @@ export function returnShotOfTake(document: CanvasDocument, version: LocalCanvasM
   if (!clip || !script || !shot || !order || isGenerationRunning(clip.data)) return document
   const { sourceScriptWindowId: scriptId = '', videoBlobHash = '', shotsOfTakes } = clip.data
   const { [version.blobHash]: left, ...others } = toRecord(shotsOfTakes)
-  const { replacedBy, ...kept }: KeptShot = toRecord(left)
+  const { replacedBy, rows, ...words }: KeptShot = toRecord(left)
+  const kept = !rows || isEqual(rows, listRowIds(shot)) ? words : {}
   // Shown again itself, it takes the place of a take that was given up and has left nothing but what it was ordered with.
   const isShown = videoBlobHash === version.blobHash
   const lastOrder = isShown ? replacedBy && { ...replacedBy, references: [] } : readStoredOrder(clip.data.generatedOrder)
   if (!lastOrder) return document
   const last = { order: setFields<VideoOrder>(lastOrder), source: isShown ? undefined : clip.data.generationSource }
 
-  const seconds = kept.durationSeconds ?? (order.durationSeconds === lastOrder.durationSeconds ? undefined : order.durationSeconds)
+  const isOtherLength = order.durationSeconds !== lastOrder.durationSeconds && playsShot({ order, source }, shot)
+  const seconds = kept.durationSeconds ?? (isOtherLength ? order.durationSeconds : undefined)
   const timed = seconds && hasLengthOf(clip.data, shot, last) ? withLength(script, shot, seconds) : script
   const isWritten = shot.finalPromptSource === 'user' || kept.finalPrompt !== undefined
   const told = isWritten && hasWordsOf(clip.data, shot, last) ? withWords(timed, shot.id, kept, { order, source }) : timed
@@ -88,9 +94,20 @@ export function keepShotOfTake(
   const former: KeptShot = toRecord(known)
   // Of several orders in a row, none of which was made, the first has replaced it.
   const isReplaced = replacedBy !== undefined && former.replacedBy?.prompt === shot.finalPrompt
-  const kept = isReplaced ? former : setFields({ ...pickWords(shot), durationSeconds: shot.durationSeconds })
+  const kept = isReplaced ? former : setFields({ ...pickWords(shot), rows: listRowIds(shot), durationSeconds: shot.durationSeconds })
   const entries = Object.entries({ ...others, [videoBlobHash]: setFields({ ...kept, replacedBy }) })
   return { shotsOfTakes: Object.fromEntries(entries.slice(-MAX_KEPT_SHOTS)) }
+}
+
+/** Shots may have been put together or taken apart since. */
+function playsShot({ order, source }: Take, shot: GeneratedScriptShot): boolean {
+  const rows = listRowIds(shot)
+  return order.rows ? isEqual(order.rows, rows) : rows.length > 1 || !TIMED_LINE.test(toText(readContext(source).dialogueOrNarration))
+}
+
+function readContext(source: unknown): Partial<GeneratedScriptShot> {
+  const { promptContext, nodeGenerationSettings } = toRecord(source)
+  return toRecord(promptContext ?? toRecord(nodeGenerationSettings).promptContext)
 }
 
 function hasLengthOf(data: VideoGenerationData, shot: GeneratedScriptShot, { order }: Take): boolean {
@@ -128,13 +145,14 @@ function withWords(script: GeneratedScript, shotId: string, kept: Partial<Genera
 
 /** Nothing where the shot says that already, and for a clip that was made with words of its own. */
 function readWords(shot: GeneratedScriptShot, { order, source }: Take): Partial<GeneratedScriptShot> | undefined {
+  if (!playsShot({ order, source }, shot)) return undefined
   const settings = toRecord(toRecord(source).nodeGenerationSettings)
   const prompt = listPrompts({ order, source }).at(-1)!
   const present = { prompt: getGeneratedScriptShotVisiblePrompt(shot), references: order.references }
   if (settings.promptSource === 'user' || hasSamePrompt({ ...order, prompt }, present)) return undefined
   // What a model has written fits only the shot that it was told.
   if (order.shot !== undefined && order.shot !== hashShotContent(shot)) return undefined
-  const context: Partial<GeneratedScriptShot> = toRecord(toRecord(source).promptContext ?? settings.promptContext)
+  const context = readContext(source)
   const line = toText(context.dialogueOrNarration)
   const hasOtherLine = (shot.timelineSegments?.length ?? 0) < 2 && line !== toText(shot.dialogueOrNarration)
   const isDescribedByPrompt =

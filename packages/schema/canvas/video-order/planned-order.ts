@@ -2,6 +2,7 @@ import { resolveVideoFrameGenerationPlan, type VideoFrameGenerationPlan } from '
 import type { VideoGenerationRequest, VideoReference } from '../../generation/media-requests'
 import { cloudVideoReferenceLimits, type ReferenceLimits, videoReferenceLimits } from '../../generation/reference-limits'
 import { GENERATED_SCRIPT_SHOT_GENERATION_MODES } from '../../production/director-plan'
+import { listRowIds } from '../../production/shots/editorial-shots'
 import { readEnum, toRecord, toText } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
 import {
@@ -110,6 +111,7 @@ export function readOrderSources(data: VideoGenerationData, document: CanvasGrap
   return {
     shot: findToldShot(data, document),
     toldPlace: script && shot && tellPlace(shot, mapScriptAssets(script)),
+    rows: shot && listRowIds(shot),
     heardEntityIds: findHeardCharacters(data, document),
     continuesVideoBlobHash: findContinuedVideo(data, document),
   }

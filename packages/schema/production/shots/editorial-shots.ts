@@ -36,6 +36,11 @@ export function expandGeneratedScriptGenerationUnit(unit: GeneratedScriptShot): 
   return unit.timelineSegments.map((segment) => rebuildEditorialShot(unit, segment, editorialScale))
 }
 
+/** The storyboard rows that a clip plays. */
+export function listRowIds({ id, timelineSegments }: Pick<GeneratedScriptShot, 'id' | 'timelineSegments'>): string[] {
+  return timelineSegments?.length ? timelineSegments.map((row) => row.sourceShotId) : [id]
+}
+
 /** The plan of a segment that was stored without one. */
 export function legacySegmentDirectorPlan(segment: GeneratedScriptTimelineSegment): Partial<DirectorPlan> {
   return {
