@@ -1,49 +1,78 @@
-import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '../production/generated-script'
+import { isEqual } from '../is-equal'
+import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript, SHOT_TEXT_FIELDS } from '../production/generated-script'
+import { listRowIds } from '../production/shots/editorial-shots'
 import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
-import type { JsonRecord } from '../record-reading'
+import { type JsonRecord, toText } from '../record-reading'
 import { splitShotUnit } from '../scripts/shots/shot-arrangement'
 import { renumberShots } from '../scripts/shots/shot-merging'
+import { createSegmentTextPatch } from '../scripts/shots/shot-patches'
+import { updateShot } from '../scripts/shots/shot-updates'
+import { editScript } from '../scripts/shots/storyboard-edits'
 import { unlessScriptIsDamaged } from './script-shots'
 
 /**
  * A node's data after a merge of `sides`. Each has numbered the shots of its storyboard for itself, and may have put them together into other
- * clips: what both have a clip for has one afterwards.
+ * clips: what both have a clip for has one afterwards, which tells it as the storyboard does.
  */
 export function settleMergedShots(data: JsonRecord, sides: readonly JsonRecord[]): JsonRecord {
   return unlessScriptIsDamaged(data, () => {
     const { script } = data
     if (!isGeneratedScript(script)) return data
-    const shots = returnSharedRows(
-      script.shots,
-      sides.flatMap((side) => (isGeneratedScript(side.script) ? side.script : [])),
-    )
-    if (shots === script.shots && shots.every(({ index }, position) => index === position + 1)) return data
-    return { ...data, script: reconcileGeneratedScriptShotLinks({ ...script, shots: renumberShots(shots) }) }
+    const scripts = sides.flatMap((side) => (isGeneratedScript(side.script) ? side.script : []))
+    const shots = returnSharedRows(script.shots, scripts)
+    const isInOrder = shots === script.shots && shots.every(({ index }, position) => index === position + 1)
+    const settled = isInOrder ? script : reconcileGeneratedScriptShotLinks({ ...script, shots: renumberShots(shots) })
+    const told = editScript(settled, (before) => tellRewrittenRows(before, scripts))
+    return told === script ? data : { ...data, script: told }
   })
 }
 
-const listRows = ({ id, timelineSegments }: GeneratedScriptShot) =>
-  timelineSegments?.length ? timelineSegments.map((row) => row.sourceShotId) : [id]
+/** Whoever has put rows together into a clip didn't know what the other side was writing in them. */
+function tellRewrittenRows(script: GeneratedScript, sides: readonly GeneratedScript[]): GeneratedScript {
+  const rows = mapRows(script)
+  return script.shots.reduce((current, { id, timelineSegments: segments = [] }) => {
+    if (segments.length < 2) return current
+    const makers = sides.filter(({ shots }) => shots.some((clip) => clip.id === id && isEqual(clip.timelineSegments, segments)))
+    const known = makers.map(mapRows)
+    const edits = segments.flatMap(({ sourceShotId }, at) =>
+      SHOT_TEXT_FIELDS.flatMap((field) => {
+        const text = toText(rows.get(sourceShotId)?.[field])
+        const isNew =
+          known.length > 0 && known.every((before) => before.has(sourceShotId) && toText(before.get(sourceShotId)?.[field]) !== text)
+        return isNew && rows.has(sourceShotId) ? { at, field, text } : []
+      }),
+    )
+    return edits.reduce((told, { at, field, text }) => {
+      const tell = (clip: GeneratedScriptShot) =>
+        field === 'emotionChange'
+          ? { timelineSegments: clip.timelineSegments?.with(at, { ...clip.timelineSegments[at]!, performance: text }) }
+          : createSegmentTextPatch(told, clip, at, { field, text })
+      return updateShot(told, id, tell) ?? told
+    }, current)
+  }, script)
+}
+
+const mapRows = ({ editorialShots = [] }: GeneratedScript) => new Map(editorialShots.map((row) => [row.id, row]))
 
 function returnSharedRows(merged: readonly GeneratedScriptShot[], sides: readonly GeneratedScript[]): readonly GeneratedScriptShot[] {
   if (sides.length < 2) return merged
-  const [first = new Set<string>(), ...others] = sides.map(({ shots }) => new Set(shots.flatMap(listRows)))
-  const played = new Set(merged.flatMap(listRows))
+  const [first = new Set<string>(), ...others] = sides.map(({ shots }) => new Set(shots.flatMap(listRowIds)))
+  const played = new Set(merged.flatMap(listRowIds))
   const missing = new Set([...first].filter((row) => !played.has(row) && others.every((rows) => rows.has(row))))
   if (missing.size === 0) return merged
   // A clip of one side that is missing whole comes back as it was, and the longest one first.
   const whole = sides
     .flatMap((script) => script.shots.map((clip) => ({ clip, script })))
-    .sort((one, other) => listRows(other.clip).length - listRows(one.clip).length)
+    .sort((one, other) => listRowIds(other.clip).length - listRowIds(one.clip).length)
   const parts = whole.flatMap(({ clip, script }) =>
     (splitShotUnit({ ...script, shots: [clip] }, clip.id, () => clip.id)?.shots ?? []).map((part) => ({ clip: part, script })),
   )
   return [...whole, ...parts].reduce((shots, { clip, script }) => {
-    const rows = listRows(clip)
+    const rows = listRowIds(clip)
     if (!rows.every((row) => missing.has(row)) || shots.some(({ id }) => id === clip.id)) return shots
     for (const row of rows) missing.delete(row)
-    const order = script.shots.flatMap(listRows)
+    const order = script.shots.flatMap(listRowIds)
     const earlier = new Set(order.slice(0, order.indexOf(rows[0]!)))
-    return shots.toSpliced(shots.findLastIndex((other) => listRows(other).some((row) => earlier.has(row))) + 1, 0, clip)
+    return shots.toSpliced(shots.findLastIndex((other) => listRowIds(other).some((row) => earlier.has(row))) + 1, 0, clip)
   }, merged)
 }
