@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
@@ -14,6 +14,9 @@ const STEPS = 25
 /** Two computers with a folder each, and the drive that keeps both the same. */
 async function openStudios(seed: number) {
   const random = createRandom(seed)
+  // The studios wait for what may be still on its way, and scan only when they are told to.
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Math.ceil(Date.now() / 1000) * 1000 })
+  onTestFinished(() => void vi.useRealTimers())
   const first = await openTestFolder()
   await first.save(textNode('start', 'start'))
   const root = newFolder()
@@ -22,9 +25,6 @@ async function openStudios(seed: number) {
   const store = openTestStore()
   const service = await startService(store)
   await service.selectRoot(root)
-  // The studios wait for what may be still on its way.
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
-  onTestFinished(() => void vi.useRealTimers())
   const studios = [first, { store, service, root }].map((studio) => ({
     ...studio,
     nodes: () => toList(studio.store.canvas.getCanvasDocument(first.projectId)?.windows).map(toRecord),
@@ -33,49 +33,67 @@ async function openStudios(seed: number) {
       studio.service.saveCanvasDocument(first.projectId, { windows, connections }),
   }))
   const settle = async () => {
-    for (let calm = 0; calm < 3; calm++) {
+    for (let [calm, looks] = [0, 0]; calm < 3; calm++) {
+      expect(++looks, 'They come to rest').toBeLessThan(40)
       while (drive.step()) calm = 0
       for (const { service } of studios) expect(await service.rescan()).toMatchObject({ message: null })
       vi.setSystemTime(Date.now() + 61_000)
     }
   }
+  /** While the drive is at work and both look at their folders now and then. */
+  const wait = async (act: () => void) => {
+    for (let step = 0; step < STEPS; step++) {
+      vi.setSystemTime(Date.now() + 10)
+      const chance = random(10)
+      if (chance < 2) act()
+      else if (chance < 7) drive.step()
+      else await studios[random(2)]!.service.rescan()
+    }
+  }
   await settle()
-  return { random, studios, drive, settle }
+  return { random, studios, settle, wait }
 }
+
+type Studio = Awaited<ReturnType<typeof openStudios>>['studios'][number]
+
+/** What a user does next, who sees what this studio has. Answers the texts that have been written and replaced by it. */
+function edit({ nodes: listNodes, lines: listLines, save }: Studio, random: (below: number) => number, id: string) {
+  const [nodes, lines] = [listNodes(), listLines()]
+  const node = nodes[random(nodes.length)]
+  const change = (changed: JsonRecord) => nodes.map((other) => (other === node ? { ...node, ...changed } : other))
+  const choice = random(5)
+  if (choice === 0 && node) {
+    const isKept = (line: JsonRecord) => line.fromWindowId !== node.id && line.toWindowId !== node.id
+    save(
+      nodes.filter((other) => other !== node),
+      lines.filter(isKept),
+    )
+    return { replaced: textOf(node) }
+  }
+  if (choice === 1 && node) {
+    save(change({ title: id }), lines)
+    return {}
+  }
+  const written = `Words of ${id}.`
+  if (choice === 2 && node) {
+    const field = node.type === 'text-editor' ? 'text' : 'prompt'
+    save(change({ data: { ...toRecord(node.data), [field]: written } }), lines)
+    return { written, replaced: textOf(node) }
+  }
+  const added = random(2) ? textNode(id, written) : { id, type: 'image-generation', title: id, data: { prompt: written } }
+  save([...nodes, added], node ? [...lines, { id, fromWindowId: node.id, toWindowId: id }] : lines)
+  return { written }
+}
+
+const textOf = ({ data }: JsonRecord) => toText(toRecord(data).text) || toText(toRecord(data).prompt)
 
 for (const seed of SEEDS) {
   test(`what one of two computers does reaches the other whole, in whatever order a cloud drive brings the files (${seed})`, async () => {
-    const { random, studios, drive, settle } = await openStudios(seed)
+    const { random, studios, settle, wait } = await openStudios(seed)
     let count = 0
     for (let round = 0; round < ROUNDS; round++) {
       const writer = studios[random(2)]!
-      const edit = () => {
-        const [nodes, lines] = [writer.nodes(), writer.lines()]
-        const node = nodes[random(nodes.length)]
-        const [choice, id] = [random(5), `node ${++count}`]
-        const change = (changed: JsonRecord) => nodes.map((other) => (other === node ? { ...node, ...changed } : other))
-        if (choice === 0 && node) {
-          const isKept = (line: JsonRecord) => line.fromWindowId !== node.id && line.toWindowId !== node.id
-          writer.save(
-            nodes.filter((other) => other !== node),
-            lines.filter(isKept),
-          )
-        } else if (choice === 1 && node) writer.save(change({ title: id }), lines)
-        else if (choice === 2 && node) {
-          const field = node.type === 'text-editor' ? 'text' : 'prompt'
-          writer.save(change({ data: { ...toRecord(node.data), [field]: `Rain ${count}` } }), lines)
-        } else {
-          const added = random(2) ? textNode(id, id) : { id, type: 'image-generation', title: id, data: { prompt: id } }
-          writer.save([...nodes, added], node ? [...lines, { id, fromWindowId: node.id, toWindowId: id }] : lines)
-        }
-      }
-      for (let step = 0; step < STEPS; step++) {
-        vi.setSystemTime(Date.now() + 10)
-        const chance = random(10)
-        if (chance < 2) edit()
-        else if (chance < 7) drive.step()
-        else await studios[random(2)]!.service.rescan()
-      }
+      await wait(() => edit(writer, random, `node ${++count}`))
       const made = [writer.nodes(), writer.lines()]
       await settle()
       for (const { nodes, lines, root } of studios) {
@@ -83,6 +101,27 @@ for (const seed of SEEDS) {
         const texts = readdirSync(join(root, 'local/Pilot.project')).filter((name) => name.endsWith('.md'))
         expect(texts).toHaveLength(nodes().filter(({ type }) => toText(type) === 'text-editor').length)
       }
+    }
+  })
+}
+
+for (const seed of SEEDS) {
+  test(`two computers that edit the same canvas at once end alike, and lose no words of either (${seed})`, async () => {
+    const { random, studios, settle, wait } = await openStudios(seed)
+    let count = 0
+    for (let round = 0; round < ROUNDS; round++) {
+      const words = new Set<string>()
+      await wait(() => {
+        const { written, replaced = '' } = edit(studios[random(2)]!, random, `node ${++count}`)
+        for (const text of words) if (replaced.includes(text)) words.delete(text)
+        if (written) words.add(written)
+      })
+      await settle()
+      const [one, other] = studios.map(({ nodes }) => new Map(nodes().map((node) => [node.id, [node.title, textOf(node)]])))
+      expect(one).toEqual(other)
+      const files = readdirSync(studios[0]!.root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+      const kept = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8')).join('\n')
+      expect([...words].filter((text) => !kept.includes(text))).toEqual([])
     }
   })
 }

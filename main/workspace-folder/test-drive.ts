@@ -33,13 +33,15 @@ export class TestDrive {
   readonly #sides: Side[]
   readonly #random: (below: number) => number
   readonly log: string[] = []
+  /** In the order in which they were met: random ids would give another order of files in each run. */
+  readonly #ids: string[] = []
   #count = 0
 
   /** The folders hold the same by now. */
   constructor(roots: readonly string[], random: (below: number) => number) {
     this.#random = random
     this.#sides = roots.map((root) => ({ root, known: new Map(), seen: new Map() }))
-    for (const path of listFiles(roots[0]!).keys()) {
+    for (const path of this.#listChanged({ root: roots[0]!, seen: new Map() })) {
       const version = this.#read(roots[0]!, path)
       this.#cloud.set(path, version)
       for (const side of this.#sides) side.known.set(path, version)
@@ -58,14 +60,23 @@ export class TestDrive {
     return true
   }
 
-  #listChanged({ root, seen }: Side): string[] {
+  #listChanged({ root, seen }: Pick<Side, 'root' | 'seen'>): string[] {
     const present = listFiles(root)
-    return [...new Set([...present.keys(), ...seen.keys()])].filter((path) => present.get(path) !== seen.get(path)).sort()
+    const changed = [...new Set([...present.keys(), ...seen.keys()])].filter((path) => present.get(path) !== seen.get(path))
+    const names = changed.map((path) => [this.#numberIds(path), path] as const)
+    return names.sort(([one], [other]) => (one < other ? -1 : 1)).map(([, path]) => path)
+  }
+
+  #numberIds(path: string): string {
+    return path.replace(/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}/g, (id) => {
+      if (!this.#ids.includes(id)) this.#ids.push(id)
+      return String(this.#ids.indexOf(id)).padStart(4, '0')
+    })
   }
 
   #read(root: string, path: string): Version {
     try {
-      return { content: readFileSync(join(root, path)), modifiedAtMs: statSync(join(root, path)).mtimeMs, number: ++this.#count }
+      return { content: readFileSync(join(root, path)), modifiedAtMs: Date.now(), number: ++this.#count }
     } catch {
       return { content: null, modifiedAtMs: 0, number: ++this.#count }
     }
@@ -84,12 +95,12 @@ export class TestDrive {
     }
     const hasConflict = present !== undefined && side.known.get(path) !== present
     if (!hasConflict || present.content === null) {
-      this.log.push(`${at} up ${path}${own.content ? '' : ' (deleted)'}`)
+      this.log.push(`${at} up ${this.#numberIds(path)}${own.content ? '' : ' (deleted)'}`)
       this.#cloud.set(path, own)
       side.known.set(path, own)
       return
     }
-    this.log.push(`${at} conflict ${path}${own.content ? '' : ' (deleted)'}`)
+    this.log.push(`${at} conflict ${this.#numberIds(path)}${own.content ? '' : ' (deleted)'}`)
     // What one has deleted and another changed comes back. Of two changes the later one gets a name of its own.
     if (own.content) {
       const copy = `${path.slice(0, path.length - extname(path).length)} (conflicted copy ${at})${extname(path)}`
@@ -102,7 +113,7 @@ export class TestDrive {
     if (this.#listChanged(side).includes(path)) return this.#upload(side, at, path)
     const version = this.#cloud.get(path)!
     const target = join(side.root, path)
-    this.log.push(`${at} down ${path}${version.content ? '' : ' (deleted)'}`)
+    this.log.push(`${at} down ${this.#numberIds(path)}${version.content ? '' : ' (deleted)'}`)
     side.known.set(path, version)
     if (version.content) {
       mkdirSync(dirname(target), { recursive: true })
@@ -126,13 +137,14 @@ function removeEmptyFolders(root: string, folder: string): void {
   } catch {}
 }
 
+/** The oldest first. */
 function listFiles(root: string): Map<string, string> {
-  const files = new Map<string, string>()
+  const files: { path: string; size: number; mtimeMs: number }[] = []
   for (const entry of readdirSync(root, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name)
     if (!entry.isFile() || path.includes(temporaryNameMark) || entry.name.startsWith('.drive-')) continue
     const { size, mtimeMs } = statSync(path)
-    files.set(path.slice(root.length + 1), `${size} ${mtimeMs}`)
+    files.push({ path: path.slice(root.length + 1), size, mtimeMs })
   }
-  return files
+  return new Map(files.sort((one, other) => one.mtimeMs - other.mtimeMs).map(({ path, size, mtimeMs }) => [path, `${size} ${mtimeMs}`]))
 }

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { isRecord, type JsonRecord, toRecord, toText, toTexts } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord, toTexts } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { WorldBundle } from '#schema/records/world'
@@ -20,12 +20,10 @@ export interface WorkspaceRelocation {
 }
 
 export interface CanvasHistory {
-  /** By their hashes, what the folder has held, latest first. */
-  canvases: string[]
-  /** The last of them that another computer has made or seen; empty when none shares the folder. */
-  shared: string
-  /** All that are known to share it. */
-  computers: string[]
+  /** By their hashes, the canvases of the folder that the store's has all of. What it is written as next goes back to them. */
+  latest: string[]
+  /** Each canvas that this computer has written with those that it went back to, latest first. */
+  origins: string[][]
 }
 
 const RELOCATION_KEY = 'local_workspace.pending_relocation.v1'
@@ -202,8 +200,8 @@ export class WorkspaceFolders {
 
   /** What the canvas in the project's folder goes back to. */
   getCanvasHistory(projectId: string): CanvasHistory {
-    const { canvases, shared, computers } = toRecord(this.#settings.getJson(CANVAS_HISTORY_PREFIX + projectId))
-    return { canvases: toTexts(canvases), shared: toText(shared), computers: toTexts(computers) }
+    const { latest, origins } = toRecord(this.#settings.getJson(CANVAS_HISTORY_PREFIX + projectId))
+    return { latest: toTexts(latest), origins: toList(origins).map(toTexts) }
   }
 
   setCanvasHistory(projectId: string, history: CanvasHistory): void {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { isOneOf, type JsonRecord, toList, toTexts } from '#schema/record-reading'
+import { isOneOf, type JsonRecord, toList } from '#schema/record-reading'
 import { assertManifestRelativePath, readManifestPath } from '../paths'
 import { readJson } from './atomic-files'
 import { projectManifestName, worldManifestName } from './folder-names'
@@ -35,10 +35,6 @@ export interface ProjectManifest {
   name: string
   /** The SHA-256 of the canvas file; null when it is not known. */
   canvasHash: string | null
-  /** The canvases that this one goes back to, latest first, by the first digits of their hashes. Older manifests don't say. */
-  canvasHistory?: string[]
-  /** The computers whose studios have had the project from this folder. */
-  computers?: string[]
   /** Older manifests don't say, which is not the same as null. */
   activeWorldId?: string | null
   assets: ProjectAsset[]
@@ -59,7 +55,7 @@ const WORLD_FILE_KINDS = ['character', 'scene', 'prop', 'draft'] as const
 
 export function parseProjectManifest(value: unknown): ProjectManifest | undefined {
   if (!hasFormat(value, 'tovan-project-directory') || !hasTexts(value, 'projectId', 'workspaceId', 'name')) return undefined
-  const { projectId, workspaceId, name, canvasHash, canvasHistory, computers, activeWorldId } = value
+  const { projectId, workspaceId, name, canvasHash, activeWorldId } = value
   return {
     format: 'tovan-project-directory',
     version: 1,
@@ -67,8 +63,6 @@ export function parseProjectManifest(value: unknown): ProjectManifest | undefine
     workspaceId,
     name,
     canvasHash: typeof canvasHash === 'string' ? canvasHash : null,
-    ...(Array.isArray(canvasHistory) && { canvasHistory: toTexts(canvasHistory) }),
-    ...(Array.isArray(computers) && { computers: toTexts(computers) }),
     ...((typeof activeWorldId === 'string' || activeWorldId === null) && { activeWorldId }),
     assets: toList(value.assets).flatMap((entry) => parseProjectAsset(entry) ?? []),
     updatedAt: timeOrNow(value.updatedAt),

@@ -37,6 +37,11 @@ export function awaitRest({ arrivals }: FolderContext, directory: string): void 
   assertArrived({ modifiedAtMs: since })
 }
 
+/** Whether another computer's work is likely to go on arriving in the project's folder. */
+export function isQuiet({ quietUntil }: FolderContext, projectId: string): boolean {
+  return Date.now() < (quietUntil.get(projectId) ?? 0)
+}
+
 const HASHED_AT_ONCE = 8 * 1024 * 1024
 
 /** By its path, the last document of another session or program that was read. */
@@ -70,14 +75,14 @@ export async function writeDocumentFile(
   path: string,
   document: object,
   present: WrittenDocument | undefined,
-  onWrite?: (hash: string) => void,
+  onWrite?: (hash: string) => void | Promise<void>,
 ): Promise<WrittenDocument> {
   const asPresent = ({ hash, sizeBytes, modifiedAtMs, placedAtMs }: WrittenDocument) => ({ hash, sizeBytes, modifiedAtMs, placedAtMs })
   if (present && present.hash === knownHashes.get(document)) return asPresent(present)
   const { hash, chunks } = await encode(document)
   if (present?.hash === hash) return asPresent(present)
   if (present?.storedAs === hash) return { ...asPresent(present), storedAs: hash }
-  onWrite?.(hash)
+  await onWrite?.(hash)
   await replaceFile(path, chunks)
   const placed = await lstat(path)
   return { hash, ...stampOf(placed), placedAtMs: placed.ctimeMs }

@@ -1,8 +1,7 @@
-import { join } from 'node:path'
 import type { FolderContext } from '../service/folder-context'
 import type { ListedFile } from './indexed-files'
 
-interface IndexedFile extends ListedFile {
+export interface IndexedFile extends ListedFile {
   blobHash: string
 }
 
@@ -11,28 +10,33 @@ interface IndexedFile extends ListedFile {
  * each would write its own there in turns. Here an entry has the time of the file that was found to hold its content.
  */
 export function withOwnStamps<Entry extends IndexedFile>(
-  { ownStamps }: FolderContext,
+  { ownEntries }: FolderContext,
   directory: string,
   entries: readonly Entry[],
 ): Entry[] {
   return entries.map((entry) => {
-    const own = ownStamps.get(join(directory, entry.relativePath))
+    const own = ownEntries.get(directory)?.get(entry.relativePath)
     return own?.blobHash === entry.blobHash ? { ...entry, sizeBytes: own.sizeBytes, modifiedAtMs: own.modifiedAtMs } : entry
   })
 }
 
 /** For writing them: `present` is what the manifest on disk lists. */
 export function withSharedStamps<Entry extends IndexedFile>(
-  { ownStamps }: FolderContext,
+  context: FolderContext,
   directory: string,
   present: readonly Entry[] = [],
   entries: readonly Entry[],
 ): Entry[] {
+  rememberEntries(context, directory, entries)
   const shared = new Map(present.map((entry) => [entry.relativePath, entry]))
   return entries.map((entry) => {
-    const { relativePath, blobHash, sizeBytes, modifiedAtMs } = entry
-    ownStamps.set(join(directory, relativePath), { blobHash, sizeBytes, modifiedAtMs })
-    const former = shared.get(relativePath)
-    return former?.blobHash === blobHash && former.sizeBytes === sizeBytes ? { ...entry, modifiedAtMs: former.modifiedAtMs } : entry
+    const former = shared.get(entry.relativePath)
+    return former?.blobHash === entry.blobHash && former.sizeBytes === entry.sizeBytes
+      ? { ...entry, modifiedAtMs: former.modifiedAtMs }
+      : entry
   })
+}
+
+export function rememberEntries({ ownEntries }: FolderContext, directory: string, entries: readonly IndexedFile[]): void {
+  ownEntries.set(directory, new Map(entries.map((entry) => [entry.relativePath, entry])))
 }

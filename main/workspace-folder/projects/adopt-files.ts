@@ -14,17 +14,17 @@ import {
   createTurnLimit,
   followSpelling,
   hasStamp,
-  hasStayed,
   type ListedFile,
   listFiles,
   listMissing,
   readStamp,
   undoHalfMoves,
 } from '../mirror/indexed-files'
+import { recycleFile, removeWhenDoubled } from '../mirror/media-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { holdsBlob, listTrashedEntityIds, registerVerifiedFile } from '../recycle-bin'
 import type { FileReading, FolderContext } from '../service/folder-context'
-import { isSharedProject } from './canvas-history'
+import { isShared } from './canvas-history'
 import { type ChangedFile, FileMerge } from './file-merge'
 import { importProjectFile } from './import-file'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
@@ -92,12 +92,11 @@ export async function adoptProjectFiles(
       else unread.push(file)
     }
   }
-  const missing = (await listMissing(folder, [...entries.values()], files)).filter(({ relativePath }) =>
-    hasBeenHere(context, directory, relativePath),
-  )
-  noteSeenFiles(context, directory, files)
-  const isShared = !isNewToStore && isSharedProject(context, projectId)
-  const awaited = new Set(isShared ? missing.filter((entry) => isAwaited(context, join(directory, entry.relativePath))) : [])
+  const missing = (await listMissing(folder, [...entries.values()], files)).filter((entry) => hasBeenHere(context, directory, entry))
+  for (const { relativePath } of files) context.seenFiles.add(join(directory, relativePath))
+  const hasOthers = !isNewToStore && isShared(folder)
+  const recent = listRecent(context, directory, { missing, changed: [...changed, ...unread] })
+  const awaited = hasOthers ? recent : new Set<string>()
   const left = {
     failures,
     isUnsettled,
@@ -108,10 +107,13 @@ export async function adoptProjectFiles(
 
   // Nothing is awaited from here on, so no other save comes between this reading and this writing.
   const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
-  const merge = new FileMerge(stored, [...entries.values()], missing, store.workspaces.getWrittenFiles(projectId) ?? {}, projectId)
+  const merge = new FileMerge(stored, [...entries.values()], missing, store.workspaces.getWrittenFiles(projectId) ?? {}, {
+    projectId,
+    recentCanvases: hasOthers ? (context.knownCanvases.get(projectId) ?? []).map(({ document }) => document) : [],
+  })
   for (const file of changed) {
     try {
-      merge.take(file, !isNewToStore && manifest.canvasHash !== null && hasStayed(context, directory, file))
+      merge.take(file, awaited.has(file.relativePath))
       if (file.content?.kind === 'storyboard') context.earlierWorkbooks.set(join(directory, file.relativePath), [file.content.bytes])
     } catch (error) {
       fail(file, error)
@@ -125,37 +127,59 @@ export async function adoptProjectFiles(
       const [before, after] = [listNodes(stored), merged.document] as unknown as [CanvasWindow[], CanvasDocument]
       const followed = replaceCanvasWork(stored, { ...followStoryboardEdits(before, after) }, 'folder')
       // It may be the half of what another computer has edited, whose canvas then takes its place.
-      store.canvas.saveCanvasDocument(projectId, followed, { updateProjectModifiedAt: !isShared })
+      store.canvas.saveCanvasDocument(projectId, followed, { updateProjectModifiedAt: !hasOthers })
     })
     // The computer that has deleted a node has made its item, too.
-    const recorded = isShared ? new Set<unknown>(await listTrashedEntityIds(folder.scope, 'node')) : undefined
+    const recorded = hasOthers ? new Set<unknown>(await listTrashedEntityIds(folder.scope, 'node')) : undefined
     const before = recorded ? { ...stored, windows: listNodes(stored).filter(({ id }) => !recorded.has(id)) } : stored
     noteRemovedNodes(context, projectId, before, merged.document)
   }
+  for (const copy of merge.spareCopies) await removeSpareCopy(context, folder, copy, merged.entries)
   // Whoever was to have a file of the studio's own may be gone by now: then it is read as any other.
   const settled = [...merged.entries, ...changed.filter(({ content }) => !content)]
-  // A manifest that is written later leaves them unknown for a while.
-  for (const { relativePath } of isShared ? [] : settled) fileReadings.delete(join(directory, relativePath))
+  for (const { relativePath } of settled) fileReadings.delete(join(directory, relativePath))
   return { assets: merged.entries, ...left }
 }
 
+async function removeSpareCopy(
+  context: FolderContext,
+  { directory, scope, manifest }: ProjectFolder,
+  { relativePath, blobHash, kind, windowId }: FileMerge['spareCopies'][number],
+  entries: readonly ProjectAsset[],
+): Promise<void> {
+  const filePath = join(directory, relativePath)
+  const own = entries.find((entry) => entry.windowId === windowId && entry.kind === kind && entry.blobHash === blobHash)
+  // Only the studio numbers files so. Any other name may be that of a copy that the user has made.
+  const isNumbered = /-\d+\.[^.]+$/.test(relativePath)
+  if (own && isNumbered && (await removeWhenDoubled(context.store, { blobHash, filePath }, join(directory, own.relativePath)))) return
+  const parent = { parentId: manifest.projectId, parentName: manifest.name }
+  await recycleFile(context, { scope, sourcePath: filePath, kind: 'node', entityId: createId('copy'), ...parent })
+}
+
 /** What another computer's manifest lists may still be on its way. */
-function hasBeenHere({ seenFiles, baseline }: FolderContext, directory: string, relativePath: string): boolean {
+function hasBeenHere({ seenFiles, baseline }: FolderContext, directory: string, { relativePath }: ProjectAsset): boolean {
   return seenFiles.has(join(directory, relativePath)) || baseline.get(directory)?.entries.has(relativePath) === true
 }
 
-function noteSeenFiles({ seenFiles, missingFiles }: FolderContext, directory: string, files: readonly ListedFile[]): void {
-  for (const path of files.map(({ relativePath }) => join(directory, relativePath))) {
-    seenFiles.add(path)
-    missingFiles.delete(path)
-  }
-}
+const questionOf = (relativePath: string, file?: ListedFile) => `${relativePath}\n${file?.sizeBytes ?? 'missing'}`
 
-/** A file that another computer has renamed or written anew may be gone for a while. */
-function isAwaited({ missingFiles }: FolderContext, path: string): boolean {
-  const since = missingFiles.get(path) ?? Date.now()
-  missingFiles.set(path, since)
-  return isJustWritten(since)
+/**
+ * The paths of files that were missing or changed only a short while ago. Another computer's canvas may tell soon that they were renamed,
+ * written anew, or are those of its own new nodes.
+ */
+function listRecent(
+  { openQuestions }: FolderContext,
+  directory: string,
+  { missing, changed }: { missing: readonly ProjectAsset[]; changed: readonly ListedFile[] },
+): Set<string> {
+  const before = openQuestions.get(directory)
+  const asked = [
+    ...missing.map(({ relativePath }) => [relativePath, questionOf(relativePath)] as const),
+    ...changed.map((file) => [file.relativePath, questionOf(file.relativePath, file)] as const),
+  ]
+  const now = new Map(asked.map(([, question]) => [question, before?.get(question) ?? Date.now()]))
+  openQuestions.set(directory, now)
+  return new Set(asked.flatMap(([path, question]) => (isJustWritten(now.get(question) ?? 0) ? path : [])))
 }
 
 function addEditedVersion({ store }: FolderContext, projectId: string, { windowId, mediaKind, media }: FileMerge['editedMedia'][number]) {

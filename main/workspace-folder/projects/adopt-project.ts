@@ -8,7 +8,7 @@ import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriti
 import type { LocalStore } from '../../store'
 import { withOwnGenerationOnly, withOwnRunsOnly } from '../../store/packages/executable-generation'
 import { atomicWriteJson, canvasFileName, type ProjectManifest, projectManifestName, readJson, readProjectManifest } from '../formats'
-import { ARRIVAL_MS, assertArrived, awaitRest, type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
+import { ARRIVAL_MS, assertArrived, awaitRest, type DocumentFile, hashDocument, isQuiet, keepLosingVersion } from '../mirror/document-files'
 import {
   createManifest,
   damagedFolderError,
@@ -20,6 +20,7 @@ import {
 } from '../mirror/entity-folders'
 import { createTurnLimit, hasStamp, stampOf } from '../mirror/indexed-files'
 import { registerStoredMedia } from '../mirror/media-files'
+import { rememberEntries } from '../mirror/own-stamps'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { lstatOrNull, pathExists } from '../paths'
 import { setDamagedFileAside } from '../paths/safe-move'
@@ -27,27 +28,11 @@ import { projectFromManifest } from '../recycle-bin'
 import { captureEntityFolder, type EntityFolder, entityIdentity, isSameRecord } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { adoptProjectFiles, listProjectFiles } from './adopt-files'
-import {
-  compareCanvases,
-  findCommonCanvas,
-  isAheadOfOthers,
-  isKnownCanvas,
-  isQuiet,
-  isSharedProject,
-  noteComputers,
-  rememberCanvas,
-  tellHistory,
-} from './canvas-history'
+import { compareCanvas, findCommonCanvas, isShared, rememberAdopted, shareHistory } from './canvas-history'
 import { withoutStandIns } from './file-merge'
+import { removeManifestCopies } from './manifest-copies'
 import { listNodes } from './node-content'
-import {
-  isCanvasAwaited,
-  isCanvasEditedOutside,
-  isContinuedElsewhere,
-  isForeign,
-  openProjectFolder,
-  type ProjectFolder,
-} from './project-folder'
+import { isCanvasEditedOutside, isContinuedElsewhere, isForeign, openProjectFolder, type ProjectFolder } from './project-folder'
 import { followNodes } from './removed-nodes'
 import { adoptVideoVersions } from './video-versions'
 import { writeManifest, writeProjectFolder } from './write-project'
@@ -60,9 +45,6 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   const { projectId, isNew } = await identifyProject(context, found)
   rememberPlace(context, found, projectId)
   const named = await followEntityName(context, found, store.requireProject(projectId).name)
-  const opened = await openProjectFolder(context, named, projectId)
-  noteComputers(context, opened.manifest)
-  if (!isNew && isCanvasAwaited(context, opened)) awaitRest(context, named.directory)
   let folder = await (isNew ? openProjectFolder(context, named, projectId) : followNodes(context, adoption.host, named, projectId))
   let files = await listProjectFiles(folder)
   const indexed = new Set(folder.manifest.assets.map(({ relativePath }) => relativePath))
@@ -81,10 +63,14 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   }
   if (!left.readOn && adoption.newProjectIds.delete(projectId)) await adoptVideoVersions(context, folder.directory, projectId)
   const manifest = { ...folder.manifest, canvasHash, assets }
-  const mayBeArriving = canvasHash !== null && !hasOwnEdits(context, projectId) && !isNewToStore && isSharedProject(context, projectId)
+  if (isNewToStore || folder.hasHistories) await shareHistory(context, folder)
+  const mayBeArriving = canvasHash !== null && !isNewToStore && isShared(folder) && !hasOwnEdits(context, projectId)
   if (mayBeArriving && left.readOn) return { directory: folder.directory, ...left }
-  if (mayBeArriving && (await mustKeepQuiet(context, folder))) return { directory: folder.directory, ...left, isArriving: true }
-  if (isNewToStore || canvasHash !== folder.manifest.canvasHash) Object.assign(manifest, tellHistory(context, folder.manifest))
+  if (mayBeArriving && (await mustKeepQuiet(context, folder))) {
+    rememberEntries(context, folder.directory, assets)
+    return { directory: folder.directory, ...left, isArriving: true }
+  }
+  if (isShared(folder)) await removeManifestCopies(folder)
   if (!isEqual(manifest, folder.manifest)) await writeManifest(context, folder.directory, manifest)
   // The canvas file is looked at again, since reading the other files can take a while.
   if (left.readOn) return { directory: folder.directory, ...left }
@@ -184,7 +170,6 @@ async function adoptCanvas(
     await keepForeignCanvas(context, folder, canvas)
     return canvas.hash
   }
-  const isContinued = isContinuedElsewhere(context, folder)
   const document = await canvas.read()
   if (!isCanvasDocument(document)) {
     if (!store.canvas.peekCanvasDocument(projectId)) throw new Error(INVALID_CANVAS)
@@ -195,34 +180,30 @@ async function adoptCanvas(
   }
   await registerStoredMedia(context, collectBlobHashesFromJsonValue(document), scope.workspace.id)
   const { document: stored = null, revision = 0 } = store.canvas.getCanvasDocumentSnapshot(projectId) ?? {}
-  // A cloud drive may bring another computer's canvas before the manifest that tells whose it is.
-  const isByStudio = isContinued || (stored && (await hashDocument(document)) === canvas.hash)
-  const remember = (common: JsonRecord) => {
-    const isTheirs = isContinued || isNewToStore || (isByStudio && isSharedProject(context, projectId))
-    const { canvasHistory } = isContinued || isNewToStore ? manifest : {}
-    rememberCanvas(context, projectId, { hash: canvas.hash, document: common }, isTheirs ? { canvasHistory } : undefined)
-  }
   if (isEqual(stored, document)) {
-    remember(document)
+    rememberAdopted(context, folder, document)
     return canvas.hash
   }
+  const relation = compareCanvas(context, folder)
+  const isByStudio = stored !== null && (await hashDocument(document)) === canvas.hash
+  // A cloud drive may bring another computer's canvas before what tells of it.
+  const isUntold = isByStudio && !relation && !folderWins && isShared(folder)
+  if (isUntold) awaitRest(context, directory)
+  const isContinued = isUntold || isContinuedElsewhere(context, folder)
   const { updatedAt } = store.requireProject(projectId)
   const isEdited = context.writtenDocuments.get(entityIdentity('project', projectId))?.editedAt !== updatedAt
-  const hasStoreChanged =
-    stored &&
-    !folderWins &&
-    ((isContinued && compareCanvases(context, manifest) === 'apart') ||
-      (isByStudio && !isContinued && isAheadOfOthers(context, projectId)) ||
-      (isEdited &&
-        (isContinued ? await isAheadOfFolder(context, stored, projectId) : (await hashDocument(stored)) !== manifest.canvasHash)))
-  if (hasStoreChanged && isByStudio && !isContinued && !isKnownCanvas(context, projectId, canvas.hash)) awaitRest(context, directory)
+  const isAhead = () =>
+    isContinued
+      ? isAheadOfFolder(context, stored ?? {}, projectId)
+      : hashDocument(stored ?? {}).then((hash) => hash !== manifest.canvasHash)
+  const hasStoreChanged = stored && !folderWins && (isUntold || relation === 'apart' || (isEdited && (await isAhead())))
   if (hasStoreChanged && !isContinued && hasCanvasProjectContentChanged(stored, document))
     await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
-  const settled = isByStudio ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
+  const settled = isByStudio || isContinued ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
   // What another computer has gone on with replaces nothing. Where this one has gone on, too, the canvas has what both have made.
   const isUnited = isContinued && hasStoreChanged === true
   const arriving = isUnited
-    ? withoutStandIns(context.deps.uniteCanvases(findCommonCanvas(context, manifest), settled, stored), manifest.assets)
+    ? withoutStandIns(context.deps.uniteCanvases(findCommonCanvas(context, folder), settled, stored), manifest.assets)
     : stored && !isContinued
       ? replaceCanvasWork(stored, settled, 'folder')
       : settled
@@ -235,7 +216,7 @@ async function adoptCanvas(
   })
   // The user has gone on meanwhile.
   if (!isSaved) return adoptCanvas(context, folder, { folderWins, isNewToStore })
-  remember(isUnited ? settled : (store.canvas.peekCanvasDocument(projectId) ?? arriving))
+  rememberAdopted(context, folder, isUnited ? settled : (store.canvas.peekCanvasDocument(projectId) ?? arriving))
   context.arrivals.delete(directory)
   const { hash, sizeBytes, modifiedAtMs, placedAtMs } = canvas
   // The folder has yet to get what was united.

@@ -13,7 +13,7 @@ import type { ListedFile } from '../mirror/indexed-files'
 import { safeSegment } from '../paths'
 import { createFileNode, type NodeFile, withFileContent, withStoryboard } from './file-nodes'
 import type { ImportedProjectFile } from './import-file'
-import { contentHashOf, fileTitleOf, listNodes, type StoredNode } from './node-content'
+import { contentHashOf, fileTitleOf, listFileKinds, listNodes, type StoredNode } from './node-content'
 
 export interface ChangedFile extends ListedFile {
   kind: ProjectFileKind
@@ -68,6 +68,8 @@ export function withoutStandIns(document: JsonRecord, entries: readonly ProjectA
 export class FileMerge {
   /** What other programs have made of the pictures and clips of nodes. */
   readonly editedMedia: { windowId: string; mediaKind: 'image' | 'video'; media: ImportedCanvasMedia }[] = []
+  /** What is left of nodes' files, or was made twice, when two computers have written them at the same time. */
+  readonly spareCopies: (ChangedFile & { windowId: string })[] = []
   readonly #document: JsonRecord
   readonly #before: ReadonlyMap<string, StoredNode>
   readonly #nodes: Map<string, StoredNode>
@@ -76,9 +78,10 @@ export class FileMerge {
 
   readonly #written: Readonly<Record<string, string>>
   readonly #projectId: string
+  readonly #recentCanvases: readonly JsonRecord[]
 
   /**
-   * `missing` are those of the entries whose files are gone. `written` names the nodes of texts that the studio has written itself and
+   * `recentCanvases` are those of a folder that other computers share. `missing` are those of the entries whose files are gone. `written` names the nodes of texts that the studio has written itself and
    * perhaps not indexed any more, by their hashes.
    */
   constructor(
@@ -86,9 +89,10 @@ export class FileMerge {
     entries: readonly ProjectAsset[],
     missing: readonly ProjectAsset[],
     written: Readonly<Record<string, string>>,
-    projectId: string,
+    { projectId, recentCanvases }: { projectId: string; recentCanvases: readonly JsonRecord[] },
   ) {
     this.#projectId = projectId
+    this.#recentCanvases = recentCanvases
     this.#written = written
     this.#document = document
     this.#before = new Map(listNodes(document).map((node) => [node.id, node]))
@@ -97,8 +101,8 @@ export class FileMerge {
     this.#missing = new Set(missing)
   }
 
-  /** Scripts must come before their workbooks. One that `isLeft` behind by its node makes no other. */
-  take(file: ChangedFile, isLeft = false): void {
+  /** Scripts must come before their workbooks. As long as it `isAwaited` what another computer tells of the file, it makes no node. */
+  take(file: ChangedFile, isAwaited = false): void {
     const { content, relativePath } = file
     const entry = this.#entries.get(relativePath)
     const node = entry && this.#nodes.get(entry.windowId)
@@ -111,6 +115,9 @@ export class FileMerge {
     if (!entry && (this.#takeRenamed(file) || this.#takeExported(file))) return
     if (!content) return
     const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash
+    if (isAwaited && content.kind !== 'storyboard' && !(node && isOnlyChange)) return
+    const source = entry || this.#recentCanvases.length === 0 ? undefined : this.#findSource(file, content)
+    if (source) return void this.spareCopies.push({ ...file, windowId: source.id })
     this.#entries.delete(relativePath)
     if (content.kind === 'storyboard') {
       const owner = entry ? node : this.#findScriptOf(relativePath)
@@ -130,14 +137,14 @@ export class FileMerge {
       if (content.kind === 'image' || content.kind === 'video')
         this.editedMedia.push({ windowId: node.id, mediaKind: content.kind, media: content.media })
       this.#index(file, node.id, entry.sourceTitle)
-    } else if (!isLeft) this.#addNode(file, content)
+    } else this.#addNode(file, content)
   }
 
   /** The document is the given one when nothing has changed in it. A file that could not be read may be a missing one of its kind, and the `awaited` ones may come back. */
-  finish(unreadKinds: ReadonlySet<ProjectFileKind>, awaited: ReadonlySet<ProjectAsset>): { document: JsonRecord; entries: ProjectAsset[] } {
+  finish(unreadKinds: ReadonlySet<ProjectFileKind>, awaited: ReadonlySet<string>): { document: JsonRecord; entries: ProjectAsset[] } {
     for (const entry of this.#missing) {
       const { relativePath, windowId, kind, blobHash } = entry
-      if (unreadKinds.has(kind) || awaited.has(entry)) continue
+      if (unreadKinds.has(kind) || awaited.has(relativePath)) continue
       // The entry goes to the recycle bin with its node, so that the file can bring that back.
       if (kind !== 'storyboard' && contentHashOf(this.#nodes.get(windowId), kind) === blobHash) this.#nodes.delete(windowId)
       else this.#entries.delete(relativePath)
@@ -182,6 +189,18 @@ export class FileMerge {
     }
     this.#index(file, node.id, undefined)
     return true
+  }
+
+  /** The node that has now, or had lately, all that the file says, and gave it its name. */
+  #findSource({ relativePath, kind, blobHash }: ChangedFile, content: NonNullable<ChangedFile['content']>): StoredNode | undefined {
+    const title = cleanProjectFileTitle(relativePath, kind)
+    const lines = content.kind === 'text' ? content.text.split('\n').filter((line) => line.trim()) : []
+    const holds = (node: StoredNode) => {
+      const text = new Set(toText(toRecord(node.data).text).split('\n'))
+      return contentHashOf(node, kind) === blobHash || (lines.length > 0 && lines.every((line) => text.has(line)))
+    }
+    const nodes = [...this.#nodes.values(), ...this.#recentCanvases.flatMap(listNodes)]
+    return nodes.find((node) => listFileKinds(node).includes(kind) && title.startsWith(fileTitleOf(node)) && holds(node))
   }
 
   #addNode(file: ChangedFile, content: NodeFile): void {

@@ -1,17 +1,21 @@
 import { join } from 'node:path'
 import type { LocalStore } from '../../store'
-import { canvasFileName, type ProjectManifest, readProjectManifest } from '../formats'
+import { canvasFileName, type ProjectAsset, type ProjectManifest, readProjectManifest } from '../formats'
 import { type DocumentFile, inspectDocumentFile } from '../mirror/document-files'
 import { damagedFolderError, restoreManifest } from '../mirror/entity-folders'
 import { hasStamp } from '../mirror/indexed-files'
 import { withOwnStamps } from '../mirror/own-stamps'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext, WrittenDocument } from '../service/folder-context'
-import { compareCanvases } from './canvas-history'
+import { compareCanvas, isShared, readHistories } from './canvas-history'
 
 export interface ProjectFolder extends EntityFolder {
   manifest: ProjectManifest
   canvas: DocumentFile | undefined
+  /** What the other computers that share the folder tell of the canvases that they have written. */
+  otherHistory: string[][]
+  /** Whether any computer, be it this one alone, tells that there. */
+  hasHistories: boolean
 }
 
 /** Fails unless the folder is that of this project. What it has lost of its documents is written again. */
@@ -22,43 +26,51 @@ export async function openProjectFolder(context: FolderContext, folder: EntityFo
     readProjectManifest(directory),
     inspectDocumentFile(join(directory, canvasFileName), context.writtenDocuments.get(entityIdentity('project', projectId))),
   ])
+  // After the canvas, which is written after them: another computer may be at it right now.
+  const histories = await readHistories(context, directory)
   if (manifest?.projectId !== projectId || manifest.workspaceId !== scope.workspace.id) throw damagedFolderError(folder)
-  const assets = withOwnStamps(context, directory, manifest.assets)
-  return { ...folder, manifest: { ...manifest, assets }, canvas }
+  const listed = withOwnStamps(context, directory, manifest.assets)
+  const assets = isShared(histories) ? [...listed, ...listUntold(context, directory, listed)] : listed
+  return { ...folder, manifest: { ...manifest, assets }, canvas, ...histories }
+}
+
+/** When two computers write the manifest at the same time, a cloud drive keeps that of one, which knows nothing of the other's new files. */
+function listUntold({ ownEntries }: FolderContext, directory: string, listed: readonly ProjectAsset[]): ProjectAsset[] {
+  const [paths, owners] = [
+    new Set(listed.map(({ relativePath }) => relativePath)),
+    new Set(listed.map(({ kind, windowId }) => kind + windowId)),
+  ]
+  const own = [...(ownEntries.get(directory)?.values() ?? [])] as ProjectAsset[]
+  return own.filter(({ relativePath, kind, windowId }) => !paths.has(relativePath) && !owners.has(kind + windowId))
 }
 
 export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFolder): boolean {
   const { canvas, manifest } = folder
   const written = context.writtenDocuments.get(entityIdentity('project', manifest.projectId))
-  if (!canvas || canvas.hash === written?.hash) return false
-  if (canvas.hash === manifest.canvasHash) return isContinuedElsewhere(context, folder)
+  if (!canvas || canvas.hash === written?.hash || compareCanvas(context, folder) === 'same') return false
+  if (isContinuedElsewhere(context, folder)) return true
+  if (canvas.hash === manifest.canvasHash) return false
   // Killed before it wrote the manifest, the studio finds its own canvas there, and may have stored later edits and runs.
   return !(canvas.hash in (context.store.workspaces.getWrittenFiles(manifest.projectId) ?? {}))
 }
 
 /**
- * Whether another computer that shares the folder has gone on with the project, and written canvas and manifest. The copy from a
- * backup has an older manifest. Manifests of earlier versions don't say what their canvases go back to: whoever writes one makes it later
- * than the one before it, whatever the clocks say.
+ * Whether another computer that shares the folder has gone on with the project. Until it tells what its canvas goes back to, it has at
+ * least written the manifest, too. The copy from a backup has an older one: whoever writes a manifest makes it later than the one before
+ * it, whatever the clocks say.
  */
 export function isContinuedElsewhere(context: FolderContext, folder: ProjectFolder): boolean {
   const { store, baseline, writtenDocuments } = context
   const { canvas, manifest, directory } = folder
   const { projectId, canvasHash, updatedAt } = manifest
-  if (canvas?.hash !== canvasHash) return false
-  const relation = compareCanvases(context, manifest)
+  const relation = compareCanvas(context, folder)
   if (relation) return relation === 'continued' || relation === 'apart'
-  if (updatedAt < store.requireProject(projectId).updatedAt) return false
+  if (canvas?.hash !== canvasHash || updatedAt < store.requireProject(projectId).updatedAt) return false
   const written = writtenDocuments.get(entityIdentity('project', projectId))
-  if (written) return written.hash !== canvas.hash
+  if (written) return written.hash !== canvas?.hash
   const known = baseline.get(directory)?.entries.get(canvasFileName)
   // The studio's own last write before it was killed is in no baseline either.
-  return known !== undefined && !hasStamp(canvas, known) && isForeign(store, projectId, canvas)
-}
-
-/** A cloud drive may bring the manifest of another computer before the canvas that it names. */
-export function isCanvasAwaited(context: FolderContext, { canvas, manifest }: ProjectFolder): boolean {
-  return canvas?.hash !== manifest.canvasHash && ['continued', 'apart'].includes(compareCanvases(context, manifest) ?? '')
+  return canvas !== undefined && known !== undefined && !hasStamp(canvas, known) && isForeign(store, projectId, canvas)
 }
 
 /** Whether the file holds something else than the studio had there last before it was closed. */

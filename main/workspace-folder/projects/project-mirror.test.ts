@@ -788,6 +788,42 @@ test('two computers that share the folder go on with each other’s canvas, and 
   expect([written(), listVisible(path())]).toEqual([before, ['Story.md']])
 })
 
+test('a copy of the canvas that the user has put beside it in a shared folder stays there', async () => {
+  const { service, root, path, save, nodes } = await openTestFolder()
+  await save(textNode('Story', 'one'))
+  const { settle } = await joinFolder(service, root)
+  await settle()
+  await save(textNode('Story', 'two'))
+  await settle()
+  const canvas = read(path('canvas.json'))
+  writeFileSync(path('canvas backup.json'), canvas)
+  await save(textNode('Story', 'three'))
+  await settle()
+  expect(nodes()).toMatchObject([{ data: { text: 'three' } }])
+  expect(read(path('canvas backup.json'))).toBe(canvas)
+})
+
+test('a file that is dropped into a shared folder is on the canvas after a while, and a copy of a node’s file in the recycle bin', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() })
+  onTestFinished(() => void vi.useRealTimers())
+  const { service, root, path, save, nodes } = await openTestFolder()
+  await save(textNode('Story', 'one'))
+  const { settle } = await joinFolder(service, root)
+  const wait = async () => {
+    await settle()
+    vi.setSystemTime(Date.now() + 61_000)
+  }
+  await wait()
+  await wait()
+  writeFileSync(path('Dropped.md'), 'New.')
+  writeFileSync(path('Story copy.md'), read(path('Story.md')))
+  await wait()
+  expect(nodes()).toMatchObject([{ title: 'Story' }])
+  await wait()
+  expect(nodes()).toMatchObject([{ title: 'Story' }, { title: 'Dropped' }])
+  expect(await service.recycleBin.listRecycleBinItems()).toMatchObject([{ displayName: 'Story copy' }])
+})
+
 test('what another computer is still writing into the shared folder is taken in when it is whole', async () => {
   const { store, service, root } = await openTestFolder()
   const { store: other, service: otherService, root: otherRoot } = await openTestFolder()

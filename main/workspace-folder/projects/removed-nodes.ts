@@ -3,16 +3,17 @@ import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { collectSyncBlobHashes } from '../../store/blobs/collect-blob-hashes'
+import { isQuiet } from '../mirror/document-files'
 import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry } from '../mirror/indexed-files'
 import { assertFree } from '../paths/safe-move'
 import { listTrashedEntityIds, moveCanvasNodesToRecycleBin, type RecycleBinHost, returnCanvasNodeFiles } from '../recycle-bin'
 import type { EntityFolder } from '../scanning/capture'
 import type { FolderContext, RemovedNodes } from '../service/folder-context'
-import { isQuiet, isSharedProject } from './canvas-history'
+import { isShared } from './canvas-history'
 import { listNodes } from './node-content'
 import { writeNodeFiles } from './node-files'
-import { isCanvasAwaited, isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
+import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
 import { writeManifest } from './write-project'
 
 /** To be told of a save that the folder has yet to follow. Answers whether the canvas has lost a node by it. */
@@ -70,8 +71,7 @@ export async function followNodes(
     keepAwaitedNodes(context, projectId, isDone ? new Map() : removed)
   }
   // What another computer has deleted hasn't come back, and is still to be taken off this canvas.
-  const isBehind = isCanvasEditedOutside(context, folder) || isCanvasAwaited(context, folder)
-  const returned = isBehind ? [] : [...present].filter((id) => !indexed.has(id))
+  const returned = isCanvasEditedOutside(context, folder) ? [] : [...present].filter((id) => !indexed.has(id))
   if (returned.length > 0) await returnCanvasNodeFiles(host, projectId, await withoutLeaving(context, folder, returned))
   return openProjectFolder(context, found, projectId)
 }
@@ -79,7 +79,7 @@ export async function followNodes(
 /** Without those that another computer has just moved to the recycle bin: its canvas is still to come, and the present one shows them. */
 async function withoutLeaving(context: FolderContext, folder: ProjectFolder, ids: readonly string[]): Promise<readonly string[]> {
   const { recycledNodes } = context
-  if (!isSharedProject(context, folder.manifest.projectId)) return ids
+  if (!isShared(folder)) return ids
   const recorded = new Set(await listTrashedEntityIds(folder.scope, 'node'))
   const [own, others] = [ids.filter((id) => recycledNodes.has(id)), ids.filter((id) => recorded.has(id) && !recycledNodes.has(id))]
   const shown = others.length > 0 ? await folder.canvas?.read() : undefined
@@ -115,8 +115,7 @@ async function readDescribedNodes(context: FolderContext, folder: ProjectFolder,
   const described = isCanvasEditedOutside(context, folder) ? undefined : await folder.canvas?.read()
   if (!isCanvasDocument(described)) return new Map()
   const recorded = new Set(await listTrashedEntityIds(folder.scope, 'node'))
-  const isShared = isSharedProject(context, folder.manifest.projectId)
-  const isDone = (id: string) => recorded.has(id) && (isShared || !indexed.has(id))
+  const isDone = (id: string) => recorded.has(id) && (isShared(folder) || !indexed.has(id))
   return new Map(listNodes(described).flatMap(({ id }) => (isDone(id) ? [] : [[id, described] as const])))
 }
 

@@ -21,10 +21,10 @@ import { followEntityName, provideEntityFolder, takeNewerFolderName } from '../m
 import { withSharedStamps } from '../mirror/own-stamps'
 import { entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
-import { rememberCanvas, tellHistory } from './canvas-history'
+import { rememberWritten, shareHistory } from './canvas-history'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import { writeNodeFiles } from './node-files'
-import { isCanvasAwaited, isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
+import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
 import { exportProjectVideoVersions } from './video-versions'
 
 /** Store to folder. What was edited in the folder stays as it is, for the scan that will take it in. */
@@ -78,16 +78,14 @@ async function writeCanvas(
   const { name: sharedName } = folder.manifest
   if (name !== sharedName && context.store.projects.listProjects().some((other) => other.id !== id && other.name === sharedName))
     manifest.name = sharedName
-  if (document && !isCanvasEditedOutside(context, folder) && !isCanvasAwaited(context, folder)) {
+  if (document && !isCanvasEditedOutside(context, folder)) {
     await keepUnseenCanvas(context, folder, document)
     noteWriting(context, id, listUnwrittenTexts(document, folder.manifest.assets))
     ;({ assets: manifest.assets, isFinished } = await writeNodeFiles(context, folder, document, canWait))
     // Files without a canvas would be taken for what is left of a project.
     if (isFinished || !canvas) {
       manifest.canvasHash = await writeCanvasFile(context, folder, document, updatedAt)
-      rememberCanvas(context, id, { hash: manifest.canvasHash, document })
-      // What another computer has written names its own.
-      if (manifest.canvasHash !== folder.manifest.canvasHash) Object.assign(manifest, tellHistory(context, folder.manifest))
+      rememberWritten(context, id, { hash: manifest.canvasHash, document })
     }
   }
   // Last, so that the next pass meets the same differences when this one is broken off.
@@ -102,17 +100,16 @@ async function writeCanvas(
 }
 
 /** Answers its hash. */
-async function writeCanvasFile(
-  context: FolderContext,
-  { directory, canvas, manifest }: ProjectFolder,
-  document: JsonRecord,
-  editedAt: string,
-): Promise<string> {
+async function writeCanvasFile(context: FolderContext, folder: ProjectFolder, document: JsonRecord, editedAt: string): Promise<string> {
+  const { directory, canvas, manifest } = folder
   const { projectId } = manifest
   const startedAt = performance.now()
-  const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas, (hash) =>
-    noteWriting(context, projectId, { [hash]: '' }),
-  )
+  const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas, async (hash) => {
+    noteWriting(context, projectId, { [hash]: '' })
+    rememberWritten(context, projectId, { hash, document })
+    // First, so that no other computer meets a canvas of which nobody tells.
+    if (folder.hasHistories) await shareHistory(context, folder)
+  })
   const isNew = written.hash !== canvas?.hash
   context.pending.noteDocument(projectId, written.sizeBytes, isNew ? performance.now() - startedAt : undefined)
   context.writtenDocuments.set(entityIdentity('project', projectId), { ...written, editedAt })

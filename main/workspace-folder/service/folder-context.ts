@@ -3,6 +3,7 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore, MediaTools } from '../../store'
 import type { WorkspaceSnapshot } from '../formats'
 import type { FileStamp } from '../mirror/indexed-files'
+import type { IndexedFile } from '../mirror/own-stamps'
 import type { ChangedFile } from '../projects/file-merge'
 import type { RecycleBinDeps } from '../recycle-bin'
 import { Baseline } from '../scanning/baseline'
@@ -100,18 +101,18 @@ export class FolderContext {
   readonly fileReadings = new Map<string, FileReading>()
   /** By project, the last canvases that its folder and the store had in common, latest first. */
   readonly knownCanvases = new Map<string, { hash: string; document: JsonRecord }[]>()
-  /** The paths at which files of projects have been since the service began. */
-  readonly seenFiles = new Set<string>()
   /** The nodes that this computer has moved to the recycle bin since the service began. */
   readonly recycledNodes = new Set<string>()
-  /** By their paths, the files that have been missing since then. */
-  readonly missingFiles = new Map<string, number>()
+  /** The paths at which files of projects have been since the service began. */
+  readonly seenFiles = new Set<string>()
+  /** By folder, since when files have been missing from it or changed in it. */
+  readonly openQuestions = new Map<string, Map<string, number>>()
   /** By folder, since when a part of what another computer has written is awaited. */
   readonly arrivals = new Map<string, number>()
   /** By project, until when another computer's work is likely to go on arriving in its folder. */
   readonly quietUntil = new Map<string, number>()
-  /** By their paths, the files of nodes and assets as they were when they were found to hold the blob. */
-  readonly ownStamps = new Map<string, FileStamp & { blobHash: string }>()
+  /** By folder and path, the entries that the studio has found or written last, each with the time that its file has on this computer. */
+  readonly ownEntries = new Map<string, Map<string, IndexedFile>>()
   /** By their paths, what storyboards' workbooks have said since a spreadsheet program opened them: it may save that with a correction. */
   readonly earlierWorkbooks = new Map<string, Uint8Array[]>()
   /** What other programs had open when the folder that had its turn last was written. */
