@@ -137,11 +137,23 @@ function showUngroupedScript(
     assetPreparationStatus: 'processing',
     scriptOpenedAt: undefined,
   }
-  const followed = previousScript ? followStoryboardEdit(document, scriptWindowId, previousScript, nextScript) : document
+  const followed = previousScript
+    ? followStoryboardEdit(document, scriptWindowId, previousScript, withFormerLengths(nextScript, previousScript))
+    : document
   const windows = patchScriptNode(followed.windows, scriptWindowId, patch)
   if (undoStepId !== undefined) keepReplacedWork(editor.get(), findScriptNode(editor, scriptWindowId))
   saveReplacedScript(editor, scriptWindowId, { ...followed, windows }, undoStepId)
   savePaidWork(editor)
+}
+
+/** Until the rows are grouped, a shot is only the first row of its clip, and a finished clip would be cut down to that. */
+function withFormerLengths(script: GeneratedScript, previous: GeneratedScript): GeneratedScript {
+  const former = new Map(previous.shots.map((shot) => [shot.id, shot]))
+  const shots = script.shots.map((shot) => {
+    const { durationSeconds, editorialDurationSeconds } = former.get(shot.id) ?? shot
+    return { ...shot, durationSeconds, editorialDurationSeconds }
+  })
+  return { ...script, shots }
 }
 
 /** The store knows an entity that an earlier attempt has made. */
