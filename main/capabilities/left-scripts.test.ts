@@ -1,3 +1,5 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openTestStore } from '../store/test-store'
 import { openTestCapabilities } from './test-capabilities'
@@ -11,7 +13,12 @@ function open(store = openTestStore()) {
   const order = (runId: string, change = {}) =>
     studio.ask('generateScript', { ...STORY, runId, windowId: 'script', generationMode: 'local_byok', ...change })
   const written = (count: number) => expect.poll(() => studio.calls.length).toBe(count)
-  return { ...studio, order, written, restart: () => open(store) }
+  async function restart() {
+    const folder = join(store.userDataFolder, 'left-scripts')
+    await expect.poll(() => existsSync(folder) && readdirSync(folder).filter((name) => name.endsWith('.json'))).toHaveLength(1)
+    return open(store)
+  }
+  return { ...studio, order, written, restart }
 }
 
 test.each(['local_byok', 'cloud'])('a script that is stopped answers the next order of the same, with %s', async (generationMode) => {
@@ -31,7 +38,7 @@ test.each(['local_byok', 'cloud'])('a script that is stopped answers the next or
   // The page of the first run finds that its node waits for another.
   await ask('leaveScriptGenerationRun', 'first', true)
 
-  const later = restart()
+  const later = await restart()
   const laterOrder = (runId: string, change = {}) => later.order(runId, { generationMode, ...change })
   const others = [{ sourceText: '另一个故事' }, { targetShotCount: 8, shotPlanningMode: 'fixed' }, { worldContext: { worldId: 'desert' } }]
   for (const [index, change] of others.entries()) void laterOrder(`other-${index}`, change)
