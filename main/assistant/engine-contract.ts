@@ -1,6 +1,7 @@
 import type { CallToolResult, Client, Tool } from '@modelcontextprotocol/client'
 import type { AssistantPermissionRequest, AssistantPhase } from '#schema/records/assistant-conversation'
 import type { StudioHarness } from './harness/studio-harness'
+import type { ModelStep } from './tools/model-step'
 import type { StudioToolDiscovery } from './tools/tool-discovery'
 
 export type ToolDefinition = Tool
@@ -12,8 +13,8 @@ export interface AssistantToolSet {
   discovery: StudioToolDiscovery
   resources: Pick<Client, 'listResources' | 'listResourceTemplates' | 'readResource'>
   definitions: ToolDefinition[]
-  /** A tool's own failure is a result; only a refused call rejects. */
-  call(name: string, args: unknown): Promise<ToolResult>
+  /** A tool's own failure is a result; only a refused call rejects. Without a step the call was made by itself. */
+  call(name: string, args: unknown, step?: ModelStep): Promise<ToolResult>
   close(): Promise<void>
 }
 

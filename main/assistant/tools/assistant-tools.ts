@@ -10,6 +10,7 @@ import type { StudioHarness } from '../harness/studio-harness'
 import { CheckedCalls } from './checked-calls'
 import { createConversationServer } from './conversation-tools'
 import { guardServices } from './guarded-services'
+import { ModelStep } from './model-step'
 import { StudioToolDiscovery } from './tool-discovery'
 import { ASSISTANT_READ_TOOLS } from './tool-kinds'
 import { refusal } from './tool-results'
@@ -70,16 +71,17 @@ export async function createAssistantTools(deps: Deps): Promise<AssistantToolSet
     discovery,
     definitions,
     resources,
-    async call(name, given) {
+    async call(name, given, step = new ModelStep()) {
       signal.throwIfAborted()
       checkAccess()
+      const turn = step.add(name)
       // A tool that wasn't described runs, too. If the call is wrong, the next step shows how it should be.
       discovery.activate([name])
       const args = readArguments(name, given)
       // Here it costs nothing. Once a call is charged, its error could mean that something was ordered.
       const mistake = findArgumentMistake(name, args)
       if (mistake) return refusal(mistake)
-      const call = calls.call(name, args)
+      const call = calls.call(name, args, turn)
       running.add(call)
       return call.finally(() => running.delete(call))
     },

@@ -11,6 +11,7 @@ import type { StudioHarness } from '../harness/studio-harness'
 import type { ToolPlan } from '../harness/tool-plan'
 import { noteGuideRead } from '../skills/loaded-guidance'
 import { describeSubjects } from './call-subjects'
+import type { StepCall } from './model-step'
 import type { StudioToolDiscovery } from './tool-discovery'
 import { PermissionRules } from './permission-rules'
 import { isParallelRead } from './tool-kinds'
@@ -43,9 +44,9 @@ export class CheckedCalls {
     this.#permission = new PermissionRules(deps.services.localStore, deps.harness.state.projectId)
   }
 
-  call(tool: string, args: JsonRecord): Promise<ToolResult> {
+  call(tool: string, args: JsonRecord, turn: StepCall): Promise<ToolResult> {
     const queuedAt = Date.now()
-    return this.#scheduler.run(isParallelRead(tool, args), () => this.#run(tool, args, queuedAt))
+    return this.#scheduler.run(isParallelRead(tool, args), () => turn.run(() => this.#run(tool, args, queuedAt)))
   }
 
   async #run(tool: string, args: JsonRecord, queuedAt: number): Promise<ToolResult> {

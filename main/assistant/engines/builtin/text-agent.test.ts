@@ -63,6 +63,33 @@ test('a tool that the model only knows by name runs, and is described after a wr
   expect(offered).toEqual([['list_shots', 'compose_video'], ['list_shots']])
 })
 
+test('what builds on a call that has failed in the same step is neither done nor paid for, until the model has heard of it', async () => {
+  const { ask, assistant, shotIds, calls, store } = await open()
+  const [shotId, other] = shotIds
+  const order = { name: 'submit_video_generation', args: { shotId } }
+  const rewrite = { name: 'update_shot', args: { shotId: other, prompt: 'The lamp goes out.' } }
+  assistant.script(
+    {
+      calls: [{ name: 'update_shot', args: { shotId, prompt: 7 } }, order, { name: 'get_shot', args: { shotId } }, rewrite],
+      fromMemory: true,
+    },
+    { calls: [{ name: 'update_shot', args: { shotId: 'never-made', prompt: 'Dusk.' } }, order] },
+    { calls: [order] },
+    { text: 'Ordered.' },
+  )
+  await ask()
+  const [, first, second] = assistant.views.map(({ results }) => results.map(({ value }) => JSON.stringify(value)))
+  expect(first).toEqual([
+    expect.stringContaining('INPUT_INVALID'),
+    expect.stringContaining('Not run, since update_shot failed'),
+    expect.stringContaining(shotId),
+    expect.stringContaining('The lamp goes out.'),
+  ])
+  expect(second?.at(-1)).toContain('Not run')
+  expect(store.production.requireShot(other).shot.prompt).toContain('The lamp goes out.')
+  await expect.poll(() => calls.length).toBe(1)
+})
+
 test('what each step of a film sends besides its history stays short', async () => {
   const { ask, assistant, model } = await open()
   const { text } = await openTestGuide().read()

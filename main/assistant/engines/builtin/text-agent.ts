@@ -10,6 +10,7 @@ import {
   tool,
 } from 'ai'
 import type { AgentConnectOptions, AgentSession, AssistantMediaPart, AssistantToolSet } from '../../engine-contract'
+import { ModelStep } from '../../tools/model-step'
 import { defaultMediaTokens } from './context-size'
 import { builtinErrorCode } from './model-errors'
 import { toModelResult } from './model-results'
@@ -51,7 +52,8 @@ const DELTA_KINDS: Partial<Record<TextStreamPart<ToolSet>['type'], string>> = {
 export function connectTextAgent(tools: AssistantToolSet, options: TextAgentOptions, loadModel: ModelLoader): AgentSession {
   const { harness } = tools
   const accounts = new StepAccounts(tools, options.instructions)
-  const modelTools = toModelTools(tools)
+  let calls = new ModelStep()
+  const modelTools = toModelTools(tools, () => calls)
   // The library's own messages, kept as they came: they hold the signatures that some models demand back with their calls.
   let history: ModelMessage[] = readSavedHistory(harness.journal, earlierMessages(harness.state)) ?? []
 
@@ -61,12 +63,18 @@ export function connectTextAgent(tools: AssistantToolSet, options: TextAgentOpti
     const { model } = turn.loaded
     const { messages, offered, outputReserve, finish } = accounts.prepare(history, model.modelId, turn.loaded)
     history = messages
+    calls = new ModelStep()
     const result = streamText({
       // The library refuses calls of tools that it isn't to offer, and models know those from the guide and the history.
       model: withTools(model, () => offered),
       system: options.instructions,
       messages,
       tools: modelTools,
+      // Called for what is no JSON, or names no tool. The library tells the model so.
+      async experimental_repairToolCall({ toolCall }) {
+        calls.add(toolCall.toolName)
+        return null
+      },
       maxOutputTokens: outputReserve,
       abortSignal: turn.signal,
       // A second attempt could be charged without a reservation.
@@ -140,7 +148,7 @@ export function connectTextAgent(tools: AssistantToolSet, options: TextAgentOpti
   }
 }
 
-function toModelTools(tools: AssistantToolSet): ToolSet {
+function toModelTools(tools: AssistantToolSet, step: () => ModelStep): ToolSet {
   return Object.fromEntries(
     tools.definitions.map(({ name, description, inputSchema }) => [
       name,
@@ -149,7 +157,7 @@ function toModelTools(tools: AssistantToolSet): ToolSet {
         inputSchema: jsonSchema(inputSchema as JSONSchema7),
         execute(args, { abortSignal }) {
           abortSignal?.throwIfAborted()
-          return tools.call(name, readJsonTexts(args, inputSchema) as typeof args).catch(explainRefusal)
+          return tools.call(name, readJsonTexts(args, inputSchema), step()).catch(explainRefusal)
         },
         toModelOutput: ({ input, output }) => ({ type: 'json', value: toModelResult(output, { tool: name, input }) as JSONValue }),
       }),
