@@ -1,6 +1,7 @@
+import { technicalMessage } from '#schema/generation/technical-message'
 import type { VideoPromptBillingBatch } from '#schema/generation/text-requests'
-import { PROMPT_BATCH_REFUNDED, PROMPT_ITEM_NOT_TAKEN } from '#schema/records/generation-task'
-import { CloudGenerationError } from '../api/cloud-generation-error'
+import { PROMPT_BATCH_REFUNDED, PROMPT_ITEM_UNUSED } from '#schema/records/generation-task'
+import { CloudGenerationError, CloudTaskEndedError } from '../api/cloud-generation-error'
 import { refundUnusedVideoPromptBatch, reserveVideoPromptBatch } from '../api/text-task-endpoints'
 import { cloudCredentialKey } from '../cloud-config'
 import type { CloudRun } from './cloud-run'
@@ -28,7 +29,7 @@ export class PromptBillingBatches {
     const isUnused = open.attempted.size >= open.itemCount && this.#close(key, open) && !open.isUsed
     if (isUnused) await services.connection.submitTask(() => refundUnusedVideoPromptBatch(client, batch.id))
     if (submission.status === 'fulfilled') return submission.value
-    throw withNote(submission.reason, isUnused ? PROMPT_BATCH_REFUNDED : PROMPT_ITEM_NOT_TAKEN)
+    throw withNote(submission.reason, isUnused ? PROMPT_BATCH_REFUNDED : PROMPT_ITEM_UNUSED)
   }
 
   #reserve(key: string, { client, services, ownership }: CloudRun, batch: VideoPromptBillingBatch): OpenBatch {
@@ -44,8 +45,12 @@ export class PromptBillingBatches {
   }
 }
 
-/** Only the message reaches the interface. */
+/** The cloud gives nothing back for a prompt of a batch that it has failed to write, but writes it when the same item is sent again. */
+export function tellUnusedItem(error: unknown): never {
+  throw error instanceof CloudTaskEndedError ? withNote(error, PROMPT_ITEM_UNUSED) : error
+}
+
+/** Only the most exact text of an error reaches the interface. */
 function withNote(error: unknown, note: string): unknown {
-  if (error instanceof Error) error.message += ` ${note}`
-  return error
+  return error instanceof Error ? Object.assign(error, { detail: `${technicalMessage(error)} ${note}` }) : error
 }

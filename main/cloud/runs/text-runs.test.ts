@@ -119,20 +119,24 @@ test.for([
   expect([sent('batch-reserve').length, sent('batch-refund').length, cloud.credits.balance(user.id)]).toEqual([1, refusals - 2, balance])
 })
 
-test('a prompt of a paid batch that the service has refused is taken at the next try, and the batch is paid once', async () => {
-  const { ask, cloud, start } = await openTestCloud()
-  const item = (by: typeof ask, itemId: string, runId = itemId) =>
-    by('optimizeVideoPrompt', {
-      ...{ prompt: 'Gulls rise', runId, generationMode: 'cloud', billingPurpose: 'script_prompt_batch' },
-      billingBatch: { id: 'all', itemId, itemCount: 2 },
-    })
-  await item(ask, 'a')
-  cloud.faults.at('submit-prompt', { kind: 'fail', status: 503 }, { times: 9 })
-  expect(await item(ask, 'b')).toMatch(/^\[[A-Z_]+\][^]*\[PROMPT_ITEM_NOT_TAKEN\]/)
-  cloud.faults.clear()
-  expect(await item(start().ask, 'b', 'again')).toMatchObject({ prompt: expect.any(String) })
-  expect(cloud.ledger.charges).toHaveLength(1)
-})
+test.each(['refused', 'taken and failed'])(
+  'a prompt of a paid batch that was %s is written at the next try, and the batch is paid once',
+  async (how) => {
+    const { ask, cloud, start } = await openTestCloud()
+    const item = (by: typeof ask, itemId: string, runId = itemId) =>
+      by('optimizeVideoPrompt', {
+        ...{ prompt: 'Gulls rise', runId, generationMode: 'cloud', billingPurpose: 'script_prompt_batch' },
+        billingBatch: { id: 'all', itemId, itemCount: 2 },
+      })
+    await item(ask, 'a')
+    if (how === 'refused') cloud.faults.at('submit-prompt', { kind: 'fail', status: 503 }, { times: 9 })
+    else cloud.tasks.failNextTask('PROVIDER_UNAVAILABLE', 'The model is overloaded.')
+    expect(await item(ask, 'b')).toMatch(/^\[[A-Z_]+\][^]*\[PROMPT_ITEM_UNUSED\]/)
+    cloud.faults.clear()
+    expect(await item(start().ask, 'b', 'again')).toMatchObject({ prompt: expect.any(String) })
+    expect(cloud.ledger.charges).toHaveLength(1)
+  },
+)
 
 test('an older service gets a script as a prepared task under the same key, and never a polish', async () => {
   const { provider, cloud, sent } = await openTestCloud()

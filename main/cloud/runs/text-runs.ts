@@ -36,7 +36,7 @@ import { readMeasure } from '../results/generated-assets'
 import { createCloudProgress } from '../tasks/cloud-progress'
 import type { CompletedCloudTask } from '../tasks/wait-for-task'
 import { beginCloudRun, type CloudRun, type CloudServices, followTask } from './cloud-run'
-import type { PromptBillingBatches } from './prompt-batches'
+import { type PromptBillingBatches, tellUnusedItem } from './prompt-batches'
 import { readGeneratedScript, readScriptShotGroupingPlan } from './read-script'
 
 /** The stages that a script's card knows. */
@@ -106,7 +106,8 @@ export async function optimizeCloudVideoPrompt(
   const submit = (key: string) => services.connection.submitTask(() => createVideoPromptOptimizationTask(run.client, { ...order, key }))
   async function composeInBatch(batch: VideoPromptBillingBatch) {
     const submitItem = () => submit(`video-prompt-batch:${batch.id}:${batch.itemId}`)
-    return followTask(run, await (billingPurpose === 'script_prompt_batch' ? batches.submitItem(run, batch, submitItem) : submitItem()))
+    if (billingPurpose !== 'script_prompt_batch') return followTask(run, await submitItem())
+    return followTask(run, await batches.submitItem(run, batch, submitItem)).catch(tellUnusedItem)
   }
   const compose = async (key: string) => followTask(run, await submit(key))
   const task = await (billingBatch ? composeInBatch(billingBatch) : orderOnce(run, order, `video-prompt:${randomUUID()}`, compose))

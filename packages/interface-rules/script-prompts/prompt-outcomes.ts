@@ -3,7 +3,7 @@ import type { ScriptData, ScriptPromptTask } from '#schema/canvas/node-data'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import { isRecord } from '#schema/record-reading'
-import { PROMPT_BATCH_REFUNDED, PROMPT_ITEM_NOT_TAKEN } from '#schema/records/generation-task'
+import { PROMPT_BATCH_REFUNDED, PROMPT_ITEM_UNUSED } from '#schema/records/generation-task'
 import { fitsPromptSource, openPromptSources } from '#schema/scripts/prompt-sources/prompt-source'
 import { isScriptShotPromptReady } from '../script-state/index'
 import { applyOptimizedScriptShotPrompt } from './final-prompt-changes'
@@ -98,7 +98,7 @@ function keepPaidItem({ interruptedPromptTasks: kept }: ScriptData, shotId: stri
     const others = Object.entries(kept ?? {}).filter(([, { billingBatch }]) => billingBatch?.id !== task.billingBatch?.id)
     return others.length > 0 ? Object.fromEntries(others) : undefined
   }
-  const isPaid = [PROMPT_INTERRUPTED, PROMPT_ITEM_NOT_TAKEN].some((note) => message.includes(note)) || isUnconfirmedCloudFailure(message)
+  const isPaid = [PROMPT_INTERRUPTED, PROMPT_ITEM_UNUSED].some((note) => message.includes(note)) || isUnconfirmedCloudFailure(message)
   return isPaid ? { ...kept, [shotId]: task } : kept
 }
 

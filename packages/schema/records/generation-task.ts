@@ -63,8 +63,8 @@ export const GENERATION_NOT_SENT = '[PROVIDER_SUBMISSION_NOT_SENT] The program e
 export const PROMPT_GENERATION_INTERRUPTED =
   '[PROMPT_GENERATION_INTERRUPTED] Prompt generation was interrupted. Generate again to start a new request.'
 
-/** In the failure of a prompt that is paid with others: the cloud hasn't taken it, and the same item costs nothing more. */
-export const PROMPT_ITEM_NOT_TAKEN = '[PROMPT_ITEM_NOT_TAKEN]'
+/** In the failure of a prompt that is paid with others: the cloud has made nothing of it, and the same item costs nothing more. */
+export const PROMPT_ITEM_UNUSED = '[PROMPT_ITEM_UNUSED]'
 
 /** The same for the last of them, when the cloud has taken none and has paid back all. */
 export const PROMPT_BATCH_REFUNDED = '[PROMPT_BATCH_REFUNDED]'

@@ -4,7 +4,7 @@ import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { PROMPT_BATCH_REFUNDED, PROMPT_GENERATION_INTERRUPTED, PROMPT_ITEM_NOT_TAKEN } from '#schema/records/generation-task'
+import { PROMPT_BATCH_REFUNDED, PROMPT_GENERATION_INTERRUPTED, PROMPT_ITEM_UNUSED } from '#schema/records/generation-task'
 import { reconcileGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
@@ -114,7 +114,7 @@ test('a script that changes while its composition begins is composed as it is th
 test.each([
   PROMPT_GENERATION_INTERRUPTED,
   '[CLOUD_NETWORK_ERROR] The cloud could not be reached.',
-  `[PROVIDER_UNAVAILABLE] The service is busy. ${PROMPT_ITEM_NOT_TAKEN}`,
+  `[PROVIDER_UNAVAILABLE] The service is busy. ${PROMPT_ITEM_UNUSED}`,
 ])('a batch cut off by %s is composed again as the batch that was paid, but for a shot that has changed', async (message) => {
   const before = { script: createSampleScript(shotsOf(2)) }
   const start = planPromptStart(before, before.script.shots, 'batch')
@@ -136,7 +136,7 @@ test('a batch that was paid back is paid anew', () => {
   const start = planPromptStart(before, before.script.shots, 'batch')
   const failed = start.targets.reduce(
     (data, { shotId, task }, index) => {
-      const message = `[CLOUD_NETWORK_ERROR] No answer. ${index === 0 ? PROMPT_ITEM_NOT_TAKEN : PROMPT_BATCH_REFUNDED}`
+      const message = `[CLOUD_NETWORK_ERROR] No answer. ${index === 0 ? PROMPT_ITEM_UNUSED : PROMPT_BATCH_REFUNDED}`
       return recordPromptFailure(data, shotId, task, { message, saveFailed: false })!
     },
     recordPromptStart(before, start),
