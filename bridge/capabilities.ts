@@ -46,6 +46,10 @@ export const capabilities = {
   hasScriptGenerationRun: request<(runId: string) => Promise<boolean>>(),
   /** Tells that nobody waits for the run's script, or somebody does again. Until then the next order of the same gets it. */
   leaveScriptGenerationRun: request<(runId: string, isLeft: boolean) => Promise<void>>(),
+  /** Tells that the run's storyboard is on the disk, or of no use. Until then the next order of the same gets it, also after a restart. */
+  settleScriptGenerationRun: request<(runId: string) => Promise<void>>(),
+  /** Whether the order would get a storyboard that is paid for. */
+  isScriptWritten: request<(input: ScriptGenerationRequest) => Promise<boolean>>(),
 
   extractNovelAssets: request<(input: NovelAssetExtractionRequest) => Promise<NovelAssetExtractionResult>>(),
   analyzeScriptSpreadsheetColumns: request<(input: SpreadsheetColumnAnalysisRequest) => Promise<SpreadsheetColumnAnalysisResult>>(),

@@ -82,6 +82,8 @@ export function capabilityRequests({
       (runId, isLeft) => [requireString(runId, 'Script generation run id'), isLeft === true] as const,
       (runId, isLeft) => service.leaveScriptRun(runId, isLeft),
     ),
+    settleScriptGenerationRun: answer(text('Script generation run id'), (runId) => service.settleScriptRun(runId)),
+    isScriptWritten: answer(one(generateScriptInput), (request) => service.isScriptWritten(request)),
 
     extractNovelAssets: answer(one(extractNovelAssetsInput), (request) => service.extractNovelAssets(request)),
     analyzeScriptSpreadsheetColumns: answer(one(analyzeScriptSpreadsheetColumnsInput), async (request, sender) => {

@@ -103,6 +103,15 @@ export class CapabilityService {
     this.#leftScripts.leave(runId, isLeft)
   }
 
+  settleScriptRun(runId: string): Promise<void> {
+    return this.#leftScripts.settle(runId)
+  }
+
+  async isScriptWritten(given: ScriptGenerationRequest): Promise<boolean> {
+    const request = this.#admitText(given)
+    return this.#leftScripts.has(request, await this.#describeWriter(request))
+  }
+
   async analyzeScriptSpreadsheetColumns(given: SpreadsheetColumnAnalysisRequest) {
     const request = this.#admitText(given)
     const context = errorContext('script', request, { modelId: request.modelId })
@@ -182,7 +191,8 @@ export class CapabilityService {
 
   async cancelCloudGenerationTask(taskId: string) {
     const cancellation = await this.#services.cloud.cancelTask(taskId)
-    this.#leftScripts.forgetTask(taskId)
+    // Else the cloud has begun or ended it meanwhile, and it is paid for.
+    if (cancellation.status === 'canceled') this.#leftScripts.forgetTask(taskId)
     return cancellation
   }
 

@@ -6,7 +6,6 @@ import type { ScriptGenerationResult } from '#schema/generation/results'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { toRecord, toText } from '#schema/record-reading'
 import { createQueue, isMissingFile, replacePrivateFile } from '../platform/private-files'
-import { SETTLED_RUN_RETENTION_MS } from './generation-run-registry'
 
 type Write = (emit: ProgressListener) => Promise<ScriptGenerationResult>
 
@@ -16,18 +15,20 @@ interface Writing {
   /** Changes with whoever waits for it. */
   tell: ProgressListener
   latest?: GenerationProgressEvent
-  isLeft: boolean
 }
 
 /**
- * The scripts that nobody waits for any more, although they are being written or have arrived, and are paid for. The next order of the
- * same story with the same settings gets them, also after a restart.
+ * The storyboards that are paid for and that no page has stored yet, because the user has stopped waiting or the program has ended. The next
+ * order of the same story with the same settings gets them, and again until a page tells that it has one on the disk.
  */
 export class LeftScripts {
   readonly #folder: string
   readonly #inTurn = createQueue()
-  /** By the run id of whoever waits, or was the last to wait. */
+  /** What is still being written, by the run that waits, or was the last to wait. */
   readonly #writings = new Map<string, Writing>()
+  /** The runs that nobody waits for. A page may tell so before its order is here. */
+  readonly #leftRuns = new Set<string>()
+  readonly #fileNames = new Map<string, string>()
 
   constructor(folder: string) {
     this.#folder = folder
@@ -37,41 +38,45 @@ export class LeftScripts {
   async carryOut(request: ScriptGenerationRequest, writer: object, listener: ProgressListener, write: Write) {
     const { windowId } = request
     const runId = toText(request.runId)
+    // Of anything else no page tells that it's stored.
+    if (!runId || request.responseMode !== 'text_parallel_pipeline') return write(listener)
     const fileName = nameOrder(request, writer)
+    this.#fileNames.set(runId, fileName)
     // Who follows a task has its own answer coming.
     const isOrder = !toText(request.cloudTaskId)
-    const [leftId, left] = [...this.#writings].find(([, other]) => isOrder && other.isLeft && other.fileName === fileName) ?? []
-    if (left) {
-      this.#writings.delete(leftId!)
-      left.isLeft = false
-    }
-    const kept = isOrder ? await this.#take(fileName) : undefined
-    const writing = left ?? begin(fileName, kept ? async () => kept : write)
+    const left = isOrder ? this.#findLeft(fileName) : undefined
+    const kept = isOrder && !left ? await this.#read(fileName) : undefined
+    if (kept) return kept
+    if (isOrder && !left && request.isWritten)
+      throw Object.assign(new Error('The storyboard is gone.'), { code: 'GENERATION_PRICE_CHANGED' })
+
+    if (left) this.#writings.delete(left.runId)
+    const writing = left?.writing ?? this.#begin(fileName, write)
     writing.tell = (event) => listener({ ...event, runId: request.runId, windowId })
     if (writing.latest) writing.tell(writing.latest)
     this.#writings.set(runId, writing)
-    const forget = () => this.#writings.get(runId) === writing && this.#writings.delete(runId)
     try {
-      const answer = await writing.answer
-      setTimeout(forget, SETTLED_RUN_RETENTION_MS).unref()
-      return answer
-    } catch (error) {
-      forget()
-      throw error
+      return await writing.answer
+    } finally {
+      if (this.#writings.get(runId) === writing) this.#writings.delete(runId)
     }
   }
 
-  /** Also for a moment after the answer has been given. */
+  /** Whether this very order gets a storyboard that is paid for. */
+  async has(request: ScriptGenerationRequest, writer: object): Promise<boolean> {
+    const fileName = nameOrder(request, writer)
+    return this.#findLeft(fileName) !== undefined || (await this.#read(fileName)) !== undefined
+  }
+
   leave(runId: string, isLeft: boolean): void {
-    const writing = this.#writings.get(runId)
-    if (!writing || writing.isLeft === isLeft) return
-    writing.isLeft = isLeft
-    const settle = (answer: ScriptGenerationResult) =>
-      writing.isLeft ? this.#keep(writing.fileName, answer) : this.#remove(writing.fileName)
-    writing.answer.then(
-      (answer) => this.#inTurn(() => settle(answer)).catch(warnUnlessMissing),
-      () => {},
-    )
+    if (isLeft) this.#leftRuns.add(runId)
+    else this.#leftRuns.delete(runId)
+  }
+
+  /** The page has the run's storyboard on the disk, or can't use it. */
+  async settle(runId: string): Promise<void> {
+    const fileName = this.#fileNames.get(runId)
+    if (fileName) await this.#inTurn(() => rm(join(this.#folder, fileName), { force: true })).catch(warnUnlessMissing)
   }
 
   /** The user has cancelled it, and whoever orders the same now wants a new one. */
@@ -79,36 +84,48 @@ export class LeftScripts {
     for (const [runId, { latest }] of this.#writings) if (latest?.taskId === taskId) this.#writings.delete(runId)
   }
 
-  #take(fileName: string): Promise<ScriptGenerationResult | undefined> {
-    return this.#inTurn(async () => {
-      const text = await readFile(join(this.#folder, fileName), 'utf8')
-      await this.#remove(fileName)
-      return JSON.parse(text) as ScriptGenerationResult
-    }).catch(warnUnlessMissing)
+  #findLeft(fileName: string) {
+    for (const [runId, writing] of this.#writings) if (writing.fileName === fileName && this.#leftRuns.has(runId)) return { runId, writing }
+    return undefined
+  }
+
+  #begin(fileName: string, write: Write): Writing {
+    const writing: Writing = { fileName, tell: () => {}, answer: undefined! }
+    const emit: ProgressListener = (event) => {
+      writing.latest = event
+      writing.tell(event)
+    }
+    writing.answer = write(emit).then(async (answer) => {
+      const isForgotten = !new Set(this.#writings.values()).has(writing)
+      if (!isForgotten) await this.#inTurn(() => this.#keep(fileName, answer)).catch(warnUnlessMissing)
+      return answer
+    })
+    return writing
+  }
+
+  #read(fileName: string): Promise<ScriptGenerationResult | undefined> {
+    return this.#inTurn(async () => JSON.parse(await readFile(join(this.#folder, fileName), 'utf8')) as ScriptGenerationResult).catch(
+      warnUnlessMissing,
+    )
   }
 
   async #keep(fileName: string, answer: ScriptGenerationResult): Promise<void> {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 })
     await replacePrivateFile(join(this.#folder, fileName), JSON.stringify(answer))
   }
-
-  #remove(fileName: string): Promise<void> {
-    return rm(join(this.#folder, fileName), { force: true })
-  }
-}
-
-function begin(fileName: string, write: Write): Writing {
-  const writing: Writing = { fileName, isLeft: false, tell: () => {}, answer: undefined! }
-  writing.answer = write((event) => {
-    writing.latest = event
-    writing.tell(event)
-  })
-  return writing
 }
 
 /** All that the user says about a script. What its World has come to hold since makes no other order of it. */
 function nameOrder(request: ScriptGenerationRequest, writer: object): string {
-  const { runId: _run, windowId: _node, cloudTaskId: _task, cloudPricingVersions: _prices, worldContext, ...order } = request
+  const {
+    runId: _run,
+    windowId: _node,
+    cloudTaskId: _task,
+    cloudPricingVersions: _prices,
+    isWritten: _shown,
+    worldContext,
+    ...order
+  } = request
   const told = JSON.stringify([writer, { ...order, worldId: toRecord(worldContext).worldId }])
   return `${createHash('sha256').update(told).digest('hex')}.json`
 }

@@ -61,6 +61,7 @@ export function generateScriptInput(value: unknown): ScriptGenerationRequest {
     pacingSceneSeconds: optionalSecondsUpTo(input.pacingSceneSeconds, 'Scene pacing', MAX_PACING_SECONDS),
     responseMode: optionalOneOf(SCRIPT_RESPONSE_MODES, input.responseMode, 'Unsupported script response mode.'),
     worldContext: optionalRecord(input.worldContext, 'World context'),
+    isWritten: input.isWritten === true || undefined,
     ...generationRunFields(input),
   }
 }

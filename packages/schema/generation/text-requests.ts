@@ -84,6 +84,8 @@ export interface ScriptGenerationRequest extends TextModelRequest, GenerationRun
   /** The whole script in one pass when absent. */
   responseMode?: ScriptResponseMode
   worldContext?: JsonRecord
+  /** The user has been told that it's written and paid for: no other one may be bought. */
+  isWritten?: boolean
 }
 
 export interface SpreadsheetColumnAnalysisRequest extends TextModelRequest {

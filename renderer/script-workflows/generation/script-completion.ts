@@ -40,7 +40,7 @@ import { assetGroupTitles } from '../assets/prepare-assets'
 import { applyShotGroupingPlan, describeGroupingFailure, type GroupingModel, requestShotGroupingPlan } from '../grouping/shot-grouping'
 import { replaceScript, saveReplacedScript } from './replace-script'
 import { renameAfterScript, resolveNaming } from './script-naming'
-import { findScriptNode, savePaidWork, type ScriptRunGuard } from './script-requests'
+import { findScriptNode, saveWrittenScript, type ScriptRunGuard } from './script-requests'
 
 export interface AnsweredScriptRun {
   windowId: string
@@ -66,6 +66,8 @@ export async function completeScriptGenerationRun(editor: CanvasEditor, answered
   if (issue) {
     const error = describeShotPlanIssue(issue, editor.get().t)
     run.write(getScriptGenerationFailureState(data, { error }))
+    // The next order would get the same one again.
+    await window.tovan?.capabilities.settleScriptGenerationRun(answered.runId)
     appToast.error(error)
     return
   }
@@ -106,6 +108,7 @@ export async function completeScriptGenerationRun(editor: CanvasEditor, answered
   }
   const finished = { ...change, nextScript: carryUnitPrompts(grouped, previousScript) }
   saveFinishedScript(editor, undoStepId, finished, { ...end, ...groupingEnd }, naming.scriptNodeTitle, worldBundle)
+  saveWrittenScript(editor, answered.runId)
   await nextTask()
   if (editor.isOpen()) scriptDialogSlot.of(editor)?.(windowId)
   appToast.success(t('canvas.scriptDialog.generationComplete'))
@@ -143,7 +146,7 @@ function showUngroupedScript(
   const windows = patchScriptNode(followed.windows, scriptWindowId, patch)
   if (undoStepId !== undefined) keepReplacedWork(editor.get(), findScriptNode(editor, scriptWindowId))
   saveReplacedScript(editor, scriptWindowId, { ...followed, windows }, undoStepId)
-  savePaidWork(editor)
+  saveWrittenScript(editor, answered.runId)
 }
 
 /** Until the rows are grouped, a shot is only the first row of its clip, and a finished clip would be cut down to that. */
@@ -217,5 +220,4 @@ function saveFinishedScript(
     removeSupersededAssetNodes({ ...document, windows }, { ...change, nextScript: script }),
     undoStepId,
   )
-  savePaidWork(editor)
 }

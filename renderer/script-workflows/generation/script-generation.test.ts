@@ -41,6 +41,8 @@ function startModel() {
     generateScript: (request: ScriptGenerationRequest) => new Promise((resolve, reject) => calls.push({ request, resolve, reject })),
     hasScriptGenerationRun: async () => false,
     leaveScriptGenerationRun: vi.fn(async (_runId: string, _isLeft: boolean) => {}),
+    settleScriptGenerationRun: vi.fn(async (_runId: string) => {}),
+    isScriptWritten: async () => false,
     onScriptGenerationProgress(listener: ProgressListener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
@@ -53,7 +55,8 @@ function startModel() {
     for (const listener of taskId ? listeners : []) listener(event)
     return made
   }
-  return { calls, call, left: () => capabilities.leaveScriptGenerationRun.mock.calls.map(([, isLeft]) => isLeft) }
+  const left = () => capabilities.leaveScriptGenerationRun.mock.calls.map(([, isLeft]) => isLeft)
+  return { calls, call, left, capabilities, settled: capabilities.settleScriptGenerationRun }
 }
 
 function open(document: Partial<CanvasDocument>, generationModeDefault: 'cloud' | 'local_byok' = 'local_byok') {
@@ -158,8 +161,43 @@ test('a script whose node was stopped, or deleted for good, is left to the next 
   second.reject(new Error('HTTP 500'))
   await expect.poll(() => liveScriptRuns(editor).size).toBe(0)
   expect([data().script, data().status, notice.mock.calls]).toEqual([undefined, 'idle', []])
-  // Each is told again at its end.
-  expect(model.left().slice(3)).toEqual([true, true, true])
+  expect(model.left().slice(3)).toEqual([true])
+})
+
+test('a script is kept for the next order until it is on the disk', async () => {
+  const model = startModel()
+  const { editor, data } = open(withNode({}))
+  const save = vi.spyOn(editor, 'flushPersistence').mockRejectedValue(new Error('The disk is full.'))
+  scriptGeneration(editor).requestScriptGeneration('s')
+  const { request, resolve } = await model.call(0)
+  resolve(answer)
+  const grouping = await model.call(1)
+  expect(model.settled).not.toHaveBeenCalled()
+  save.mockResolvedValue()
+  grouping.resolve(answer)
+  await expect.poll(data).toMatchObject({ status: 'succeeded' })
+  await expect.poll(() => model.settled.mock.calls).toEqual([[request.runId]])
+})
+
+test('a script that is of no use is no answer to the next order', async () => {
+  const model = startModel()
+  const { editor, data } = open(withNode({ shotPlanningMode: 'fixed', targetShotCount: 8 }))
+  scriptGeneration(editor).requestScriptGeneration('s')
+  const { request, resolve } = await model.call(0)
+  resolve(answer)
+  await expect.poll(data).toMatchObject({ status: 'failed' })
+  expect(model.settled.mock.calls).toEqual([[request.runId]])
+})
+
+test('a script that was written before the program ended is taken up, and no other one bought', async () => {
+  const model = startModel()
+  model.capabilities.isScriptWritten = async () => true
+  const { data } = open(withNode({ status: 'processing', generationRunId: 'run', generationMode: 'local_byok' }))
+  const { request, resolve } = await model.call(0)
+  expect(request).toMatchObject({ runId: 'run', isWritten: true })
+  resolve(answer)
+  ;(await model.call(1)).resolve(answer)
+  await expect.poll(data).toMatchObject({ status: 'succeeded' })
 })
 
 const lost: [string, ScriptData, ScriptData][] = [

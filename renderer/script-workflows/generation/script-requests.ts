@@ -104,6 +104,15 @@ export async function canResumeScriptRun(runId: string, cloudTaskId: string | un
 }
 
 /** At once, so that a crash can't take it. The canvas tells itself when it can't be saved, and tries again. */
-export function savePaidWork(editor: CanvasEditor): void {
-  if (editor.isOpen()) editor.flushPersistence().catch((error: unknown) => console.warn('The script could not be saved yet.', error))
+export function savePaidWork(editor: CanvasEditor, onSaved?: () => unknown): void {
+  if (!editor.isOpen()) return
+  editor
+    .flushPersistence()
+    .then(onSaved)
+    .catch((error: unknown) => console.warn('The script could not be saved yet.', error))
+}
+
+/** Until then the main process keeps the storyboard for the next order of the same. */
+export function saveWrittenScript(editor: CanvasEditor, runId: string): void {
+  savePaidWork(editor, () => window.tovan?.capabilities.settleScriptGenerationRun(runId))
 }

@@ -3,22 +3,20 @@ import { isUnconfirmedCloudFailure } from '#schema/canvas/generation-state/cloud
 import type { CanvasNode, ScriptData } from '#schema/canvas/node-data'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { toText } from '#schema/record-reading'
-import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/grouping/shot-grouping-capabilities'
 import {
   createScopedScriptWorldContext,
   createScriptAssetSourceSignature,
   createScriptWorldReuseScope,
 } from '#interface-rules/script-generation/reuse-scope'
 import { describeScriptProgress, getScriptGenerationFailureState, NO_SCRIPT_RUN } from '#interface-rules/script-generation/run-state'
-import { describeScriptPacing, renderScriptSourceText } from '#interface-rules/script-generation/script-request'
+import { renderScriptSourceText } from '#interface-rules/script-generation/script-request'
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import { localizeUserError, readTechnicalErrorCode, readTechnicalErrorMessage } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
 import { notifyCloudCreditError } from '../../generation-controls'
-import { getStoredWorld } from '../../library/worlds/stored-worlds'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import { readCloudGroupingLimits } from '../grouping/grouping-limits'
 import { completeScriptGenerationRun } from './script-completion'
+import { describeScriptOrder, isScriptWritten, writtenScripts } from './script-order'
 import {
   canResumeScriptRun,
   describeScriptModel,
@@ -38,6 +36,7 @@ export async function runScriptGeneration(editor: CanvasEditor, node: ScriptNode
   const generationStartedAt = new Date().toISOString()
   const { interruptedCloudRun: earlier } = node.data
   const orderSignature = signOrder(editor, node)
+  const isWritten = writtenScripts(editor).has(node.id)
   const generationRunId = earlier?.orderSignature === orderSignature ? earlier.runId : `${node.id}:${generationStartedAt}`
   const start: ScriptData = {
     ...NO_SCRIPT_RUN,
@@ -52,7 +51,7 @@ export async function runScriptGeneration(editor: CanvasEditor, node: ScriptNode
   await followRun(editor, node.id, { runId: generationRunId, orderSignature }, async () => {
     if (!editor.updateWindowDataWithoutHistory(node.id, start)) return
     savePaidWork(editor)
-    await generate(editor, { ...node, data: { ...node.data, ...start } }, generationRunId)
+    await generate(editor, { ...node, data: { ...node.data, ...start } }, generationRunId, isWritten)
   })
 }
 
@@ -71,9 +70,10 @@ export function recoverScriptGeneration(editor: CanvasEditor, node: ScriptNode):
     void followRun(editor, id, order, async () => {
       const run = guardScriptRun(editor, id, 'generationRunId', runId)
       const canResume = await canResumeScriptRun(runId, readCloudTaskId(data))
+      const isWritten = !canResume && (await isScriptWritten(editor, asOrdered(node)).catch(() => false))
       const current = run.read()
       if (!current) return
-      if (canResume) return generate(editor, { ...node, data: current }, runId)
+      if (canResume || isWritten) return generate(editor, { ...node, data: current }, runId, isWritten)
       if (current.generationMode === 'cloud') {
         run.write({ ...interrupted(current), interruptedCloudRun: order })
         // Beside the script that it holds the node shows no failure.
@@ -109,18 +109,19 @@ async function followRun(editor: CanvasEditor, windowId: string, order: CloudOrd
   }
 }
 
-async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
+/** The mode that the run began in: the default may have changed, or not be known yet. */
+const asOrdered = (node: ScriptNode): ScriptNode => ({ ...node, data: { ...node.data, generationModeSelectionSource: 'manual' } })
+
+/** Whose storyboard is written already buys no other one. */
+async function generate(editor: CanvasEditor, node: ScriptNode, runId: string, isWritten: boolean) {
   const { id: windowId, data } = node
-  const { prompt = '', script: existingScript } = data
+  const { script: existingScript } = data
   const run = guardScriptRun(editor, windowId, 'generationRunId', runId)
-  const worldBundle = await readBoundWorld(editor)
-  // The mode that the run began in: the default may have changed, or not be known yet.
-  const writer = describeScriptModel(editor, { ...data, generationModeSelectionSource: 'manual' })
-  const limits = (await readCloudGroupingLimits(writer.generationMode)) ?? SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES
+  const { worldBundle, writer, limits, order } = await describeScriptOrder(editor, asOrdered(node))
   if (!run.read()) return
 
   const document = editor.documentRef.current
-  const sourceText = renderScriptSourceText(getScriptSourceRefs(node, document))
+  const { prompt, sourceText } = order
   const assetSourceSignature = createScriptAssetSourceSignature(sourceText, prompt)
   const isSameStory = data.assetSourceSignature === assetSourceSignature
   const scope = createScriptWorldReuseScope({
@@ -134,12 +135,11 @@ async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
     windowId,
   }
   const request: ScriptGenerationRequest = {
+    ...order,
     ...model,
-    ...describeScriptPacing(data, worldBundle, limits),
-    ...{ prompt, sourceText, runId },
-    ...(editor.get().locale === 'ja' && { readerLanguage: 'ja' }),
+    runId,
     cloudTaskId: readCloudTaskId(data),
-    responseMode: 'text_parallel_pipeline',
+    ...(isWritten && { isWritten }),
   }
   const stopTelling = tellWhetherWaited(editor, run, runId)
   const result = await requestScript(editor, request, (event) => run.write(describeScriptProgress(event))).finally(stopTelling)
@@ -150,20 +150,11 @@ async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
 /** A script whose node was stopped or deleted is paid for all the same, and kept for the next order of it. */
 function tellWhetherWaited(editor: CanvasEditor, run: ScriptRunGuard, runId: string): () => void {
   let isLeft = false
-  function review() {
-    if (!editor.isOpen() || isLeft === (run.read() === undefined)) return
+  return editor.store.subscribe(({ document }, before) => {
+    if (document.windows === before.document.windows || !editor.isOpen() || isLeft === (run.read() === undefined)) return
     isLeft = !isLeft
     void window.tovan?.capabilities.leaveScriptGenerationRun(runId, isLeft)
-  }
-  const unsubscribe = editor.store.subscribe(({ document }, before) => {
-    if (document.windows !== before.document.windows) review()
   })
-  return () => {
-    unsubscribe()
-    // Told once more, since the run may have been too young to be known.
-    isLeft = false
-    review()
-  }
 }
 
 /** All that the user says about a script before it is written. */
@@ -175,11 +166,3 @@ function signOrder(editor: CanvasEditor, node: ScriptNode): string {
 }
 
 const readCloudTaskId = ({ generationMode, taskId }: ScriptData) => (generationMode === 'cloud' && toText(taskId)) || undefined
-
-/** Before anything is paid for: without a world the answer could not be used. */
-async function readBoundWorld(editor: CanvasEditor) {
-  const { project, activeWorld, t } = editor.get()
-  const bundle = activeWorld ?? (project.activeWorldId ? await getStoredWorld(project.activeWorldId) : null)
-  if (!bundle) throw new Error(t('canvas.scriptDialog.worldRequired'))
-  return bundle
-}

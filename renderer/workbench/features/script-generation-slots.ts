@@ -4,6 +4,9 @@ import { createSlot } from './slot'
 /** Writes the script of a node. It asks first when that replaces one. */
 export const scriptGenerationSlot = createSlot<(windowId: string) => void>()
 
+/** Whether the script that the node would order now is written, and paid for. */
+export const writtenScriptSlot = createSlot<(windowId: string) => Promise<boolean>>()
+
 export interface GuideBoardGeneration {
   /** Queues the board itself. */
   generateCanvasGuideBoard: (boardWindowId: string, shot: { scriptWindowId: string; shotId: string; shotIndex: number }) => void
