@@ -1,6 +1,5 @@
 import { ArrowRight, Sparkles } from 'lucide-react'
 import type { ScriptData } from '#schema/canvas/node-data'
-import { estimatePromptBatch } from '#schema/generation/run-estimates'
 import { getComposingShotIds } from '#interface-rules/script-prompts/index'
 import type { ScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import { Button } from '../foundation/controls'
@@ -10,8 +9,8 @@ import type { MessageKey } from '../foundation/texts/messages'
 import { WithTooltip } from '../foundation/overlays'
 import { scriptAssetActions } from '../script-workflows/assets/script-asset-actions'
 import { useAssetImageOffer } from '../script-workflows/assets/use-asset-image-offer'
-import { useTextPrice } from '../nodes/script/use-text-price'
 import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
+import { usePromptsPrice } from '../script-workflows/prompts/use-prompts-price'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
 import { BatchCancelButton } from './batch-cancel-button'
@@ -30,7 +29,7 @@ export function ScriptBatchButton({ windowId, workspace, data, workflow }: Scrip
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const assetImages = useAssetImageOffer(windowId, data)
-  const promptsPrice = useTextPrice(data, estimatePromptBatch)
+  const promptsPrice = usePromptsPrice(data)
   const isAssets = workspace === 'assets'
   // An audit counts as work on the assets, but nothing can stop it.
   const isAuditing = data.spreadsheetAssetAuditStatus === 'processing'

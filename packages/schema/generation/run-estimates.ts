@@ -14,18 +14,14 @@ export function estimateImageRun(model: CloudImageModel, resolution: string): Ru
   return estimateCall(model, resolution, priceAt(model.pricing.creditsByResolution, resolution))
 }
 
-/** One call writes the script, and a second one groups its shots into clips. */
-const CALLS_PER_SCRIPT = 2
-
-export function estimateScriptRun(model: CloudScriptModel): RunEstimate | undefined {
-  const call = estimateCall(model)
-  return (
-    call && { credits: call.credits * CALLS_PER_SCRIPT, originalCredits: call.originalCredits && call.originalCredits * CALLS_PER_SCRIPT }
-  )
+/** One call writes the script, unless that is paid for, and another one groups its shots into clips. */
+export function estimateScriptRun(model: CloudScriptModel, isWritten = false): RunEstimate | undefined {
+  const [call, calls] = [estimateTextCall(model), isWritten ? 1 : 2]
+  return call && { credits: call.credits * calls, originalCredits: call.originalCredits && call.originalCredits * calls }
 }
 
-/** The prompts of all shots that are composed together cost as much as one call. */
-export const estimatePromptBatch = (model: CloudScriptModel): RunEstimate | undefined => estimateCall(model)
+/** A grouping of shots, one prompt, or the prompts of all shots that are composed together. */
+export const estimateTextCall = (model: CloudScriptModel): RunEstimate | undefined => estimateCall(model)
 
 function estimateCall(model: CloudImageModel | CloudScriptModel, resolution?: string, price?: number): RunEstimate | undefined {
   const originalCredits = cloudOriginalCredits(model, resolution)

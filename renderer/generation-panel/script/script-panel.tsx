@@ -13,6 +13,7 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import { byokQueryKey, ControlSeparator, ModelSelector } from '../../generation-controls'
+import { useWrittenScript } from '../../nodes/script/use-written-script'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { scriptGenerationSlot } from '../../workbench/features/script-generation-slots'
 import { ScriptShotPlanningControl } from '../controls'
@@ -48,7 +49,8 @@ export function ScriptPanel({ node }: { node: CanvasNode<'script'> }) {
 
   const requestGeneration = scriptGenerationSlot.of(editor)
   const isReady = requestGeneration && modelId && canGenerateScriptNode(data, sourceRefs)
-  const estimate = cloudModel && !isRunning ? estimateScriptRun(cloudModel) : undefined
+  const isWritten = useWrittenScript(id)
+  const estimate = cloudModel && !isRunning ? estimateScriptRun(cloudModel, isWritten) : undefined
   const offer = { isRunning, obstacle: isReady ? undefined : NOT_READY, estimate, pricedModel: cloudModel } as const
 
   async function chooseModel(value: string) {

@@ -11,14 +11,13 @@ import { type Translate, useI18n } from '../../foundation/texts/i18n'
 import { CardNotice } from '../../library/collections/card-notice'
 import { useEditorState } from '../../workbench/editor/editor-context'
 import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
-import { estimateScriptRun } from '#schema/generation/run-estimates'
 import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
 import { CanvasNodeStartAction, NodeCardActionButton } from '../cards/node-card-buttons'
 import { NodeCardScaffold } from '../cards/node-card-scaffold'
 import './script-card.css'
 import { ScriptAssetPreviewPanel, ScriptShotPreviewPanel } from './script-previews'
 import { ScriptWorkflowProgress } from './script-workflow-progress'
-import { useTextPrice } from './use-text-price'
+import { useScriptPrice } from './use-text-price'
 
 interface ScriptCardProps {
   windowId: string
@@ -91,9 +90,9 @@ export function ScriptCard(props: ScriptCardProps) {
 }
 
 /** A text is connected before anything is written in it. */
-function SourceHint({ windowId, data, selected = false, onWrite, presentationOnly = false }: ScriptCardProps) {
+function SourceHint({ windowId, selected = false, onWrite, presentationOnly = false }: ScriptCardProps) {
   const { t } = useI18n()
-  const price = useTextPrice(data, estimateScriptRun)
+  const price = useScriptPrice(windowId)
   const hasStory = useEditorState(({ document }) => {
     const node = asNode(indexWindows(document.windows).get(windowId), 'script')
     return node !== undefined && canGenerateScriptNode(node.data, getScriptSourceRefs(node, document))

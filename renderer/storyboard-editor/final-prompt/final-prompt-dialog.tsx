@@ -29,6 +29,8 @@ import { isPromptOutdated, PromptStatusPill } from './prompt-status-pill'
 import { type EditedPrompt, useFinalPromptEditor } from './use-final-prompt-editor'
 
 export interface FinalPromptDialogProps extends EditedPrompt {
+  /** What the name of the button goes on with that composes the prompt. */
+  price: string
   /** No prompt may be composed now. Saving stays possible. */
   actionsDisabled: boolean
   /** The clip is made with another text. */
@@ -40,7 +42,7 @@ export interface FinalPromptDialogProps extends EditedPrompt {
 type PromptEditor = ReturnType<typeof useFinalPromptEditor>
 
 /** The large editor of one shot's video prompt. Key it by the shot. */
-export function FinalPromptDialog({ actionsDisabled, hasOwnPrompt, mentionOptions, onClose, ...edited }: FinalPromptDialogProps) {
+export function FinalPromptDialog({ price, actionsDisabled, hasOwnPrompt, mentionOptions, onClose, ...edited }: FinalPromptDialogProps) {
   const { t, locale } = useI18n()
   const text = useDialogText()
   const { shot } = edited
@@ -68,7 +70,7 @@ export function FinalPromptDialog({ actionsDisabled, hasOwnPrompt, mentionOption
   function nameMainAction() {
     if (hasEdits) return text('prompts.savePromptChanges')
     if (hasHeldResult || editor.isRetryingSave) return text('prompts.promptRetrySave')
-    return isScriptShotPromptReady(shot) ? text('prompts.composeAgain') : text('prompts.generateOne')
+    return text(isScriptShotPromptReady(shot) ? 'prompts.composeAgain' : 'prompts.generateOne') + price
   }
 
   return (

@@ -3,9 +3,8 @@ import { useMemo } from 'react'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
 import { canGenerateScriptNode, hasFinishedScript } from '#interface-rules/canvas/is-canvas-node-workflow-active'
-import { asNode, type ScriptData } from '#schema/canvas/node-data'
+import { asNode } from '#schema/canvas/node-data'
 import { hasActiveScriptVideoGeneration } from '#interface-rules/canvas/production-scope'
-import { estimatePromptBatch, estimateScriptRun } from '#schema/generation/run-estimates'
 import { getScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
@@ -14,11 +13,13 @@ import { useScriptAssetPreparationActive } from '../../script-workflows/assets/p
 import { scriptAssetActions } from '../../script-workflows/assets/script-asset-actions'
 import { useAssetImageOffer } from '../../script-workflows/assets/use-asset-image-offer'
 import { scriptGeneration } from '../../script-workflows/generation/script-generation'
-import { useTextPrice } from '../../nodes/script/use-text-price'
+import { useScriptPrice } from '../../nodes/script/use-text-price'
 import { scriptPromptActions } from '../../script-workflows/prompts/prompt-actions'
+import { usePromptsPrice } from '../../script-workflows/prompts/use-prompts-price'
 import { activeScriptVideoWindowIds } from '../../script-workflows/videos/video-workflow'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
+import { findConnected } from '../../workbench/node-actions/story-script-actions'
 import { BatchCancelButton } from '../batch-cancel-button'
 import { findAssetsObstacle, findPromptsObstacle, findRegenerationObstacle } from './script-step-obstacles'
 
@@ -38,9 +39,9 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
   const isPreparingAssets = useScriptAssetPreparationActive(windowId)
   const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
   const assetImages = useAssetImageOffer(windowId, data)
-  const promptsPrice = useTextPrice(data, estimatePromptBatch)
+  const promptsPrice = usePromptsPrice(data)
   const generate = () => scriptGeneration(editor).requestScriptGeneration(windowId)
-  if (!data || !hasFinishedScript(data)) return canGenerate && <GenerateScriptButton data={data} onClick={generate} />
+  if (!data || !hasFinishedScript(data)) return canGenerate && <GenerateScriptButton windowId={windowId} onClick={generate} />
 
   const hinder = (obstacle: MessageKey | undefined) => obstacle && { disabled: true, tooltip: t(obstacle) }
   return (
@@ -82,14 +83,15 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
 
 export function ScriptFromTextBar({ windowId }: { windowId: string }) {
   const editor = useCanvasEditor()
+  const scriptWindowId = useEditorState(({ document }) => findConnected(document, 'script', { from: windowId })?.id)
   function generate() {
     const node = indexWindows(editor.documentRef.current.windows).get(windowId)
     if (node) scriptGeneration(editor).requestScriptGenerationFromText(windowId, readNodeText(node.data))
   }
-  return <GenerateScriptButton data={undefined} onClick={generate} />
+  return <GenerateScriptButton windowId={scriptWindowId} onClick={generate} />
 }
 
-function GenerateScriptButton({ data, onClick }: { data: ScriptData | undefined; onClick: () => void }) {
-  const label = useI18n().t('canvas.nodeCards.script.generate') + useTextPrice(data, estimateScriptRun)
+function GenerateScriptButton({ windowId, onClick }: { windowId: string | undefined; onClick: () => void }) {
+  const label = useI18n().t('canvas.nodeCards.script.generate') + useScriptPrice(windowId)
   return <NodeBarButton icon={<Sparkles />} label={label} onClick={onClick} />
 }

@@ -37,6 +37,8 @@ export interface ScriptPromptsViewProps extends ShotOperationInputs {
   promptActions: ShotPromptActions
   dismissedPromptErrors: Readonly<Record<string, string>> | undefined
   grouping: ShotGroupingState
+  groupingPrice: string
+  promptPriceOf: (shotId: string) => string
   onGroupShots: () => void
   /** The place in the dialog's footer for the table's notices. */
   noticeTarget: HTMLElement | null
@@ -64,6 +66,7 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
   const groupButton = (
     <GroupShotsButton
       grouping={grouping}
+      price={props.groupingPrice}
       disabled={actionsDisabled || segments.length === 0}
       isComposing={composingShotIds.size > 0}
       onClick={props.onGroupShots}
@@ -169,6 +172,7 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
           key={promptShot.id}
           shot={promptShot}
           composing={composingShotIds.has(promptShot.id)}
+          price={props.promptPriceOf(promptShot.id)}
           visibleError={getVisiblePromptError(promptShot, dismissedPromptErrors)}
           actions={props.promptActions}
           actionsDisabled={props.promptGenerationDisabled}

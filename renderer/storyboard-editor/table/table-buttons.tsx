@@ -25,18 +25,21 @@ export function ViewToggle({ of, isOn, onChange }: { of: keyof typeof TOGGLES; i
 interface GroupShotsButtonProps {
   grouping: ShotGroupingState
   disabled: boolean
+  price: string
   /** A prompt is made for a unit as it is now. */
   isComposing: boolean
   onClick: () => void
 }
 
-export function GroupShotsButton({ grouping, disabled, isComposing, onClick }: GroupShotsButtonProps) {
+export function GroupShotsButton({ grouping, price, disabled, isComposing, onClick }: GroupShotsButtonProps) {
   const { t } = useI18n()
   const text = useDialogText()
   const isRunning = grouping.status === 'processing'
   const button = (
     <Button type="button" variant="ghostSecondary" size="sm" loading={isRunning} disabled={disabled || isComposing} onClick={onClick}>
-      {text(isRunning ? 'prompts.groupShotsRunning' : grouping.status === 'failed' ? 'prompts.groupShotsRetry' : 'prompts.groupShots')}
+      {isRunning
+        ? text('prompts.groupShotsRunning')
+        : text(grouping.status === 'failed' ? 'prompts.groupShotsRetry' : 'prompts.groupShots') + price}
     </Button>
   )
   if (isComposing) {

@@ -118,7 +118,7 @@ function connect(document: CanvasDocument, from: CanvasWindow, to: CanvasWindow)
 }
 
 /** The first node of that type at the other end of a node's connections. */
-function findConnected({ windows, connections }: CanvasDocument, type: string, { from, to }: { from?: string; to?: string }) {
+export function findConnected({ windows, connections }: CanvasDocument, type: string, { from, to }: { from?: string; to?: string }) {
   const windowsById = new Map(windows.map((window) => [window.id, window]))
   return connections
     .filter((connection) => (from ? connection.fromWindowId === from : connection.toWindowId === to))
