@@ -9,6 +9,7 @@ import {
 } from '#schema/canvas/generation-state/index'
 import { createSuperResolutionRetryPatch } from '#schema/canvas/video-upscale'
 import { type JsonRecord, toText } from '#schema/record-reading'
+import { takeLeftVideosFromQueue } from '../../script-workflows/videos/left-videos'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { findNode } from '../latest-node'
 import { promptEdits } from '../prompt/prompt-edits'
@@ -19,6 +20,7 @@ type PatchOf = (node: CanvasWindow) => JsonRecord
 /** Only a node that is at rest at this moment is queued, so that a second click never pays twice. */
 export function queueRun(editor: CanvasEditor, windowId: string, patchOf: PatchOf): void {
   promptEdits(editor).flush()
+  takeLeftVideosFromQueue(editor, ({ id }) => id === windowId)
   const node = findNode(editor, windowId)
   if (!node || isGenerationRunning(node.data)) return
   editor.updateWindowData(windowId, patchOf(node), unrecordedUserCanvasCommit('generation.start'))

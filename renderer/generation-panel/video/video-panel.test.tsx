@@ -13,9 +13,10 @@ import { AuthProvider } from '../../library/account/account-context'
 import { provideLocalStore } from '../../library/test-bridge'
 import { EditorContext } from '../../workbench/editor/editor-context'
 import { createTestEditor } from '../../workbench/editor/test-editor'
-import { VideoPanel } from './video-panel'
+import { leftQueuedVideos } from '../../workbench/features/generation-task-slot'
+import { NodeBottomPanel } from '../node-bottom-panel'
 
-/** A clip whose cloud model has left the catalogue, in the panel that a click on it opens. */
+/** A clip whose cloud model has left the catalogue, in the panel that a click on it opens. One in the queue was left there. */
 async function select(fields: VideoGenerationData) {
   const client = new QueryClient()
   client.setQueryDefaults([], { staleTime: Infinity })
@@ -28,13 +29,14 @@ async function select(fields: VideoGenerationData) {
   const generatedOrder = planVideoOrder(asNode(made, 'video-generation')!, { document: { windows: [made], connections: [] }, world: null })
   const node = { ...made, data: { ...made.data, generatedOrder, ...fields } }
   const editor = createTestEditor({ windows: [node] }, { selectedWindowId: 'clip', generationModeDefault: 'cloud' })
+  leftQueuedVideos.set(editor, new Map([['clip', fields.queuedAt]]))
   await render(
     <I18nProvider>
       <QueryClientProvider client={client}>
         <AuthProvider>
           <TooltipProvider>
             <EditorContext value={editor}>
-              <VideoPanel node={asNode(node, 'video-generation')!} />
+              <NodeBottomPanel />
             </EditorContext>
           </TooltipProvider>
         </AuthProvider>
@@ -75,4 +77,12 @@ test("a polished prompt takes the place of the user's, which goes to the recycle
   expect([read().prompt, kept]).toEqual(['Rain, at night', ['Rain']])
   editor.undo()
   expect(read()).toMatchObject({ prompt: 'Rain', promptOptimizationCandidate: 'Rain, at night' })
+})
+
+test('a clip that an earlier session has left in the queue is ordered from its panel', async () => {
+  const { read } = await select({ status: 'queued', queuedAt: 'then', generationRunId: 'earlier' })
+  await page.getByRole('button', { name: /^Generate/ }).click()
+  expect(read().status).toBe('queued')
+  expect(['then', undefined]).not.toContain(read().queuedAt)
+  expect(read().generationRunId).not.toMatch('earlier')
 })

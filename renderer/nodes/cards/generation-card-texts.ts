@@ -47,9 +47,9 @@ export const generationCardTexts = {
         leftQueued: { en: 'Not running', zh: '未在运行', ja: '実行されていません' },
         leftQueuedHint: { en: 'left in the queue', zh: '遗留在队列中', ja: '待機したまま' },
         leftQueuedDetail: {
-          en: 'Cancel it, then generate again.',
-          zh: '请先取消，再重新生成。',
-          ja: 'キャンセルしてから、もう一度生成してください。',
+          en: 'Select it and press “Generate”.',
+          zh: '请选中它，然后点击“生成”。',
+          ja: '選択して「生成」を押してください。',
         },
         leftQueuedClip: {
           en: 'Choose “Generate videos” at its storyboard.',

@@ -35,7 +35,12 @@ export async function requestScriptVideoCreation(
   { autoGenerate = false, sourceShotId }: { autoGenerate?: boolean; sourceShotId?: string } = {},
 ): Promise<string | undefined> {
   const { project, t } = editor.get()
-  if (autoGenerate) takeLeftVideosFromQueue(editor, windowId, sourceShotId)
+  if (autoGenerate) {
+    takeLeftVideosFromQueue(
+      editor,
+      ({ data }) => data.sourceScriptWindowId === windowId && (sourceShotId === undefined || data.sourceScriptShotId === sourceShotId),
+    )
+  }
   const [store, source] = [localStore(), readShotVideoSource(editor, windowId)]
   if (!store || !source) return undefined
   const existing = indexExistingScriptVideoWindows(source.document.windows, windowId)
