@@ -151,8 +151,25 @@ test.each([
   const inClip = openClip({ prompt, promptSource: 'user' }, { shot: speech })
   const inStoryboard = openClip({}, { shot: { ...speech, finalPrompt: prompt, finalPromptSource: 'user' } })
   for (const { clip, ...canvas } of [inClip, inStoryboard]) {
-    expect(picturesOf(planVideoOrder(clip, canvas)).includes('Bea')).toBe(isSent)
+    const order = planVideoOrder(clip, canvas)!
+    expect(picturesOf(order).includes('Bea')).toBe(isSent)
+    // Earlier versions sent the picture wherever there was room.
+    const picture = { media: sampleHash('1'), kind: 'image', role: 'character', entityId: 'Bea', name: 'Bea' }
+    const generatedOrder = { ...order, heardEntityIds: undefined, references: [...order.references, ...(isSent ? [] : [picture])] }
+    const finished = { ...clip, data: { ...clip.data, status: 'complete', generatedOrder } } as const
+    expect(isOutdatedVideo(finished as never, canvas)).toBe(false)
   }
+})
+
+test('who is only heard has no picture in a clip with room for it, unless there is no other', () => {
+  const speech = { dialogueOrNarration: 'Bea (off-screen): "Land!"', speechMode: 'offscreen_dialogue', visualDescription: 'Fog.' } as const
+  const read = (requiredAssetNames: string[]) => {
+    const finalPrompt = `The fog drifts.\nBound references: ${requiredAssetNames.map((name) => `@${name}`).join(', ')}.`
+    const { clip, document, world } = openClip({}, { shot: { ...speech, requiredAssetNames, finalPrompt } })
+    const { referenceMedia } = readVideoGenerationReferences({ nodeId: clip.id, data: clip.data, document }, { world, speechEnabled: true })
+    return referenceMedia.map(({ referenceName }) => referenceName)
+  }
+  expect([read(['quay', 'Bea']), read(['Bea'])]).toEqual([['quay'], ['Bea']])
 })
 
 test('words for the provider that count more images than there is room for are refused with all of them', () => {

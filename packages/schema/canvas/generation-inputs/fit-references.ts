@@ -19,8 +19,8 @@ export interface FittedReferences {
 
 /**
  * A model takes only so many pictures and voices. First comes whatever the user has added, of which nothing is left out: then too many
- * are refused. Of what the shot names, people who speak go before others, people before their place, and that before things. Nobody
- * misses the picture of somebody who is only heard.
+ * are refused. Of what the shot names, people who speak go before others, people before their place, and that before things. Whoever is
+ * only heard needs no picture, and with one they might be seen.
  */
 export function fitReferences(
   given: readonly VideoReference[],
@@ -29,12 +29,18 @@ export function fitReferences(
   speakers: readonly VideoSpeaker[],
 ): FittedReferences {
   const prompt = toText(node.data.prompt)
+  const providerPrompt = toText(node.data.providerPromptOverride)
   const all = { sent: [...given], leftOut: [] }
-  if (!limits || !findReferenceLimitIssue(given, limits) || findLastImageNumber(prompt) > 0) return all
+  const isWithinLimits = !limits || !findReferenceLimitIssue(given, limits)
+  if (findLastImageNumber(prompt) > 0 || (isWithinLimits && providerPrompt !== '')) return all
   const speakerIds = speakers.map(({ entityId }) => entityId)
   const isOfStory = openStoryReferences(node, speakerIds)
   const unseenIds = speakers.flatMap(({ entityId, isOnlyHeard }) => (isOnlyHeard ? entityId : []))
-  const references = given.filter((one) => one.mediaKind === 'audio' || !unseenIds.includes(one.worldEntityId ?? '') || !isOfStory(one))
+  const isPicture = ({ mediaKind }: VideoReference) => mediaKind !== 'audio'
+  const seen = given.filter((one) => !isPicture(one) || !unseenIds.includes(one.worldEntityId ?? '') || !isOfStory(one))
+  // Some models take no voice without any picture.
+  const references = seen.some(isPicture) ? seen : given
+  if (isWithinLimits) return { sent: [...references], leftOut: [] }
   const sent = new Set(references.filter((reference) => !isOfStory(reference)))
   const ranked = rankReferences(references.filter(isOfStory), prompt, speakerIds)
   const refused = ranked.filter((reference) => {
@@ -47,7 +53,7 @@ export function fitReferences(
   })
   // What the user has written for the provider counts the images of an earlier order, which may have had more.
   const imageCount = [...sent].filter(({ mediaKind = 'image' }) => mediaKind === 'image').length
-  if (findLastImageNumber(toText(node.data.providerPromptOverride)) > imageCount) return all
+  if (findLastImageNumber(providerPrompt) > imageCount) return all
   const isShown = (reference: VideoReference) => reference.mediaKind !== 'audio' && [...sent].some((other) => shows(other, reference))
   return {
     sent: references.filter((reference) => sent.has(reference)),
