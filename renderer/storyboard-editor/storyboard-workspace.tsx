@@ -48,11 +48,11 @@ export function StoryboardWorkspace({ windowId, data, script, workflow, noticeTa
   const prompts = scriptPromptActions(editor)
   const isShown = () => scriptDialog.get(editor)?.windowId === windowId
 
-  async function prepareShotVideo(sourceShotId: string) {
+  async function prepareShotVideo(sourceShotId: string, expectedCredits: number | undefined) {
     const fail = (detail: string) => reportOperationError(editor, detail, t('canvas.scriptDialog.notices.partialVideo'))
     setPreparingShotId(sourceShotId)
     try {
-      const videoId = await requestScriptVideoCreation(editor, windowId, { autoGenerate: true, sourceShotId })
+      const videoId = await requestScriptVideoCreation(editor, windowId, { autoGenerate: true, sourceShotId, expectedCredits })
       if (!videoId) fail(t('canvas.scriptDialog.prompts.tryShotNotReady'))
       else if (isShown()) scriptDialog.set(editor, null)
     } catch (error) {
@@ -102,7 +102,7 @@ export function StoryboardWorkspace({ windowId, data, script, workflow, noticeTa
       groupingPrice={textPrice}
       promptPriceOf={(shotId) => (arePromptsPaid(data, [{ id: shotId }]) ? '' : textPrice)}
       onGroupShots={() => void groupShots()}
-      onTryShotVideo={(shotId) => void prepareShotVideo(shotId)}
+      onTryShotVideo={(...order) => void prepareShotVideo(...order)}
       onDeleteShot={(shotId) => {
         const storyboard = editor.documentRef.current.windows.find(({ id }) => id === windowId)
         if (updateScript(editor, windowId, (stored) => deleteShot(stored, shotId))) keepReplacedWork(editor.get(), storyboard, shotId)

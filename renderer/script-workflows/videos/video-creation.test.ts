@@ -289,7 +289,7 @@ test('clips that an earlier session has left in the queue are offered and ordere
   expect(videos().map(({ data }, index) => data.generationRunId === before[index])).toEqual([true, false, false])
 })
 
-test('one shot has the price of its own length, unless own keys pay or its last order only has to be fetched', async () => {
+test('one shot has the price of its own length, at which it is ordered, unless own keys pay or its last order only has to be fetched', async () => {
   const { editor, videos } = openScript()
   const price = () => {
     const planned = planPricedShotVideo(readShotVideoSource(editor, 'script')!, 'shot-2', {
@@ -299,7 +299,8 @@ test('one shot has the price of its own length, unless own keys pay or its last 
     return planned && estimateVideoRun(planned.model, planned.order, { inputVideoSeconds: 0 })?.credits
   }
   expect(price()).toBe(20)
-  await requestScriptVideoCreation(editor, 'script', { autoGenerate: true, sourceShotId: 'shot-2' })
+  await requestScriptVideoCreation(editor, 'script', { autoGenerate: true, sourceShotId: 'shot-2', expectedCredits: price() })
+  expect(videos()[0]!.data).toMatchObject({ status: 'queued', generationExpectedCredits: 20 })
   const set = (data: VideoGenerationData) => editor.updateWindowDataWithoutHistory(videos()[0]!.id, data)
   set({ status: 'complete', videoDurationSource: 'manual', cloudDurationSeconds: 5 })
   expect(price()).toBe(10)

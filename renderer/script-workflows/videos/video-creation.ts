@@ -32,7 +32,7 @@ export const pendingScriptVideoCreation = createNodeDialogState<PendingScriptVid
 export async function requestScriptVideoCreation(
   editor: CanvasEditor,
   windowId: string,
-  { autoGenerate = false, sourceShotId }: { autoGenerate?: boolean; sourceShotId?: string } = {},
+  { autoGenerate = false, sourceShotId, expectedCredits }: { autoGenerate?: boolean; sourceShotId?: string; expectedCredits?: number } = {},
 ): Promise<string | undefined> {
   const { project, t } = editor.get()
   if (autoGenerate) {
@@ -48,7 +48,8 @@ export async function requestScriptVideoCreation(
   const aspectRatioId = await readBatchAspectRatio(store, project.id, source, template)
   if (sourceShotId !== undefined) {
     const shot = { sourceShotIds: [sourceShotId], remadeShotIds: autoGenerate ? [sourceShotId] : [], focusShotId: sourceShotId }
-    return createScriptVideoNodes(editor, windowId, { ...shot, autoGenerate, aspectRatioId })
+    const expectedCreditsByShotId = expectedCredits === undefined ? undefined : { [sourceShotId]: expectedCredits }
+    return createScriptVideoNodes(editor, windowId, { ...shot, autoGenerate, aspectRatioId, expectedCreditsByShotId })
   }
 
   const { shots, unready } = readReadyShots(source)

@@ -6,8 +6,8 @@ import { resolveGeneratedScriptShotLinks } from '#schema/production/shots/shot-l
 import type { AssetMentionOption } from '#schema/prompts/mentions/asset-mentions'
 import { Button } from '../../foundation/controls'
 import { CardNotice } from '../../library/collections/card-notice'
-import { ShotVideoButton, type ShotVideoState } from '../cells/shot-video-button'
-import { ShotVideoPrice } from '../cells/shot-video-price'
+import { PricedShotVideoButton } from '../cells/priced-shot-video-button'
+import type { ShotVideoState } from '../cells/shot-video-button'
 import { FinalPromptDialog } from '../final-prompt/final-prompt-dialog'
 import { getVisiblePromptError } from '../final-prompt/saved-final-prompt'
 import type { ShotPromptActions } from '../final-prompt/use-final-prompt-editor'
@@ -143,15 +143,7 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
           composingShotIds={composingShotIds}
           destination={navigation.destination}
           onOpenPrompt={operations.openPrompt}
-          renderVideoButton={(shotId) => (
-            <ShotVideoButton
-              {...videoStateOf(shotId)}
-              price={<ShotVideoPrice shotId={shotId} />}
-              onCreate={() => operations.tryShotVideo(shotId)}
-              onFollowStoryboard={() => operations.requestToFollowStoryboard(shotId)}
-              onUnavailable={operations.reportVideoUnavailable}
-            />
-          )}
+          renderVideoButton={(shotId) => <PricedShotVideoButton {...{ shotId, operations }} {...videoStateOf(shotId)} />}
         />
       ) : (
         <ShotTable

@@ -23,8 +23,8 @@ import { EditableTextCell } from '../cells/editable-text-cell'
 import { FinalPromptPreviewButton } from '../cells/final-prompt-preview-button'
 import { ShotActionMenu } from '../cells/shot-action-menu'
 import { ShotSizeField } from '../cells/shot-size-field'
-import { ShotVideoButton, type ShotVideoState } from '../cells/shot-video-button'
-import { ShotVideoPrice } from '../cells/shot-video-price'
+import { PricedShotVideoButton } from '../cells/priced-shot-video-button'
+import type { ShotVideoState } from '../cells/shot-video-button'
 import { StoryboardDirectorPlanCell } from '../review/storyboard-director-plan-cell'
 import { useDialogText } from '../use-dialog-text'
 import { TEXT_COLUMNS } from './text-columns'
@@ -211,13 +211,7 @@ function FixedCells(props: UnitRowsProps & { rowSpan: number }) {
         />
       </td>
       <td rowSpan={rowSpan} data-fixed="video">
-        <ShotVideoButton
-          {...{ submitting, disabled, ready, video, isOutdated }}
-          price={<ShotVideoPrice shotId={unit.id} />}
-          onCreate={() => operations.tryShotVideo(unit.id)}
-          onFollowStoryboard={() => operations.requestToFollowStoryboard(unit.id)}
-          onUnavailable={operations.reportVideoUnavailable}
-        />
+        <PricedShotVideoButton shotId={unit.id} {...{ submitting, disabled, ready, video, isOutdated, operations }} />
       </td>
       <td rowSpan={rowSpan} data-fixed="actions">
         <ShotActionMenu

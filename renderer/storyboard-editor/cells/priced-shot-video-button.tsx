@@ -10,11 +10,32 @@ import {
 import { readShotVideoSource } from '../../script-workflows/videos/shot-video-source'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { scriptDialog } from '../script-dialog-state'
+import type { ShotOperations } from '../table/use-shot-operations'
+import { ShotVideoButton, type ShotVideoState } from './shot-video-button'
 
 const NONE: readonly string[] = []
 
-/** What the video of one shot takes of the user's credits. Nothing with own keys. */
-export function ShotVideoPrice({ shotId }: { shotId: string }) {
+interface PricedShotVideoButtonProps extends ShotVideoState {
+  shotId: string
+  operations: ShotOperations
+}
+
+/** Orders the video of one shot at the price that it shows. */
+export function PricedShotVideoButton({ shotId, operations, ...state }: PricedShotVideoButtonProps) {
+  const price = useShotVideoPrice(shotId)
+  return (
+    <ShotVideoButton
+      {...state}
+      price={price && <GenerationCreditCost {...price} />}
+      onCreate={() => operations.tryShotVideo(shotId, price?.credits)}
+      onFollowStoryboard={() => operations.requestToFollowStoryboard(shotId)}
+      onUnavailable={operations.reportVideoUnavailable}
+    />
+  )
+}
+
+/** What it takes of the user's credits. Nothing with own keys. */
+function useShotVideoPrice(shotId: string) {
   const editor = useCanvasEditor()
   const scriptWindowId = scriptDialog.useValue()?.windowId
   const settings = useGenerationSettingsQuery().data
@@ -28,8 +49,5 @@ export function ShotVideoPrice({ shotId }: { shotId: string }) {
   }, [editor, canvas, scriptWindowId, shotId, account, settings])
   const { input } = useVideoCreditInput(planned?.videoHashes ?? NONE, planned?.operation, planned !== undefined)
   const estimate = planned && input && estimateVideoRun(planned.model, planned.order, input)
-  if (!estimate) return null
-  return (
-    <GenerationCreditCost {...estimate} model={planned.model} insufficient={estimate.credits > (account?.balanceCredits ?? Infinity)} />
-  )
+  return estimate && { ...estimate, model: planned.model, insufficient: estimate.credits > (account?.balanceCredits ?? Infinity) }
 }
