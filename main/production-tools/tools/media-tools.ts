@@ -15,7 +15,6 @@ import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
 import { findCanvas, findWindow, type LoadedCanvas, patchWindow, requireCanvas } from '../canvas/project-canvas'
 import { assertNothingToFetch } from '../canvas/task-node'
-import { tellLength } from '../canvas/written-shot'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
 import { blobHash, id, text } from '../input-fragments'
 import { findMedia, findProject, found } from '../lookups'
@@ -63,7 +62,6 @@ export const mediaTools = {
       const shown = findShownMedia(store, { projectId, canvasWindowId: windowId })
       const document = showVersion(store, canvas, version)
       const activated = summarizeVersion(store.mediaVersions.commitCanvasMediaVersion(version, document, canvas.revision))
-      tellLength(store, readString(findWindow(document, windowId)?.data, 'shotId'))
       return { ...activated, replaced: shown && { blobHash: shown.blobHash } }
     },
   }),
