@@ -4,6 +4,10 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { CANVAS_CORRECTION, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { type JsonRecord, toList } from '#schema/record-reading'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
+import { asNode } from '#schema/canvas/node-data'
+import { sampleCharacter, sampleWorld } from '#schema/canvas/world-assets/sample-world'
+import { syncScriptAssetsOnCanvas } from '#interface-rules/script-assets/canvas-sync'
 import { getProjectHistorySession } from '#interface-rules/canvas/project-history'
 import { createSampleClip } from '#schema/canvas/composition/sample-clip'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
@@ -119,6 +123,50 @@ test('two writers never lose what neither deleted, whatever the order of their s
       expect(copy(session.document), `seed ${seed}`).toEqual(store.document)
       close()
     }
+  }
+})
+
+test('what an agent writes in a shot stays while the page follows a new name', async () => {
+  for (let seed = 1; seed <= 200; seed += 1) {
+    const random = createSeededRandom(seed)
+    const characters = [createSampleAsset({ id: 'ann', name: 'Ann', promotedWorldId: 'world', promotedEntityId: 'ann' })]
+    const shots = [createSampleShot({ index: 1, visualDescription: 'Ann hears a cat.' })]
+    const node = createSampleWindow({ id: 'script', type: 'script', data: { script: createSampleScript(shots, { characters }) } })
+    const store = new TestCanvasStore(createSampleDocument([node]))
+    const { session, close } = openCanvas(store)
+    await session.load()
+    store.isSlow = true
+
+    let world = sampleWorld({ characters: [sampleCharacter({ name: 'Ann' })] })
+    const surroundings = { generations: new Map(), isPreparing: () => false, formatGroupTitle: String }
+    const follow = () => {
+      const synced = syncScriptAssetsOnCanvas(session.document, { ...surroundings, world })
+      if (synced !== session.document) session.saveDocument(synced, ignoredCanvasHistoryCommit('system.world-reference-sync'))
+    }
+    const readShot = (document: CanvasDocument) => asNode(document.windows[0], 'script')!.data.script!.shots[0]!.visualDescription
+    const write = () => {
+      const { script } = copy(asNode(store.document.windows[0], 'script')!.data)
+      script!.shots[0]!.visualDescription = readShot(store.document).replace('a cat', 'a dog')
+      store.write({ ...store.document, windows: [{ ...store.document.windows[0]!, data: { script } }, ...store.document.windows.slice(1)] })
+    }
+    const rename = () => (world = sampleWorld({ characters: [sampleCharacter({ name: 'Eve' })] }))
+    const events = [write, rename].sort(() => random() - 0.5)
+    for (let step = 0; step < 40; step += 1) {
+      const choice = random()
+      if (choice < 0.1) events.pop()?.()
+      else if (choice < 0.2) follow()
+      else if (choice < 0.3) session.updateViewport({ x: step, y: 0, zoom: 1 })
+      else if (choice < 0.5) session.flush().catch(() => {})
+      else await store.deliver(random)
+    }
+    for (const event of events) event()
+    for (let round = 0; round < 4; round += 1) {
+      follow()
+      session.flush().catch(() => {})
+      while (await store.deliver(random));
+    }
+    expect(readShot(store.document), `seed ${seed}`).toContain('hears a dog.')
+    close()
   }
 })
 

@@ -114,8 +114,8 @@ export class StoreCanvasAdapter implements CanvasAdapter {
     try {
       const saved = await send()
       this.#stored = saved
-      // The user may have gone on meanwhile.
-      this.#show(mergeCanvasDocuments(document, saved.document, this.#snapshot.document))
+      // The page may have gone on meanwhile. As always, what others have stored counts where it has changed the same.
+      this.#show(mergeCanvasDocuments(document, this.#snapshot.document, saved.document))
     } finally {
       this.#saving = undefined
       void this.#look()
