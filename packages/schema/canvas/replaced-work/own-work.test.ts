@@ -45,6 +45,36 @@ test('a deleted clip of several shots takes the place of those that an older sto
   expect(takeDisplacedWork(older, work)?.node.data.script).toBe(clips)
 })
 
+/** The first three shots in these clips. */
+const arrange = (...clipRows: string[]) =>
+  clipRows.reduce((script, [targetId = '', ...others]) => {
+    const join = (current: GeneratedScript, sourceId: string) =>
+      editScript(current, (before) => planShotMerge(before, { targetId, sourceId, position: 'after' }, createId)?.script)
+    return others.reduce(join, script)
+  }, clips)
+
+const listClips = (script: unknown) =>
+  (script as GeneratedScript).shots.map(({ timelineSegments }) => timelineSegments?.map((row) => row.sourceShotId).join(''))
+
+test.each([
+  { returning: 'ab', into: ['a', 'bc'], expected: ['ab', 'c'] },
+  { returning: 'a', into: ['ab', 'c'], expected: ['a', 'b', 'c'] },
+  { returning: 'b', into: ['abc'], expected: ['a', 'b', 'c'] },
+  { returning: 'bc', into: ['abc'], expected: ['a', 'bc'] },
+  { returning: 'c', into: ['a', 'bc'], expected: ['a', 'b', 'c'] },
+])('a deleted clip $returning comes back whole among $into, which keep their other shots and can come back, too', (clip) => {
+  const write = (script: GeneratedScript) => createSampleWindow({ id: 'script', type: 'script', data: { script } })
+  const work = takeOwnWork(write(arrange(clip.returning)), clip.returning[0])!
+  const present = write(arrange(...clip.into))
+  const document = returnOwnWork(createSampleDocument([present]), work)!
+  const { script } = document.windows[0]!.data as { script: GeneratedScript }
+  expect(listClips(script)).toEqual(clip.expected)
+  expect(new Set(script.shots.map(({ id }) => id)).size).toBe(clip.expected.length)
+  expect(script.editorialShots?.map(({ id }) => id)).toEqual(['a', 'b', 'c'])
+  const again = returnOwnWork(document, takeDisplacedWork(present, work)!)
+  expect(listClips(again?.windows[0]?.data.script)).toEqual(clip.into)
+})
+
 test.each([
   ['The wreck', 'The pier'],
   ['Named since', 'Named since'],

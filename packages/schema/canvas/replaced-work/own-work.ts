@@ -1,9 +1,11 @@
 import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
+import { listRowIds } from '../../production/shots/editorial-shots'
 import { type JsonRecord, toText } from '../../record-reading'
-import { deleteShot, insertShot } from '../../scripts/shots/shot-arrangement'
+import { insertShot, releaseRows } from '../../scripts/shots/shot-arrangement'
 import { editScript } from '../../scripts/shots/storyboard-edits'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
+import { createId } from '../create-id'
 import { listNewTexts, readScriptTexts } from './lost-work'
 import { exchangeWork, hasWork, isSameWork, pickKeptWork } from './node-work'
 import { returnWork } from './return-work'
@@ -33,7 +35,7 @@ export function takeOwnWork(node: CanvasWindow, deletedShotId?: string): OwnRepl
 /** What gives way to the work when that comes back into the node. */
 export function takeDisplacedWork(present: CanvasWindow, { node, shotIds }: OwnReplacedWork): OwnReplacedWork | undefined {
   if (!shotIds) return takeOwnWork(present)
-  const [clip, ...others] = readClips(node.data).flatMap((returning) => listLeavingClips(readClips(present.data), returning))
+  const [clip, ...others] = readClips(node.data).flatMap((returning) => listClipsInPlace(readClips(present.data), returning))
   return clip && takeOwnWork(present, others.length === 0 ? clip.id : undefined)
 }
 
@@ -72,22 +74,26 @@ function listMissingClips(data: JsonRecord, deleted: JsonRecord): GeneratedScrip
   return readClips(deleted).filter(({ id }) => !present.has(id) || listNewTexts(present.get(id), texts.get(id)).length > 0)
 }
 
-/** What stands for the same in a storyboard that has taken the place of the one with the clip. */
-function listLeavingClips(clips: readonly GeneratedScriptShot[], returning: GeneratedScriptShot): GeneratedScriptShot[] {
-  const listRows = ({ id, timelineSegments }: GeneratedScriptShot) => timelineSegments?.map((row) => row.sourceShotId) ?? [id]
-  const rows = listRows(returning)
-  return clips.filter((clip) => clip.id === returning.id || listRows(clip).every((id) => rows.includes(id)))
+/** Those that play a shot of the clip by now. */
+function listClipsInPlace(clips: readonly GeneratedScriptShot[], returning: GeneratedScriptShot): GeneratedScriptShot[] {
+  const rows = listRowIds(returning)
+  return clips.filter((clip) => listRowIds(clip).some((id) => rows.includes(id)))
 }
 
+/** They take their shots back from the clips that play them by now, which keep the others. */
 function withDeletedClips(data: JsonRecord, deleted: JsonRecord, shotIds: readonly string[]): JsonRecord {
   const { script } = data
   if (!isGeneratedScript(script)) return data
+  const createShotId = () => createId('script-shot')
   const returned = listMissingClips(data, deleted).reduce((current, shot) => {
-    const leaving = listLeavingClips(current.shots, shot)
-    const earlier = shotIds.slice(0, shotIds.indexOf(shot.id))
-    const position = leaving[0] ? current.shots.indexOf(leaving[0]) : current.shots.findLastIndex(({ id }) => earlier.includes(id)) + 1
-    const others = editScript(current, (storyboard) => leaving.reduce((rest, { id }) => deleteShot(rest, id) ?? rest, storyboard))
-    return editScript(others, (storyboard) => insertShot(storyboard, shot, position))
+    const rows = listRowIds(shot)
+    const order = current.shots.flatMap(listRowIds)
+    const place = order.findIndex((id) => rows.includes(id))
+    const earlier = place < 0 ? shotIds.slice(0, shotIds.indexOf(shot.id)) : order.slice(0, place)
+    const others = editScript(current, (storyboard) => releaseRows(storyboard, rows, createShotId))
+    const position = others.shots.findLastIndex((clip) => [clip.id, ...listRowIds(clip)].some((id) => earlier.includes(id))) + 1
+    const isTaken = others.shots.some(({ id }) => id === shot.id)
+    return editScript(others, (storyboard) => insertShot(storyboard, isTaken ? { ...shot, id: createShotId() } : shot, position))
   }, script)
   return returned === script ? data : { ...data, script: returned }
 }

@@ -1,4 +1,8 @@
-import { expandGeneratedScriptGenerationUnit, resolveGeneratedScriptEditorialDurationSeconds } from '../../production/shots/editorial-shots'
+import {
+  expandGeneratedScriptGenerationUnit,
+  listRowIds,
+  resolveGeneratedScriptEditorialDurationSeconds,
+} from '../../production/shots/editorial-shots'
 import {
   type GeneratedScript,
   type GeneratedScriptShot,
@@ -75,6 +79,28 @@ export function splitShotUnit(script: GeneratedScript, shotId: string, createSho
   const others = script.shots.toSpliced(position, 1)
   const units = rows.map((row, at) => claimIdentity(playAlone(row, unit.timelineSegments?.[at]), [unit], others, createShotId))
   return arrange(script, others.toSpliced(position, 0, ...units))
+}
+
+/** Takes storyboard rows out of the units that play them. What one has left before and after them becomes a unit each. */
+export function releaseRows(script: GeneratedScript, rowIds: readonly string[], createShotId: () => string): GeneratedScript | undefined {
+  const isReleased = (id: string) => rowIds.includes(id)
+  const units = script.shots.filter((unit) => listRowIds(unit).some(isReleased))
+  if (units.length === 0) return undefined
+  const others = script.shots.filter((unit) => !units.includes(unit))
+  const shots = script.shots.flatMap((unit) => {
+    if (!units.includes(unit)) return unit
+    return listParts(unit, isReleased).map((part) => claimIdentity(part, [unit], others, createShotId))
+  })
+  return arrange(script, shots)
+}
+
+function listParts(unit: GeneratedScriptShot, isReleased: (rowId: string) => boolean): GeneratedScriptShot[] {
+  const parts: GeneratedScriptShot[][] = [[]]
+  for (const [at, row] of expandGeneratedScriptGenerationUnit(unit).entries()) {
+    if (isReleased(row.id)) parts.push([])
+    else parts.at(-1)!.push(playAlone(row, unit.timelineSegments?.[at]))
+  }
+  return parts.flatMap((rows) => mergeGeneratedScriptShots(rows)?.shot ?? rows)
 }
 
 /** A clip can't be as short as a short cut, which keeps its length in the film. */
