@@ -1,7 +1,9 @@
+import { WORD_APOSTROPHE } from '../production/voices/dialogue'
+
 const DOUBLE_QUOTED = '["“][^"“”]*["”]|「[^「」]*」|『[^『』]*』'
 const LATIN = '\\p{Script=Latin}'
 // An apostrophe inside a word is no quotation mark.
-const SINGLE_QUOTED = `(?<!${LATIN})['‘](?:[^'‘’]|(?<=${LATIN})['’](?=${LATIN}))*['’](?!${LATIN})`
+const SINGLE_QUOTED = `(?!${WORD_APOSTROPHE})(?<!${LATIN})['‘](?:[^'‘’]|${WORD_APOSTROPHE})*['’](?!${LATIN})`
 
 const doubleQuotedPattern = new RegExp(DOUBLE_QUOTED, 'gu')
 const quotedPattern = new RegExp(`${DOUBLE_QUOTED}|${SINGLE_QUOTED}`, 'gu')

@@ -8,6 +8,8 @@ const masked = [
   { text: '"say \\"hi\\" now" then', expected: '_ then' },
   { text: '旁白：“从未说完', expected: '旁白：_' },
   { text: '“他喊‘走’就跑了”\n王五：', expected: '_\n王五：' },
+  { text: "志乃's hand, 直吉's “ただいま”, then '行こう'", expected: "志乃's hand, 直吉's _, then _" },
+  { text: "the boys' boots, 'Go!' and 5' of rope", expected: "the boys' boots, _ and 5' of rope" },
 ]
 for (const { text, expected } of masked) {
   test(`masks the quotes of ${text}`, () => expect(maskQuotedDialogue(text, '_')).toBe(expected))

@@ -15,9 +15,11 @@ const NESTING_MARKS = '“‘「『'
 
 export const CJK_CHARACTER = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}]'
 
-// Only scripts that write words with apostrophes: between two Han characters the mark is a quote.
+// Only scripts that write words with apostrophes: between two Han characters the mark is a quote. But English prompts have "志乃's hand".
 const WORD_LETTER = `(?!${CJK_CHARACTER})\\p{L}`
-export const WORD_APOSTROPHE = `(?<=${WORD_LETTER}|\\p{Nd})['’](?=${WORD_LETTER})`
+export const WORD_APOSTROPHE = `(?:(?<=${WORD_LETTER}|\\p{Nd})['’](?=${WORD_LETTER})|(?<=${CJK_CHARACTER})['’](?=s(?!\\p{L})))`
+/** "The boys' boots", "5' of rope". */
+const BEHIND_WORD = new RegExp(`(?:${WORD_LETTER}|\\p{Nd})$`, 'u')
 
 const TIME_UNIT = '(?:秒|seconds?|sec|s)?'
 const TIMELINE_RANGE = new RegExp(
@@ -86,7 +88,7 @@ export function maskQuotedDialogue(text: string, replacement: string | ((passage
     if (wordApostrophes.has(index)) continue
     const closingMark = OPENING_MARKS.get(mark)
     if (closingMarks.length === 0) {
-      if (!closingMark) continue
+      if (!closingMark || (mark === "'" && BEHIND_WORD.test(text.slice(Math.max(0, index - 2), index)))) continue
       masked += text.slice(start, index)
       start = index
       closingMarks.push(closingMark)
