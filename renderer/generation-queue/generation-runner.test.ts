@@ -3,7 +3,13 @@ import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-ch
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createNewVideoRunPatch, freezeVideoSettings, readTaskStanding } from '#schema/canvas/generation-state/index'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { createSuperResolutionRetryPatch } from '#schema/canvas/video-upscale'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { updateShot } from '#schema/scripts/shots/shot-updates'
+import { editStoryboard } from '#interface-rules/script-prompts/index'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { isLeftQueued, leftQueuedVideos } from '../workbench/features/generation-task-slot'
 import { cancelScriptBatchById, generationTaskActions } from '.'
@@ -548,3 +554,50 @@ test('of the videos that were left in the queue, one that was sent all the same 
   expect([dataOf('left')?.status, calls]).toEqual(['queued', []])
   expect(isLeftQueued(leftQueuedVideos.get(editor), 'left', left)).toBe(true)
 })
+
+test.each([
+  { status: 'queued', made: 6, lengths: [8] },
+  { status: 'queued', made: 7, lengths: [8, 6] },
+  { status: 'generating', made: 7, lengths: [8] },
+  { status: 'generating', made: 7, lengths: [8, 6] },
+])(
+  'a clip of $made s, whose shot gets the lengths $lengths while it is $status, is out of date until that has the old one',
+  async (given) => {
+    const { status, made, lengths } = given
+    const { call } = installTestBridge()
+    const link = { sourceScriptWindowId: 'script', sourceScriptShotId: 'shot-1', sourceScriptShotIndex: 1 }
+    // A model can come near the six seconds of the shot, or make them.
+    const length = { videoDurationSource: 'script', videoDurationSeconds: 6, cloudDurationSeconds: made } as const
+    const settings: VideoGenerationData = { ...length, generationMode: 'cloud', cloudModelId: 'model', cloudResolution: '720p' }
+    const script = createSampleScript([createSampleShot({ id: 'shot-1', index: 1, durationSeconds: 6 })])
+    const model = sampleVideoModel('model')
+    const videoModels = [{ ...model, limits: { ...model.limits, minDurationSeconds: made } }]
+    const { editor, queue, dataOf } = openTestQueue(
+      [createSampleWindow({ id: 'script', type: 'script', data: { script } }), mediaNode('video', 'clip', { ...link, ...settings })],
+      { cloudAccount: { ...cloudAccount, videoModels } },
+    )
+    function setLength(durationSeconds: number) {
+      const edited = editStoryboard(editor.documentRef.current, 'script', (before) =>
+        updateShot(before, 'shot-1', () => ({ durationSeconds })),
+      )
+      if (edited) editor.saveDocument(edited, recordedCanvasHistoryCommit('node.data'))
+    }
+    function isOutdated() {
+      const document = editor.documentRef.current
+      return isOutdatedVideo(
+        document.windows.find(({ id }) => id === 'clip'),
+        { document, world: null },
+      )
+    }
+    queue('clip', freezeVideoSettings(settings))
+    if (status === 'generating') await call(0)
+    lengths.forEach(setLength)
+    const { request, finish } = await call(0)
+    expect(request.durationSeconds).toBe(made)
+    finish('made')
+    await expect.poll(() => dataOf('clip')?.status).toBe('complete')
+    expect(isOutdated()).toBe(lengths.at(-1) !== 6)
+    setLength(6)
+    expect(isOutdated()).toBe(false)
+  },
+)

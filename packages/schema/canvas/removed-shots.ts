@@ -1,6 +1,5 @@
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { indexInputs, indexWindows } from './canvas-index'
-import { isGenerationRunning } from './generation-state/run-ownership'
 import type { VideoGenerationData } from './node-data'
 import { isEqual } from '../is-equal'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
@@ -49,10 +48,10 @@ export function followStoryboardEdit(
   return joinFilms(leaveFilms({ ...document, windows }, deleted), returned)
 }
 
-/** A length that only the clip has stays its own. */
+/** A length that only the clip has stays its own. One that is being made has been ordered with the former length, and is out of date then. */
 function followLength(data: JsonRecord, before: GeneratedScriptShot, after: GeneratedScriptShot): VideoGenerationData {
   const hasOwnLength = data.videoDurationSource === 'manual' && data.videoDurationSeconds !== toClipSeconds(before.durationSeconds)
-  if (hasOwnLength || data.durationBeforeVideoEdit || isGenerationRunning(data)) return {}
+  if (hasOwnLength || data.durationBeforeVideoEdit) return {}
   return followShotLength(data, after.durationSeconds)
 }
 

@@ -65,11 +65,15 @@ export function withVideoResult(run: VideoRun, video: VideoResult): VideoGenerat
       ? { ...createPendingVideoProductionReview(promptContext, generationGenerateAudio, done.completedAt) }
       : undefined,
   }
+  const made: VideoGenerationData = toRecord(video.generationSource.nodeGenerationSettings)
+  const hasShotLengthAgain =
+    state.videoDurationSource === 'script' && made.cloudDurationSeconds && made.videoDurationSeconds === state.videoDurationSeconds
   const askedSeconds = isUpscaleRun(run) ? Number(state.generationSource?.sourceDuration) || undefined : state.generationDurationSeconds
   return {
     ...state,
     ...done,
     ...(isUpscaleRun(run) ? { ...modeBeforeUpscale(state), ...enhanced } : generated),
+    ...(hasShotLengthAgain && { cloudDurationSeconds: made.cloudDurationSeconds }),
     resultUrl: video.videoUrl,
     videoBlobHash: video.blobHash,
     videoMimeType: video.mimeType ?? undefined,

@@ -52,7 +52,8 @@ export function planVideoRun(run: VideoRun, surroundings: VideoPlanSurroundings)
     (inCloud ? data.cloudDurationSeconds : undefined) ??
     data.videoDurationSeconds ??
     DEFAULT_KIE_VIDEO_DURATION_SECONDS
-  const wholeSeconds = Math.max(1, Math.round(requestedSeconds))
+  const toWhole = (seconds: number) => Math.max(1, Math.round(seconds))
+  const wholeSeconds = toWhole(requestedSeconds)
   const chosenCloudModelId = data.cloudModelSelectionSource === 'manual' ? data.cloudModelId : undefined
   const requestedCloudModelId = data.generationCloudModelId || chosenCloudModelId || surroundings.defaultCloudModelId || undefined
   const offered = inCloud && !isResuming(run) ? selectableCloudVideoModels(surroundings.cloudModels) : []
@@ -62,8 +63,11 @@ export function planVideoRun(run: VideoRun, surroundings: VideoPlanSurroundings)
     ? (offered.find(({ id }) => id === pricedModelId) ?? null)
     : resolveCloudVideoModel(offered, requestedCloudModelId, wholeSeconds)
   // A batch is priced by what the model can make of a shot's length.
-  const cloudSeconds = cloudModel && !data.videoOperation ? resolveCloudVideoDuration(cloudModel, wholeSeconds) : wholeSeconds
-  const durationSeconds = inCloud ? cloudSeconds : normalizeVideoDurationSecondsForModel(requestedSeconds, model)
+  const toCloudSeconds = (seconds: number) =>
+    cloudModel && !data.videoOperation ? resolveCloudVideoDuration(cloudModel, toWhole(seconds)) : toWhole(seconds)
+  const toMade = (seconds: number) => (inCloud ? toCloudSeconds(seconds) : normalizeVideoDurationSecondsForModel(seconds, model))
+  const durationSeconds = toMade(requestedSeconds)
+  const ownSeconds = inCloud ? data.cloudDurationSeconds : data.videoDurationSeconds
   // Left open, it would be filled in by the panel afterwards, and put the finished video out of date.
   const usualResolution = (cloudModel && resolveCloudVideoResolution(cloudModel)) ?? undefined
   const cloudResolution = data.generationCloudResolution ?? data.cloudResolution ?? usualResolution
@@ -75,6 +79,8 @@ export function planVideoRun(run: VideoRun, surroundings: VideoPlanSurroundings)
   return {
     ...{ run, data, mode, inCloud, locale, model, requestedSeconds, durationSeconds, generateAudio, contract },
     ...{ cloudModel, cloudResolution, superTarget, enhancementCredits },
+    /** Its shot has got another length since it was priced. */
+    isRetimed: data.videoDurationSource === 'script' && ownSeconds !== undefined && toMade(ownSeconds) !== durationSeconds,
     resolution: isVideoResolution(resolution) ? resolution : DEFAULT_KIE_VIDEO_RESOLUTION,
     cloudModelId: cloudModel?.id ?? requestedCloudModelId,
     baseCredits: quote === undefined ? undefined : Math.max(0, quote - enhancementCredits),
@@ -93,6 +99,7 @@ export function settledVideoSettings(plan: VideoPlan): VideoGenerationData {
   const { prompt, sourceScriptPrompt, promptSource, videoOperation, durationBeforeVideoEdit } = data
   return {
     ...{ prompt, sourceScriptPrompt, promptSource, videoOperation, durationBeforeVideoEdit, generateAudio, voiceMode, worldId },
+    ...(plan.isRetimed && { videoDurationSeconds: durationSeconds }),
     ...(plan.inCloud
       ? { cloudModelId: plan.cloudModelId, cloudResolution: plan.cloudResolution, cloudDurationSeconds: durationSeconds }
       : { videoModel: plan.model, videoResolution: plan.resolution, videoDurationSeconds: durationSeconds }),
@@ -120,6 +127,7 @@ export function createVideoStartPatch(plan: VideoPlan): VideoGenerationData {
   return {
     ...started,
     ...settledVideoSettings(plan),
+    ...(plan.isRetimed && { videoDurationSeconds: data.videoDurationSeconds, cloudDurationSeconds: data.cloudDurationSeconds }),
     generationModel: inCloud ? undefined : plan.model,
     generationResolution: inCloud ? undefined : plan.resolution,
     generationCloudModelId: inCloud ? plan.cloudModelId : undefined,
