@@ -82,10 +82,7 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
           voiceProfileName: voice?.name,
           voiceGender: voice?.gender,
           voiceWish: readVoiceWish(dna, sample, performanceSummary),
-          voiceTraits: readVoiceTraits(
-            looks.map((look) => look.dna.voiceDirection),
-            character.voiceProfile,
-          ),
+          voiceTraits: readVoiceTraits(looks, character.voiceProfile),
           performanceSummary,
         })
       : `说话角色「${name}」${lock.revision === undefined ? '缺少音色参考' : `在锁定版本 r${lock.revision} 没有可用音色参考`}。`,

@@ -273,24 +273,21 @@ test.each([
   expect(looks.map((look, index) => characterPerformanceSummary(world, `look-${index}`, 'sha256:1', look))).toEqual(told)
 })
 
-test('a voice is told by what the story says of its speaker in all looks, so that it is told the same in each clip', () => {
+test('a voice is told by what the story said of its speaker first, so that it is told the same in each clip of each chapter', () => {
   const voiceProfile = { sampleBlobHash: 'voice', name: 'Ann', bindingSource: 'automatic' }
-  const looks = ['gentle', 'authoritative'].map((trait, index) =>
-    character(`look-${index}`, {
-      name: ['Ann', 'Ann·later'][index],
-      dna: { voiceDirection: { ageGroup: 'young', language: 'en', traits: [trait] } },
-      voiceProfile,
-    }),
+  const looks = [
+    { name: 'Ann·aged', createdAt: '2026-02-01', trait: 'gentle' },
+    { name: 'Ann', createdAt: '2026-01-01', trait: 'authoritative' },
+    { name: 'Ann·bride', createdAt: '2026-01-01', trait: 'calm' },
+  ].map(({ trait, ...look }) =>
+    character(look.name, { ...look, dna: { voiceDirection: { ageGroup: 'young', language: 'en', traits: [trait] } }, voiceProfile }),
   )
   const world = { ...bundle, characters: [...looks, character('b')] } as never
   const told = looks.map(({ id }) => {
     const { references } = assembleWorldShotReferences(world, { worldId: 'w1', shotId: 'shot', speakingCharacterIds: [id] })
-    return references.flatMap(({ voiceTraits = '' }) => voiceTraits.split(' ').filter(Boolean).sort())
+    return references.flatMap(({ voiceTraits }) => voiceTraits ?? [])
   })
-  expect(told).toEqual([
-    ['authoritative', 'gentle'],
-    ['authoritative', 'gentle'],
-  ])
+  expect(told).toEqual([['authoritative'], ['authoritative'], ['authoritative']])
 })
 
 test('a place that has changed is told by what has changed, also in its picture', () => {

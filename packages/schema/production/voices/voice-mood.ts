@@ -1,3 +1,4 @@
+import type { CharacterRecord } from '../../records/world'
 import type { CatalogueVoice } from './voice-catalogue'
 import { readCharacterVoiceDirection } from './voice-direction'
 import { readCharacterVoiceProfile } from './voice-profile'
@@ -17,11 +18,12 @@ export function suitsTraits({ description }: CatalogueVoice, traits: readonly st
 }
 
 /**
- * What the story says of somebody in all their looks, as a reference to their voice carries it: "lead gentle". So each clip tells the same of
- * their voice. Who chose a recording wants it as it is.
+ * What the story said of somebody when they first came up, as a reference to their voice carries it: "lead gentle". So each clip tells the
+ * same of their voice, also where a later chapter gives them another look. Who chose a recording wants it as it is.
  */
-export function readVoiceTraits(directions: readonly unknown[], voiceProfile: unknown): string | undefined {
+export function readVoiceTraits(looks: readonly CharacterRecord[], voiceProfile: unknown): string | undefined {
   if (readCharacterVoiceProfile(voiceProfile)?.bindingSource !== 'automatic') return undefined
-  const traits = new Set(directions.flatMap((direction) => readCharacterVoiceDirection(direction)?.traits ?? []))
-  return [...traits].join(' ') || undefined
+  const oldestFirst = looks.toSorted((one, other) => one.createdAt.localeCompare(other.createdAt) || one.name.localeCompare(other.name))
+  const [first] = oldestFirst.flatMap(({ dna }) => readCharacterVoiceDirection(dna.voiceDirection) ?? [])
+  return first?.traits.join(' ') || undefined
 }
