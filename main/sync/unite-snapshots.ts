@@ -1,4 +1,7 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { mergeJsonRecord } from '#schema/canvas/merge-json-value'
+import { unlessScriptIsDamaged } from '#schema/canvas/script-shots'
+import { agreeOnNames } from '#schema/canvas/storyboard-names'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { isGenerating, withOwnGenerationOnly } from '../store'
@@ -34,6 +37,8 @@ const OWNERS: Record<string, [fields: string[], lists: string[]]> = {
 /** The parts of a snapshot that are made of lists. */
 const PARTS = ['canvas', 'production', 'bundle']
 
+type Snapshots = [common: JsonRecord, theirs: JsonRecord, ours: JsonRecord]
+
 /** The entries of each list by their id. */
 type Lists = Map<string, Map<unknown, JsonRecord>>
 
@@ -42,10 +47,11 @@ type Lists = Map<string, Map<unknown, JsonRecord>>
  * both changed the same field, `ours` counts. What one deleted and the other went on with stays. Without a common snapshot all
  * that either has stays.
  */
-export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
+export function uniteSnapshots(known: JsonRecord | undefined, ...devices: readonly [theirs: JsonRecord, ours: JsonRecord]): JsonRecord {
+  const [base, theirs, ours] = withSameNames([known ?? {}, ...devices])
   // In its copy the other device has called off the runs of this one.
-  const settled = { ...theirs, canvas: withOwnGenerationOnly(theirs.canvas, base?.canvas) }
-  const sides = [base ?? {}, settled, ours].map((snapshot) => mapLists(snapshot, identify)) as [JsonRecord, JsonRecord, JsonRecord]
+  const settled = { ...theirs, canvas: withOwnGenerationOnly(theirs.canvas, base.canvas) }
+  const sides = [base, settled, ours].map((snapshot) => mapLists(snapshot, identify)) as Snapshots
   const [{ generationStates }, other] = sides
   if (other.generationStates) other.generationStates = withOwnGenerationOnly(other.generationStates, generationStates)
   const lists = sides.map(indexLists) as [Lists, Lists, Lists]
@@ -72,6 +78,15 @@ export function uniteSnapshots(base: JsonRecord | undefined, theirs: JsonRecord,
   const versions = [settled, ours] as const
   const complete = [keepReplacedWork, keepReplacedTexts, keepReplacedStyles].reduce((all, keep) => keep(sides[0], versions, all), stored)
   return settleSnapshot(complete, settled, ours)
+}
+
+function withSameNames(snapshots: Snapshots): Snapshots {
+  const canvases = snapshots.map(({ canvas }) => canvas)
+  if (!canvases.every((canvas) => isRecord(canvas) && Array.isArray(canvas.windows))) return snapshots
+  return unlessScriptIsDamaged(snapshots, () => {
+    const agreed = agreeOnNames(...(canvases as [CanvasDocument, CanvasDocument, CanvasDocument]))
+    return snapshots.map((snapshot, at) => ({ ...snapshot, canvas: agreed[at] })) as Snapshots
+  })
 }
 
 /** The same for two canvases alone. */

@@ -126,7 +126,7 @@ test('two writers never lose what neither deleted, whatever the order of their s
   }
 })
 
-test('what an agent writes in a shot stays while the page follows a new name', async () => {
+test('what an agent writes in a shot while the page follows a new name stays, under that name', async () => {
   for (let seed = 1; seed <= 200; seed += 1) {
     const random = createSeededRandom(seed)
     const characters = [createSampleAsset({ id: 'ann', name: 'Ann', promotedWorldId: 'world', promotedEntityId: 'ann' })]
@@ -165,7 +165,7 @@ test('what an agent writes in a shot stays while the page follows a new name', a
       session.flush().catch(() => {})
       while (await store.deliver(random));
     }
-    expect(readShot(store.document), `seed ${seed}`).toContain('hears a dog.')
+    expect(readShot(store.document), `seed ${seed}`).toBe('Eve hears a dog.')
     close()
   }
 })

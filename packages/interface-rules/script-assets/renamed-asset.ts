@@ -1,10 +1,6 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
-import { asNode } from '#schema/canvas/node-data'
-import { readOrderSources } from '#schema/canvas/video-order/planned-order'
-import { readStoredOrder } from '#schema/canvas/video-order/video-order'
-import { isEqual } from '#schema/is-equal'
+import { renameInStoryboard } from '#schema/canvas/storyboard-names'
 import { listRenamedLooks } from '#schema/scripts/assets/character-forms'
-import { renameScriptAssetsInShots } from '#schema/scripts/shots/renamed-asset'
 import { findScriptAsset } from '../materialization/script-asset-links'
 import { getAllScriptAssets } from '../script-state/script-assets'
 import { renameSourceImageWindows } from './asset-edits'
@@ -26,27 +22,13 @@ export function renameScriptAssetsOnCanvas(
     const looks = listRenamedLooks(ofKind, { former: found.asset.name, name }, assets)
     return [{ ...found, name }, ...looks.map(({ look, ...renamed }) => ({ ...found, asset: look, ...renamed }))]
   })
-  const [first] = renamings
-  if (!first) return document
-  const script = renameScriptAssetsInShots(first.script, new Map(renamings.map(({ asset, name }) => [asset.id, name])))
-  const scriptNode = { ...first.scriptNode, data: { ...first.scriptNode.data, script }, updatedAt: new Date().toISOString() }
+  if (renamings.length === 0) return document
   const windows = renamings.reduce<CanvasWindow[]>(
     (renamed, { asset, name }) => renameSourceImageWindows(renamed, asset, name),
     document.windows,
   )
-  const renamed = { ...document, windows: windows.map((window) => (window.id === scriptWindowId ? scriptNode : window)) }
-  return { ...renamed, windows: renamed.windows.map((window) => followNewWords(window, scriptWindowId, document, renamed)) }
-}
-
-/** What a clip was ordered with of its shot's words is compared with what they are now. */
-function followNewWords(window: CanvasWindow, scriptWindowId: string, before: CanvasDocument, after: CanvasDocument): CanvasWindow {
-  const data = asNode(window, 'video-generation')?.data
-  if (data?.sourceScriptWindowId !== scriptWindowId) return window
-  const [was, is] = [before, after].map((document) => readOrderSources(data, document))
-  const orders = (['generatedOrder', 'generationOrder'] as const).flatMap((field) => {
-    const order = readStoredOrder(data[field])
-    const fitting = Object.entries({ ...is }).filter(([part]) => isEqual(Object(order)[part], Object(was)[part]))
-    return order ? [[field, { ...order, ...Object.fromEntries(fitting) }]] : []
-  })
-  return orders.length > 0 ? { ...window, data: { ...data, ...Object.fromEntries(orders) } } : window
+  const newNames = new Map(renamings.map(({ asset, name }) => [asset.id, name]))
+  const renamed = renameInStoryboard({ ...document, windows }, scriptWindowId, newNames)
+  const updatedAt = new Date().toISOString()
+  return { ...renamed, windows: renamed.windows.map((window) => (window.id === scriptWindowId ? { ...window, updatedAt } : window)) }
 }

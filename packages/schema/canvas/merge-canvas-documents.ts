@@ -5,6 +5,7 @@ import { type Entity, mergeEntityCollection, mergeJsonRecord, mergeValue } from 
 import { findReplacedWork, withTextOfBoth } from './replaced-work/index'
 import { type JsonRecord, toTexts } from '../record-reading'
 import { settleMergedShots } from './settle-merged-shots'
+import { agreeOnNames } from './storyboard-names'
 
 /**
  * Unites what two writers made of the same document. `base` is the version that both started from, `local` the change
@@ -20,6 +21,10 @@ export function mergeCanvasDocuments(
   if (!base) return mergeDocumentsWithoutBase(local, remote)
   if (isEqual(local, base)) return remote
   if (isEqual(remote, base)) return local
+  return mergeAgreed(...agreeOnNames(base, local, remote))
+}
+
+function mergeAgreed(base: CanvasDocument, local: CanvasDocument, remote: CanvasDocument): CanvasDocument {
   return {
     ...mergeFields(['id', 'title', 'mode', 'viewport'], base, local, remote),
     windows: mergeEntityCollection(base.windows, local.windows, remote.windows, mergeWindow),
