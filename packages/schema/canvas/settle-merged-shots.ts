@@ -3,11 +3,12 @@ import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript, SHOT
 import { listRowIds } from '../production/shots/editorial-shots'
 import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import { type JsonRecord, toText } from '../record-reading'
-import { splitShotUnit } from '../scripts/shots/shot-arrangement'
+import { releaseRows, splitShotUnit } from '../scripts/shots/shot-arrangement'
 import { renumberShots } from '../scripts/shots/shot-merging'
 import { createSegmentTextPatch } from '../scripts/shots/shot-patches'
 import { updateShot } from '../scripts/shots/shot-updates'
-import { editScript } from '../scripts/shots/storyboard-edits'
+import { editScript, numberRows } from '../scripts/shots/storyboard-edits'
+import { createId } from './create-id'
 import { unlessScriptIsDamaged } from './script-shots'
 
 /**
@@ -21,10 +22,29 @@ export function settleMergedShots(data: JsonRecord, sides: readonly JsonRecord[]
     const scripts = sides.flatMap((side) => (isGeneratedScript(side.script) ? side.script : []))
     const shots = returnSharedRows(script.shots, scripts)
     const isInOrder = shots === script.shots && shots.every(({ index }, position) => index === position + 1)
-    const settled = isInOrder ? script : reconcileGeneratedScriptShotLinks({ ...script, shots: renumberShots(shots) })
+    const whole = isInOrder ? script : reconcileGeneratedScriptShotLinks({ ...script, shots: renumberShots(shots) })
+    const settled = keepPlayedRows(playRowsOnce(whole), scripts)
     const told = editScript(settled, (before) => tellRewrittenRows(before, scripts))
     return told === script ? data : { ...data, script: told }
   })
+}
+
+/** Of two clips that play the same row the longer one keeps it. */
+function playRowsOnce(script: GeneratedScript): GeneratedScript {
+  const clipOfRow = new Map<string, string>()
+  for (const clip of script.shots.toSorted((one, other) => listRowIds(other).length - listRowIds(one).length))
+    for (const row of listRowIds(clip)) if (!clipOfRow.has(row)) clipOfRow.set(row, clip.id)
+  const createShotId = () => createId('script-shot')
+  return releaseRows(script, (row, { id }) => clipOfRow.get(row) !== id, createShotId) ?? script
+}
+
+/** The next grouping starts from the rows, and one side may have deleted some that the other has put into a clip. */
+function keepPlayedRows(script: GeneratedScript, sides: readonly GeneratedScript[]): GeneratedScript {
+  const known = new Map([...sides, script].flatMap((side) => [...mapRows(side)]))
+  const rows = script.shots.flatMap(listRowIds).flatMap((id) => known.get(id) ?? [])
+  const { editorialShots = [] } = script
+  const isWhole = rows.length === editorialShots.length && rows.every(({ id }, at) => id === editorialShots[at]?.id)
+  return isWhole ? script : { ...script, ...numberRows(rows, script.shots) }
 }
 
 /** Whoever has put rows together into a clip didn't know what the other side was writing in them. */

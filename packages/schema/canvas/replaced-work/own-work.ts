@@ -90,7 +90,7 @@ function withDeletedClips(data: JsonRecord, deleted: JsonRecord, shotIds: readon
     const order = current.shots.flatMap(listRowIds)
     const place = order.findIndex((id) => rows.includes(id))
     const earlier = place < 0 ? shotIds.slice(0, shotIds.indexOf(shot.id)) : order.slice(0, place)
-    const others = editScript(current, (storyboard) => releaseRows(storyboard, rows, createShotId))
+    const others = editScript(current, (storyboard) => releaseRows(storyboard, (id) => rows.includes(id), createShotId))
     const position = others.shots.findLastIndex((clip) => [clip.id, ...listRowIds(clip)].some((id) => earlier.includes(id))) + 1
     const isTaken = others.shots.some(({ id }) => id === shot.id)
     return editScript(others, (storyboard) => insertShot(storyboard, isTaken ? { ...shot, id: createShotId() } : shot, position))

@@ -82,14 +82,17 @@ export function splitShotUnit(script: GeneratedScript, shotId: string, createSho
 }
 
 /** Takes storyboard rows out of the units that play them. What one has left before and after them becomes a unit each. */
-export function releaseRows(script: GeneratedScript, rowIds: readonly string[], createShotId: () => string): GeneratedScript | undefined {
-  const isReleased = (id: string) => rowIds.includes(id)
-  const units = script.shots.filter((unit) => listRowIds(unit).some(isReleased))
+export function releaseRows(
+  script: GeneratedScript,
+  isReleased: (rowId: string, unit: GeneratedScriptShot) => boolean,
+  createShotId: () => string,
+): GeneratedScript | undefined {
+  const units = script.shots.filter((unit) => listRowIds(unit).some((rowId) => isReleased(rowId, unit)))
   if (units.length === 0) return undefined
   const others = script.shots.filter((unit) => !units.includes(unit))
   const shots = script.shots.flatMap((unit) => {
     if (!units.includes(unit)) return unit
-    return listParts(unit, isReleased).map((part) => claimIdentity(part, [unit], others, createShotId))
+    return listParts(unit, (rowId) => isReleased(rowId, unit)).map((part) => claimIdentity(part, [unit], others, createShotId))
   })
   return arrange(script, shots)
 }

@@ -128,7 +128,7 @@ function pickChanges<T extends object, K extends keyof T>(previous: T, next: T, 
 }
 
 /** Rows are numbered without gaps, and their segments know them by their numbers. */
-function numberRows(
+export function numberRows(
   rows: readonly GeneratedScriptShot[],
   units: readonly GeneratedScriptShot[],
 ): Pick<GeneratedScript, 'shots' | 'editorialShots'> {
