@@ -62,20 +62,15 @@ export async function completeScriptGenerationRun(editor: CanvasEditor, answered
   const { windowId, run, result, model, limits } = answered
   const data = run.read()
   if (!data) return
-  const [issue] = validateGeneratedScriptShotPlan(result.script, answered.request)
+  const previousScript = data.script
+  const { rows, issue } = await readRows(answered, previousScript)
   if (issue) {
     const error = describeShotPlanIssue(issue, editor.get().t)
     run.write(getScriptGenerationFailureState(data, { error }))
-    // The next order would get the same one again.
-    await window.tovan?.capabilities.settleScriptGenerationRun(answered.runId)
     appToast.error(error)
     return
   }
 
-  const previousScript = data.script
-  const reusable = answered.isSameStory ? previousScript : undefined
-  const inWorld = reconcileGeneratedScriptWithWorld(result.script, reusable, answered.worldBundle, answered.scope)
-  const rows = reconcileGeneratedScriptShotIdentities(inWorld, previousScript, () => createId('script-shot'))
   const change = { scriptWindowId: windowId, previousScript, nextScript: rows }
   const groupingRun = { task: 'shotGrouping', windowId, runId: `${answered.runId}:shot-grouping` } as const
   // A run that is taken up again keeps the task of its grouping, and doesn't buy another.
@@ -113,6 +108,20 @@ export async function completeScriptGenerationRun(editor: CanvasEditor, answered
   if (editor.isOpen()) scriptDialogSlot.of(editor)?.(windowId)
   appToast.success(t('canvas.scriptDialog.generationComplete'))
   await renameAfterScript(editor, worldBundle.world.id, naming)
+}
+
+/** The next order doesn't get a script again that can't be used. */
+async function readRows({ runId, request, result, isSameStory, worldBundle, scope }: AnsweredScriptRun, previous: ScriptData['script']) {
+  let isUsable = false
+  try {
+    const [issue] = validateGeneratedScriptShotPlan(result.script, request)
+    const inWorld = reconcileGeneratedScriptWithWorld(result.script, isSameStory ? previous : undefined, worldBundle, scope)
+    const rows = reconcileGeneratedScriptShotIdentities(inWorld, previous, () => createId('script-shot'))
+    isUsable = !issue
+    return { rows, issue }
+  } finally {
+    if (!isUsable) await window.tovan?.capabilities.settleScriptGenerationRun(runId)
+  }
 }
 
 function describeShotPlanIssue(issue: ShotPlanIssue, t: Translate): string {

@@ -179,12 +179,12 @@ test('a script is kept for the next order until it is on the disk', async () => 
   await expect.poll(() => model.settled.mock.calls).toEqual([[request.runId]])
 })
 
-test('a script that is of no use is no answer to the next order', async () => {
+test.each([answer, { ...answer, script: undefined }])('a script that is of no use is no answer to the next order', async (useless) => {
   const model = startModel()
   const { editor, data } = open(withNode({ shotPlanningMode: 'fixed', targetShotCount: 8 }))
   scriptGeneration(editor).requestScriptGeneration('s')
   const { request, resolve } = await model.call(0)
-  resolve(answer)
+  resolve(useless)
   await expect.poll(data).toMatchObject({ status: 'failed' })
   expect(model.settled.mock.calls).toEqual([[request.runId]])
 })
