@@ -132,5 +132,5 @@ function nameOrder(request: ScriptGenerationRequest, writer: object): string {
 
 /** Whatever happens here, the order itself goes on. */
 function warnUnlessMissing(error: unknown): undefined {
-  if (!isMissingFile(error)) console.warn('[generation] A script that nobody waits for could not be kept.', error)
+  if (!isMissingFile(error)) console.warn('[generation] A script that no page has stored could not be kept.', error)
 }

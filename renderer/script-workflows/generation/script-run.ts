@@ -36,7 +36,6 @@ export async function runScriptGeneration(editor: CanvasEditor, node: ScriptNode
   const generationStartedAt = new Date().toISOString()
   const { interruptedCloudRun: earlier } = node.data
   const orderSignature = signOrder(editor, node)
-  const isWritten = writtenScripts(editor).has(node.id)
   const generationRunId = earlier?.orderSignature === orderSignature ? earlier.runId : `${node.id}:${generationStartedAt}`
   const start: ScriptData = {
     ...NO_SCRIPT_RUN,
@@ -48,6 +47,7 @@ export async function runScriptGeneration(editor: CanvasEditor, node: ScriptNode
     generationStartedAt,
     sourceRefs: getScriptSourceRefs(node, editor.documentRef.current).map(({ text: _text, ...ref }) => ref),
   }
+  const isWritten = writtenScripts(editor).delete(node.id) && start.generationMode === 'cloud'
   await followRun(editor, node.id, { runId: generationRunId, orderSignature }, async () => {
     if (!editor.updateWindowDataWithoutHistory(node.id, start)) return
     savePaidWork(editor)
