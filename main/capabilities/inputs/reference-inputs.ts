@@ -59,7 +59,7 @@ function videoReference(entry: JsonRecord): VideoReference {
     fileName: optionalText(entry.fileName, 'Reference file name'),
     sizeBytes: entry.sizeBytes === null ? null : optionalFinite(entry.sizeBytes, 'Reference size bytes'),
     speakerName: optionalText(entry.speakerName, 'Reference speaker name'),
-    isOnlyHeard: entry.isOnlyHeard === true || undefined,
+    isOnlyHeard: optional(entry.isOnlyHeard, Boolean),
     voiceProfileName: optionalText(entry.voiceProfileName, 'Voice profile name'),
     voiceGender: optionalChoice(['male', 'female'], entry.voiceGender, 'Voice gender'),
     voiceWish: optionalText(entry.voiceWish, 'Voice wish'),

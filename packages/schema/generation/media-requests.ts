@@ -75,7 +75,7 @@ export interface VideoReference extends ImageReference {
   sizeBytes?: number | null
   /** The character whose voice an audio reference carries. */
   speakerName?: string
-  /** Nobody sees the speaker, who needs no picture. */
+  /** Whether nobody sees the speaker, who needs no picture then. Where no storyboard tells, the prompt's own words do. */
   isOnlyHeard?: boolean
   voiceProfileName?: string
   voiceGender?: VoiceGender

@@ -72,6 +72,24 @@ it('the clip of a deleted shot keeps its speakers, and doesn’t take those of t
   expect(resolveVideoSpeakingCharacters(data, document, null).speakingCharacters).toMatchObject([{ entityId: 'entity-lee' }])
 })
 
+it.each([
+  ['Josie Pell looks up.', true],
+  ['The voice rings out of the dark, and Josie Pell looks up.', true],
+  ['Josie Pell looks up, and Pell comes in.', false],
+  ['He comes in.', undefined],
+])('"%s" tells whether somebody who calls from elsewhere is only heard: %s', (visualDescription, isOnlyHeard) => {
+  const line = { dialogueOrNarration: 'Pell (off-screen): "Josie!"', speechMode: 'offscreen_dialogue' } as const
+  const script = createSampleScript([createSampleShot({ id: 'own', index: 1, visualDescription, ...line })], {
+    characters: [{ ...character('pell', 'Pell'), aliases: ['the voice'] }, character('josie', 'Josie Pell')],
+  })
+  const document = createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script } })])
+  const source = { sourceScriptWindowId: 'script', sourceScriptShotId: 'own' }
+  const read = (data: object) => resolveVideoSpeakingCharacters({ ...source, ...data }, document, null).speakingCharacters[0]?.isOnlyHeard
+  expect(read({})).toBe(isOnlyHeard)
+  // Only its own words tell of a prompt that somebody else has written.
+  expect(read({ prompt: 'Pell (off-screen): "Josie!"', promptSource: 'user' })).not.toBe(false)
+})
+
 it('a line that was given to another speaker since the clip was laid out is spoken with their voice, also where the shot was silent', () => {
   const silent = createDefaultShotGenerationContract({ hasSpeech: false, music: 'global_post' })
   const speaking = createDefaultShotGenerationContract({ hasSpeech: true, music: 'global_post' })

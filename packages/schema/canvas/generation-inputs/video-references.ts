@@ -138,8 +138,8 @@ const listSourceWindows = (references: readonly VideoReference[]) => [
 ]
 
 function markOnlyHeard(reference: VideoReference, speakers: readonly VideoSpeaker[]): VideoReference {
-  const isOnlyHeard = reference.mediaKind === 'audio' && speakers.some((one) => one.isOnlyHeard && one.entityId === reference.worldEntityId)
-  return isOnlyHeard ? { ...reference, isOnlyHeard } : reference
+  const speaker = reference.mediaKind === 'audio' && speakers.find(({ entityId }) => entityId === reference.worldEntityId)
+  return speaker && speaker.isOnlyHeard !== undefined ? { ...reference, isOnlyHeard: speaker.isOnlyHeard } : reference
 }
 
 const readMention = ({ mentionText }: VideoReference) => toText(mentionText)

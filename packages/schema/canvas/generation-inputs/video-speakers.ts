@@ -1,4 +1,4 @@
-import type { GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { normalizeReferencePolicy } from '../../production/reference-policy'
 import {
   inferScriptSpeechMode,
@@ -13,7 +13,7 @@ import { extractDialogueFromVideoPrompt } from '../../prompts/video/video-prompt
 import { isOneOf, type JsonRecord, readString, toRecord, toText, toTexts } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
 import { resolveScriptDialogueSpeakers, resolveVideoSpeakers } from '../../scripts/mentions/dialogue-speakers'
-import { listCharactersOnlyHeardIn } from '../../scripts/shots/shown-assets'
+import { listCharactersOnlyHeardIn, listHeardCharactersShownIn } from '../../scripts/shots/shown-assets'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { readOwnPrompt } from '../script-linked-prompt'
 import { listOwnPromptSpeakers } from './own-prompt-speakers'
@@ -25,7 +25,7 @@ type World = Pick<WorldBundle, 'characters'> | null | undefined
 export interface VideoSpeaker {
   entityId: string
   name: string
-  /** Needs a voice, and no picture. */
+  /** Needs a voice, and no picture. False where the storyboard shows them, so that nobody need read it out of the prompt. */
   isOnlyHeard?: boolean
 }
 
@@ -62,8 +62,14 @@ export function resolveVideoSpeakingCharacters(data: JsonRecord, document: Canva
   const isKnown = ({ entityId }: VideoSpeaker) => speakingCharacters.some((speaker) => speaker.entityId === entityId)
   const speakers = [...speakingCharacters, ...quoted.filter((speaker) => !isKnown(speaker))]
   const onlyHeardIds = listOnlyHeardCharacters(data, document)
+  const isOwnPrompt = readOwnPrompt(data) !== '' || source.shot.finalPromptSource === 'user'
+  const shownIds = isOwnPrompt ? [] : findEntityIds(source.script, listHeardCharactersShownIn(source.script, source.shot))
+  const tellSight = ({ entityId }: VideoSpeaker): Partial<VideoSpeaker> => {
+    if (onlyHeardIds.includes(entityId)) return { isOnlyHeard: true }
+    return shownIds.includes(entityId) ? { isOnlyHeard: false } : {}
+  }
   return {
-    speakingCharacters: speakers.map((speaker) => (onlyHeardIds.includes(speaker.entityId) ? { ...speaker, isOnlyHeard: true } : speaker)),
+    speakingCharacters: speakers.map((speaker) => ({ ...speaker, ...tellSight(speaker) })),
     unresolvedSpeakerLabels,
     speechMode: speechMode === 'none' && speakers.length > 0 ? 'dialogue' : speechMode,
   }
@@ -91,9 +97,12 @@ export function listOnlyHeardCharacters(data: JsonRecord, document: Canvas): str
   if (!script || !shot) return []
   const ownPrompt = readOwnPrompt(data)
   const told: GeneratedScriptShot = ownPrompt ? { ...shot, finalPrompt: ownPrompt, finalPromptSource: 'user' } : shot
-  const heardIds = listCharactersOnlyHeardIn(script, shot).length > 0 ? listCharactersOnlyHeardIn(script, told) : []
-  const heard = script.characters.filter(({ id }) => heardIds.includes(id))
-  return heard.flatMap(({ promotedEntityId, worldMatch }) => promotedEntityId ?? worldMatch?.entityId ?? [])
+  return findEntityIds(script, listCharactersOnlyHeardIn(script, shot).length > 0 ? listCharactersOnlyHeardIn(script, told) : [])
+}
+
+function findEntityIds({ characters }: GeneratedScript, characterIds: readonly string[]): string[] {
+  const wanted = characters.filter(({ id }) => characterIds.includes(id))
+  return wanted.flatMap(({ promotedEntityId, worldMatch }) => promotedEntityId ?? worldMatch?.entityId ?? [])
 }
 
 /** Who speaks in the video and isn't in its script: the user has added them, or brought them back from the recycle bin. */

@@ -70,9 +70,14 @@ export function findNonOverlappingAssetNames(text: string, names: readonly strin
 const SOUNDS = 'voice|call|cry|shout|scream|whisper|laugh(?:ter)?|sobs?|song|singing|cough(?:ing)?|snor(?:e|ing)|footsteps|steps'
 const SOUND_OF_THEM = new RegExp(`^(?:['’]s (?:[\\w-]+ )?(?:${SOUNDS})\\b|的[^\\s，。；、]{0,4}声|の[^\\s、。]{0,6}(?:声|足音))`, 'iu')
 
+/** Whoever is called "the voice" as well isn't seen where that is heard. */
+const NAME_OF_VOICE = /(?:\bvoice|的声音?|の声)$/iu
+
 /** Like `findNonOverlappingAssetNames`, in the description of a picture. Whose voice somebody hears in it isn't seen there. */
 export function findShownNames(text: string, names: readonly string[]): AssetNameRange[] {
-  return findNonOverlappingAssetNames(text, names).filter(({ end }) => !SOUND_OF_THEM.test(text.slice(end, end + 40)))
+  return findNonOverlappingAssetNames(text, names).filter(
+    ({ label, end }) => !NAME_OF_VOICE.test(label) && !SOUND_OF_THEM.test(text.slice(end, end + 40)),
+  )
 }
 
 /** Whether the text names the asset, with an at sign or without one. */
