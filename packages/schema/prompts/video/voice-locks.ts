@@ -29,8 +29,8 @@ const HEADING = {
   en: '=== ONE-TO-ONE CHARACTER / VISUAL / VOICE / LINE BINDING (HIGHEST PRIORITY) ===',
 }
 const CLOSING = {
-  zh: '严格按以上编号一一对应；说话人切换时必须同步切换到该角色的音色，不得互换音频槽位、沿用上一位说话人的音色、让音色互相串染或使用模型默认音色。样本只决定音色，每句台词的情绪以镜头为准。',
-  en: "Keep the numbered bindings exact. When the speaker changes, switch to that speaker's voice. Never swap audio slots, carry over the previous voice, or use a model-default voice. A sample gives the timbre alone: the emotion of each line follows the shot.",
+  zh: '严格按以上编号一一对应；说话人切换时必须同步切换到该角色的音色，不得互换音频槽位、沿用上一位说话人的音色、让音色互相串染或使用模型默认音色。样本只决定音色，每句台词的情绪以镜头为准。唯一例外：台词自己的说明写明模仿他人声音的，那一句按说明的声音说。',
+  en: "Keep the numbered bindings exact. When the speaker changes, switch to that speaker's voice. Never swap audio slots, carry over the previous voice, or use a model-default voice. A sample gives the timbre alone: the emotion of each line follows the shot. One exception: a line whose own note has the speaker imitate another voice sounds like that voice.",
 }
 
 /** Without a sample, each clip would else have another narrator, or one of the characters would tell the story. */
