@@ -58,7 +58,9 @@ export function restoreCanvasNodeTrashItem(host: RecycleBinHost, entry: TrashEnt
       throw new Error('A node with the same identity already exists in this project.')
     return () => {
       // The node that its work was taken from is gone, and may come back, too.
-      const own = snapshot.replaced ? copyWithOwnIdentities(snapshot.window).copy : snapshot.window
+      const copy = snapshot.replaced && copyWithOwnIdentities(snapshot.window).copy
+      // A single clip is no whole storyboard, and leaves that its name.
+      const own = copy ? { ...copy, ...(snapshot.replaced?.shotIds && { title: entry.manifest.displayName }) } : snapshot.window
       const title = findTitle(own, document)
       const window = withoutUnsubmittedGeneration(title === undefined ? own : { ...own, title })
       const restored = withRestoredNode(document, { ...snapshot, projectId, window })

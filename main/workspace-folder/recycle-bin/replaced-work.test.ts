@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { RecycleBinItem } from '#bridge/local-store/workspace-folder'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import { takeOwnWork } from '#schema/canvas/replaced-work/index'
@@ -40,7 +41,7 @@ async function openCanvas(...windows: CanvasWindow[]) {
     },
     deleteNodes: (...ids: string[]) => moveCanvasNodesToRecycleBin(host, projectId, { ...read() }, ids),
     list: () => bin.listRecycleBinItems(),
-    restoreItem: (id: string) => bin.restoreRecycleBinItems([id]),
+    restoreItem: (...ids: string[]) => bin.restoreRecycleBinItems(ids),
     async restore(this: void) {
       const [item] = await bin.listRecycleBinItems()
       return bin.restoreRecycleBinItems([item!.id])
@@ -172,6 +173,47 @@ test('a deleted clip with nothing but a prompt is kept, and changes places with 
     await restore()
     expect(listPrompts(dataOf('script')?.script)).toEqual(['Old', prompt, 'Old'])
   }
+})
+
+test('a deleted clip belongs to its own storyboard, also after another story was written, and after its node was deleted', async () => {
+  const own = { script: storyboard('pier', 'storm', 'wreck'), assetSourceSignature: 'pier' }
+  const node = createSampleWindow({ id: 'script', type: 'script', data: own })
+  const { replace, deleteNodes, list, restoreItem, read, save, dataOf } = await openCanvas(node)
+  const clipItem = async () => (await list()).find(({ previewText }) => previewText === 'The storm')!
+  const rest = { ...own, script: editScript(own.script, (script) => deleteShot(script, 'storm')) }
+  const expectToNeed = async (isOfStoryboard: (item: RecycleBinItem) => boolean) => {
+    const { id, storyboardItemId } = await clipItem()
+    const storyboardItem = (await list()).find(isOfStoryboard)!
+    expect(storyboardItemId).toBe(storyboardItem.id)
+    expect((await restoreItem(id)).failures).toEqual([{ id, message: expect.stringContaining('first') }])
+    expect((await restoreItem(id, storyboardItem.id)).failures).toEqual([])
+    expect(listWords(dataOf('script')?.script)).toEqual(['The pier', 'The storm', 'The wreck'])
+    expect(read().windows.map(({ title }) => title)).toEqual(['script'])
+  }
+
+  await replace('script', rest, 'storm')
+  // As long, so that its shots have the same ids.
+  await replace('script', { script: storyboard('pier', 'wreck'), assetSourceSignature: 'harbour' })
+  await expectToNeed(({ entityId, storyboardItemId }) => entityId !== 'script' && !storyboardItemId)
+
+  await replace('script', rest, 'storm')
+  await deleteNodes('script')
+  save({ ...read(), windows: [] })
+  await expectToNeed(({ entityId }) => entityId === 'script')
+})
+
+test('a deleted clip whose storyboard is gone for good is a storyboard of its own, and leaves the present one alone', async () => {
+  const { replace, restore, read, save } = await openCanvas(
+    createSampleWindow({ id: 'script', type: 'script', data: { script: storyboard('pier', 'storm'), assetSourceSignature: 'pier' } }),
+  )
+  await replace('script', {}, 'storm')
+  const other = { ...read(), windows: [createSampleWindow({ id: 'script', type: 'script', data: { script: storyboard('harbour') } })] }
+  save(other)
+  await restore()
+  expect(read().windows.map(({ title, data }) => [title, ...listWords(data.script)])).toEqual([
+    ['script', 'The harbour'],
+    ['Kept', 'The storm'],
+  ])
 })
 
 test('work whose node was deleted since comes back as a node of its own', async () => {

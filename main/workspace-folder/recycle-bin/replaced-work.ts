@@ -1,6 +1,5 @@
 import { join } from 'node:path'
 import type { ReplacedWorkKeeping } from '#bridge/local-store/projects'
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { createId } from '#schema/canvas/create-id'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { type OwnReplacedWork, returnOwnWork, takeDisplacedWork } from '#schema/canvas/replaced-work/index'
@@ -10,7 +9,13 @@ import { atomicWriteJson } from '../formats'
 import { createNodeItem, moveCanvasNodesToRecycleBin } from './node-deletion'
 import { requireNodeHome, returnNodeFiles } from './node-restore'
 import { provideEntityDirectory, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
-import { type CanvasNodeTrashSnapshot, isCanvasNodeTrashSnapshot, itemManifestName, type TrashEntry } from './trash-item-format'
+import {
+  type CanvasNodeTrashSnapshot,
+  isCanvasNodeTrashSnapshot,
+  itemManifestName,
+  readReplacedWork,
+  type TrashEntry,
+} from './trash-item-format'
 import { resolveRecycleBinItems } from './trash-listing'
 import { cleanupRestoredTrashItem } from './trash-moves'
 
@@ -79,11 +84,4 @@ async function tellOtherClips(host: RecycleBinHost, { node, shotIds = [] }: OwnR
     const told = { ...manifest, snapshot: { ...toRecord(snapshot), replaced: { ...replaced, shotIds: known } } }
     await atomicWriteJson(join(itemPath, itemManifestName), told)
   }
-}
-
-function readReplacedWork({ manifest: { snapshot } }: TrashEntry): OwnReplacedWork | undefined {
-  const { replaced, window }: Partial<CanvasNodeTrashSnapshot> = isCanvasNodeTrashSnapshot(snapshot) ? snapshot : {}
-  return (
-    replaced && { node: { ...(window as CanvasWindow), id: replaced.windowId }, ...(replaced.shotIds && { shotIds: replaced.shotIds }) }
-  )
 }

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import type { OwnReplacedWork } from '#schema/canvas/replaced-work/index'
 import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
 import type { WorldStyleProfile } from '#schema/production/styles/world-style'
@@ -143,6 +144,14 @@ export async function readTrashEntry(scope: WorkspaceScope, itemPath: string): P
   const manifest = parseWorkspaceTrashItemManifest(await readJson(join(itemPath, itemManifestName)))
   if (manifest?.scopeRelativeRoot !== scope.relativeRoot) return undefined
   return { manifest, itemPath, payloadPath: join(itemPath, manifest.payloadName), scope }
+}
+
+/** What a step of the user's has taken out of a node that stays. */
+export function readReplacedWork({ manifest: { snapshot } }: TrashEntry): OwnReplacedWork | undefined {
+  const { replaced, window }: Partial<CanvasNodeTrashSnapshot> = isCanvasNodeTrashSnapshot(snapshot) ? snapshot : {}
+  return (
+    replaced && { node: { ...(window as CanvasWindow), id: replaced.windowId }, ...(replaced.shotIds && { shotIds: replaced.shotIds }) }
+  )
 }
 
 export function isProjectTrashSnapshot(value: unknown): value is ProjectTrashSnapshot {

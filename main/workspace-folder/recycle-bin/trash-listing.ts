@@ -9,6 +9,7 @@ import {
   type WorkspaceScope,
 } from '../formats'
 import { assertSafeWorkspacePath, lstatOrNull } from '../paths'
+import { findDeletedStoryboard } from './deleted-storyboard'
 import { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
 import { toRecycleBinItem } from './recycle-previews'
 import { holdsBlob, relocateRegisteredFiles } from './registered-files'
@@ -28,7 +29,10 @@ const ITEMS_AT_ONCE = 32
 
 /** Latest deletion first. */
 export function describeTrash(host: RecycleBinHost, entries: readonly TrashEntry[]): RecycleBinItem[] {
-  const items = entries.map(toRecycleBinItem)
+  const items = entries.map((entry) => {
+    const storyboard = findDeletedStoryboard(host, entry, entries)
+    return { ...toRecycleBinItem(entry), ...(storyboard && { storyboardItemId: storyboard.manifest.id }) }
+  })
   const parentNames = new Map(items.map((item) => [item.parentId, findParentName(host, item)]))
   return items
     .map((item) => ({ ...item, parentName: parentNames.get(item.parentId) ?? item.parentName }))

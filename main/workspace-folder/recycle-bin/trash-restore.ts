@@ -13,6 +13,7 @@ import {
 } from '../formats'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, manifestPath, numberedName } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
+import { findDeletedStoryboard } from './deleted-storyboard'
 import { listIds } from './node-document'
 import { restoreCanvasNodeTrashItem } from './node-restore'
 import { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
@@ -45,7 +46,11 @@ export async function restoreTrashItems(
   const restored: { entry: TrashEntry; restoredName: string }[] = []
   for (const entry of entries) {
     try {
-      requireParent(host, entry)
+      requireParent(
+        host,
+        entry,
+        all.filter((other) => !restored.some((back) => back.entry === other)),
+      )
       const restoredName = await (entry.manifest.kind === 'node' ? restoreNode(host, entry) : restorePayload(host, entry))
       restored.push({ entry, restoredName })
     } catch (error) {
@@ -68,10 +73,14 @@ export async function indexRestoredImage(directory: string, manifest: WorldManif
   await atomicWriteJson(join(directory, worldManifestName), { ...manifest, assets })
 }
 
-function requireParent({ store }: RecycleBinHost, { manifest: { kind, parentId, parentName = parentId } }: TrashEntry): void {
+function requireParent(host: RecycleBinHost, entry: TrashEntry, deleted: readonly TrashEntry[]): void {
+  const { store } = host
+  const { kind, parentId, parentName = parentId } = entry.manifest
   if (!parentId) return
   if (kind === 'node' && !findLiveEntity(store, 'project', parentId)) throw new Error(`Restore project “${parentName}” first.`)
   if (kind === 'asset' && !findLiveEntity(store, 'world', parentId)) throw new Error(`Restore World “${parentName}” first.`)
+  const storyboard = findDeletedStoryboard(host, entry, deleted)
+  if (storyboard) throw new Error(`Restore “${storyboard.manifest.displayName}” first.`)
 }
 
 const restoreNode = async (host: RecycleBinHost, entry: TrashEntry) =>

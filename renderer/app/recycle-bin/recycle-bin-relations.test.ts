@@ -8,6 +8,7 @@ const shot = deleted('Shot', { kind: 'node', parentId: 'Film', parentName: 'Film
 const note = deleted('Note', { kind: 'node', parentId: 'Film', parentName: 'Film', deletedAt: '2024-12-26' })
 /** Of a project with the same id in the account's own part of the folder. */
 const elsewhere = deleted('Elsewhere', { kind: 'node', parentId: 'Film', scope: 'personal' })
+const clip = deleted('Clip', { kind: 'node', parentId: 'Film', storyboardItemId: 'Note' })
 const lamp = deleted('Lamp', { kind: 'asset', parentId: 'Harbour', parentName: 'Harbour' })
 const harbour = deleted('Harbour', { kind: 'world' })
 const items = [shot, film, note, lamp, elsewhere, harbour]
@@ -24,13 +25,15 @@ test('a project comes back before its nodes', () => {
 
 test('what belongs to something deleted needs that, each once, and some need it in vain', () => {
   const find = (ids: string[], projects: string[] = []) => {
-    const { parents, missing } = findRecycleBinRestoreParents(items, ids, new Set(projects), new Set())
+    const { parents, missing } = findRecycleBinRestoreParents([...items, clip], ids, new Set(projects), new Set())
     return { parents: names(parents), missing: names(missing) }
   }
   expect(find(['Shot', 'Note', 'Lamp'])).toEqual({ parents: ['Film', 'Harbour'], missing: [] })
   expect(find(['Shot', 'Film'])).toEqual({ parents: [], missing: [] })
   expect(find(['Elsewhere'])).toEqual({ parents: [], missing: ['Elsewhere'] })
   expect(find(['Shot', 'Elsewhere'], ['Film'])).toEqual({ parents: [], missing: [] })
+  expect(find(['Clip'], ['Film'])).toEqual({ parents: ['Note'], missing: [] })
+  expect(find(['Clip', 'Note'], ['Film'])).toEqual({ parents: [], missing: [] })
 })
 
 test('each project and world has its own group, the latest deletion first', () => {

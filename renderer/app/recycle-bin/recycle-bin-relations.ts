@@ -24,7 +24,7 @@ export function orderRecycleBinRestore(items: readonly RecycleBinItem[], request
 }
 
 export interface RestoreParents {
-  /** Projects and Worlds in the bin that have to come back first. */
+  /** Projects and Worlds in the bin, and storyboards of clips, that have to come back first. */
   parents: RecycleBinItem[]
   /** Items whose project or World is gone for good. */
   missing: RecycleBinItem[]
@@ -41,6 +41,8 @@ export function findRecycleBinRestoreParents(
   const missing: RecycleBinItem[] = []
   for (const item of items) {
     if (!ids.has(item.id) || isParent(item)) continue
+    const storyboard = items.find(({ id }) => id === item.storyboardItemId)
+    if (storyboard && !ids.has(storyboard.id)) parents.add(storyboard)
     const active = item.kind === 'node' ? activeProjectIds : activeWorldIds
     if (item.parentId !== null && active.has(item.parentId)) continue
     const parent = items.find((candidate) => belongsTo(item, candidate))

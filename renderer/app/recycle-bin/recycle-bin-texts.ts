@@ -19,9 +19,9 @@ export const recycleBinTexts = {
     },
     emptyTitle: { en: 'Empty the recycle bin?', zh: '清空回收站？', ja: 'ごみ箱を空にしますか？' },
     parentDescription: {
-      en: 'These items belong to something that was deleted, too. It has to come back first.',
-      zh: '所选内容所属的项目或世界也已删除，需要先恢复。',
-      ja: '選んだ項目が入っていたプロジェクトやワールドも削除されています。先に元に戻す必要があります。',
+      en: 'These items belong to something that was deleted or replaced, too. It has to come back first.',
+      zh: '所选内容所属的项目、世界或分镜也已删除或被替换，需要先恢复。',
+      ja: '選んだ項目が入っていたプロジェクト、ワールド、絵コンテも削除または置き換えられています。先に元に戻す必要があります。',
     },
     parentTitle: { en: 'Restore these, too?', zh: '一并恢复以下内容？', ja: '次の項目も元に戻しますか？' },
     removeTitle: { en: 'Remove from the recycle bin?', zh: '从回收站中移除？', ja: 'ごみ箱から取り除きますか？' },

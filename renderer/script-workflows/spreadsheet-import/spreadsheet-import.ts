@@ -117,7 +117,14 @@ export const spreadsheetImport = perEditor((editor) => {
 
   function placeScript(sheet: PendingSpreadsheet, script: GeneratedScript): string {
     const { t, generationModeDefault: generationMode, moduleDefinitionMap } = editor.get()
-    const patch: ScriptData = { status: 'succeeded', error: undefined, spreadsheetImportJob: undefined, shotGroupingStatus: undefined }
+    const patch: ScriptData = {
+      status: 'succeeded',
+      error: undefined,
+      spreadsheetImportJob: undefined,
+      shotGroupingStatus: undefined,
+      // The storyboard of no text that the node may have had before.
+      assetSourceSignature: createRandomUuid(),
+    }
     const known = findScriptNode(editor, sheet.target.windowId ?? sheet.createdWindowId)
     const data = { ...moduleDefinitionMap.get('script')?.createInitialData(), generationMode, ...patch, script }
     if (!sheet.createdWindowId) keepReplacedWork(editor.get(), known)

@@ -16,7 +16,15 @@ export {
   returnToSeenWork,
   withoutReplacedWork,
 } from './node-work'
-export { isOwnPromptLost, isOwnWorkBack, type OwnReplacedWork, returnOwnWork, takeDisplacedWork, takeOwnWork } from './own-work'
+export {
+  isOwnPromptLost,
+  isOwnWorkBack,
+  isStoryboardOf,
+  type OwnReplacedWork,
+  returnOwnWork,
+  takeDisplacedWork,
+  takeOwnWork,
+} from './own-work'
 export { returnWork } from './return-work'
 export { keepUnseenPrompt, listOverwrittenWork, type OverwrittenWork } from './unseen-work'
 export { listNodes, mapNodeData, replaceCanvasWork, settleMergedWork, withTextOfBoth } from './outside-work'

@@ -39,13 +39,21 @@ export function takeDisplacedWork(present: CanvasWindow, { node, shotIds }: OwnR
   return clip && takeOwnWork(present, others.length === 0 ? clip.id : undefined)
 }
 
-/** The canvas with the work back in its node; nothing once the node is gone. A deleted clip comes back into whatever its storyboard says by now. */
-export function returnOwnWork(document: CanvasDocument, { node, shotIds }: OwnReplacedWork): CanvasDocument | undefined {
+/**
+ * The canvas with the work back in its node; nothing once the node is gone. A deleted clip comes back into whatever its storyboard says by now,
+ * and into no other.
+ */
+export function returnOwnWork(document: CanvasDocument, work: OwnReplacedWork): CanvasDocument | undefined {
+  const { node, shotIds } = work
   const present = findNode(document, node)
-  if (!present) return undefined
+  if (!present || (shotIds && !isStoryboardOf(work, present))) return undefined
   const data = shotIds ? withDeletedClips(present.data, node.data, shotIds) : exchangeWork(node.type, present.data, node.data)
   return data === present.data ? document : returnWork(document, new Map([[node.id, shotIds ? { data } : { data, title: node.title }]]))
 }
+
+/** Whether the node holds the storyboard that a clip was deleted from, and none of another story. */
+export const isStoryboardOf = ({ node }: OwnReplacedWork, { type, data }: Pick<CanvasWindow, 'type' | 'data'>) =>
+  type === 'script' && data.assetSourceSignature === node.data.assetSourceSignature
 
 /** Whether the canvas has the work, as after an undo. */
 export function isOwnWorkBack(document: CanvasDocument, { node, shotIds }: OwnReplacedWork): boolean {
