@@ -94,8 +94,14 @@ export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData
   const isAnother =
     !shots.some(({ scriptShotId }) => known.has(scriptShotId)) && (shots.length > 0 || laidOut.some((shot) => shot.productionShotId))
   const kept = isAnother ? undefined : stored.script
+  // Who is called by a single character has no other name in the texts.
+  const namesInShots = new Map(WORLD_ASSET_KINDS.flatMap((kind) => kept?.[`${kind}s`] ?? []).map((asset) => [asset.id, asset.nameInShots]))
   const listAssets = (kind: WorldAssetKind) => [
-    ...assets.flatMap((asset) => (bundle && asset.kind === kind ? toScriptAsset(asset, bundle) : [])),
+    ...assets.flatMap((asset) =>
+      bundle && asset.kind === kind
+        ? setFields<GeneratedScriptAsset>({ ...toScriptAsset(asset, bundle), nameInShots: namesInShots.get(asset.entityId) })
+        : [],
+    ),
     ...(kept?.[`${kind}s`]?.filter(({ promotedEntityId }) => !promotedEntityId) ?? []),
   ]
   const script: GeneratedScript = {

@@ -73,6 +73,18 @@ test("the user goes on with an agent's episode, and pays only for what is missin
   expect(await generateVideos()).toEqual([first, second])
 })
 
+test('whom an agent calls otherwise is called so in every shot, and no clip is out of date for it', async () => {
+  const { store, call, worldId, shotIds, ids, node, isOutdated } = await openSharedFilm()
+  await call('update_shot', { shotId: shotIds[0], prompt: '@Ann climbs' })
+  const [ann] = store.worlds.getWorld(worldId)!.characters
+  const outdated = shotIds.map((id) => isOutdated(ids.video(id)))
+  await call('update_character', { characterId: ann!.id, name: 'Eve' })
+  const read = () => asNode(node(ids.script), 'script')!.data.script!.shots.map(({ finalPrompt }) => finalPrompt)
+  expect(read()).toEqual(['@Eve climbs', expect.stringContaining('Eve')])
+  expect(store.production.getShot(shotIds[0])?.prompt).toBe('@Eve climbs')
+  expect(shotIds.map((id) => isOutdated(ids.video(id)))).toEqual(outdated)
+})
+
 test('a clip is out of date only for as long as its shot has another text', async () => {
   const { call, calls, storeClip, shotIds, ids, node, isOutdated } = await openSharedFilm()
   const shotId = shotIds[1]
