@@ -85,7 +85,7 @@ function withSameNames(snapshots: Snapshots): Snapshots {
   if (!canvases.every((canvas) => isRecord(canvas) && Array.isArray(canvas.windows))) return snapshots
   return unlessScriptIsDamaged(snapshots, () => {
     const agreed = agreeOnNames(...(canvases as [CanvasDocument, CanvasDocument, CanvasDocument]))
-    return snapshots.map((snapshot, at) => ({ ...snapshot, canvas: agreed[at] })) as Snapshots
+    return snapshots.map((snapshot, at): JsonRecord => ({ ...snapshot, canvas: agreed[at] })) as Snapshots
   })
 }
 
