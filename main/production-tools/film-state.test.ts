@@ -16,7 +16,15 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
   const [composition] = toList(film.compositions).map(toRecord)
   const [clip] = toList(composition?.clips).map(toRecord)
   expect(film).toMatchObject({
-    episodes: [{ id: episodeId, shots: [{ id: shotIds[0], prompt: '@Ann climbs the stairs' }, { dialogue: 'Ann: At last.' }] }],
+    episodes: [
+      {
+        id: episodeId,
+        shots: [
+          { id: shotIds[0], prompt: '@Ann climbs the stairs', clip: 'finished' },
+          { dialogue: 'Ann: At last.', clip: 'missing' },
+        ],
+      },
+    ],
     world: { characters: [{ name: 'Ann', dna: { visualDescription: 'A grey braid' } }] },
   })
   expect(clip).toMatchObject({ shotId: shotIds[0], durationSeconds: red.durationSeconds })
@@ -39,6 +47,7 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
   expect(await preview()).toBe(5)
   await call('update_shot', { shotId: shotIds[0], durationSeconds: 9 })
   expect(await preview()).toBe(9)
+  expect(await call('list_shots', { episodeId })).toMatchObject([{ clip: 'outdated' }, { clip: 'missing' }])
 
   await call('activate_canvas_media_version', { projectId, ...replaced })
   expect(clips()).toMatchObject([{ blobHash: red.blobHash, trimStart: 2, trimEnd: 6.5 }])

@@ -39,14 +39,19 @@ export const operationId = z
   .optional()
   .describe('An id of your choice for this order. Repeat the call with it when you got no answer; take a new one only for another take.')
 
-const boundary = z.object({ type: z.enum(SHOT_TRANSITION_TYPES), motif: z.string().optional(), anchorId: z.string().optional() })
+// A misspelled part would otherwise leave the clip as it was.
+const boundary = z.strictObject({ type: z.enum(SHOT_TRANSITION_TYPES), motif: z.string(), anchorId: z.string() }).partial()
 
-export const generationContract = z.object({
-  audio: z.object({ speech: z.boolean(), ambience: z.boolean(), foley: z.boolean(), music: z.enum(SHOT_MUSIC_MODES) }),
-  continuity: z.object({ incomingState: z.string(), outgoingState: z.string() }),
-  transition: z.object({ incoming: boundary, outgoing: boundary }),
-  dependency: z.enum(SHOT_GENERATION_DEPENDENCY_MODES).describe('Only "independent" needs no continuity reference.'),
-})
+/** `completeContract` fills in the rest. */
+export const generationContract = z
+  .strictObject({
+    audio: z.strictObject({ speech: z.boolean(), ambience: z.boolean(), foley: z.boolean(), music: z.enum(SHOT_MUSIC_MODES) }).partial(),
+    continuity: z.strictObject({ incomingState: z.string(), outgoingState: z.string() }).partial(),
+    transition: z.strictObject({ incoming: boundary, outgoing: boundary }).partial(),
+    dependency: z.enum(SHOT_GENERATION_DEPENDENCY_MODES).describe('Only "independent" needs no continuity reference.'),
+  })
+  .partial()
+  .describe('The parts that matter; the others stay.')
 
 export const promptContext = z
   .object({

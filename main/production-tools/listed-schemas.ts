@@ -3,7 +3,7 @@ import { fingerprint } from '../db'
 import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 
 /** What fills a model's memory and tells it nothing: of a limit it hears in the error of the one call in thousands that breaks it. */
-const UNTOLD = new Set(['$schema', 'minLength', 'maxLength', 'maxItems', 'pattern', 'format', 'propertyNames'])
+const UNTOLD = new Set(['$schema', 'additionalProperties', 'minLength', 'maxLength', 'maxItems', 'pattern', 'format', 'propertyNames'])
 const LIMITS = new Set(['minimum', 'exclusiveMinimum', 'maximum', 'minItems'])
 const isObvious = (limit: number) => limit === 0 || limit === 1 || Math.abs(limit) >= Number.MAX_SAFE_INTEGER
 
@@ -23,8 +23,7 @@ export function toListedSchema(input: z.ZodType): JsonRecord {
 function withoutLimits(schema: unknown): unknown {
   if (Array.isArray(schema)) return schema.map(withoutLimits)
   if (!isRecord(schema)) return schema
-  const says = ([key, value]: [string, unknown]) =>
-    !UNTOLD.has(key) && !(key === 'additionalProperties' && isRecord(value)) && !(LIMITS.has(key) && isObvious(Number(value)))
+  const says = ([key, value]: [string, unknown]) => !UNTOLD.has(key) && !(LIMITS.has(key) && isObvious(Number(value)))
   const { properties, ...rest } = schema
   const told = Object.fromEntries(
     Object.entries(rest)

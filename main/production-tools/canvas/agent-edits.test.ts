@@ -328,6 +328,22 @@ test("a silent shot's first line is spoken, and the storyboard has its light and
   expect((await call('update_shot', { shotId: shotIds[0], dialogue: 'Ann: Later.' })).generationContract.audio.speech).toBe(false)
 })
 
+test('of what a clip must honour an agent gives the parts that matter, and the others stay', async () => {
+  const { call, calls, createFilm } = await openTestTools()
+  const { episodeId } = await createFilm()
+  const shots = [{ index: 1, prompt: 'Rain.', generationContract: { audio: { speech: false } } }]
+  const [{ generationContract: first }] = await call('replace_episode_shots', { episodeId, shots })
+  expect(first).toEqual(createDefaultShotGenerationContract({ hasSpeech: false, music: 'global_post' }))
+  const [{ id: shotId }] = await call('list_shots', { episodeId })
+  const outgoing = { type: 'match_cut', anchorId: 'ring' }
+  await call('update_shot', { shotId, generationContract: { transition: { outgoing } } })
+  await call('submit_video_generation', { shotId, generationContract: { audio: { foley: false } } })
+  await expect.poll(() => calls.length).toBe(1)
+  const told = { ...first, audio: { ...first.audio, foley: false }, transition: { ...first.transition, outgoing } }
+  expect((await call('get_shot', { shotId })).generationContract).toEqual(told)
+  await expect(call('update_shot', { shotId, generationContract: { speech: false } })).rejects.toThrow('speech')
+})
+
 test("a deleted asset's node comes back to its place, with the lines that the user drew", async () => {
   const { store, call, createFilm } = await openTestTools()
   const { projectId, worldId, episodeId, characterId, canvas, node } = await createFilm()

@@ -179,7 +179,7 @@ test("an asset's picture is made in its World's style, and then goes with the sh
   await call('set_active_project', { projectId: (await createFilm('Other')).projectId })
   const video = { projectId, prompt: 'At the door', promptContext: { dialogueOrNarration: 'Maryann (hoarse): "Hello."' } }
   const { items } = await call('preview_video_generation_batch', { items: [video] })
-  expect(items).toMatchObject([{ worldReferences: ['character: MaryAnn', 'audio: MaryAnn'], replacesClip: false }])
+  expect(items).toMatchObject([{ worldReferences: ['character: MaryAnn', 'audio: MaryAnn'], clip: 'missing' }])
   await call('submit_video_generation', video)
   await settle()
   const sheets = calls[1]!.request.referenceMedia!.filter(({ referenceRole }) => referenceRole === 'character')

@@ -1,8 +1,11 @@
+import type { z } from 'zod'
 import { normalizeReferencePolicy, type ReferencePolicy, type RevisionRef } from '#schema/production/reference-policy'
 import { setFields } from '#schema/production/set-fields'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { createDefaultShotGenerationContract, type ShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
+import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
 import type { WorldBundle } from '#schema/records/world'
+import type { generationContract } from '../input-fragments'
 
 /** Which of its World's characters, scenes, props and styles a shot is made with. */
 export interface ShotAssemblyPolicy extends Pick<ReferencePolicy, 'motionBoardBlobHash' | 'styleProfileId' | 'styleOverride'> {
@@ -53,6 +56,40 @@ export function chooseStyle(
     : { styleProfileId: policy.styleProfileId, styleOverride: policy.styleOverride }
 }
 
-export function shotContract({ generationContract, dialogue }: ShotRecord): ShotGenerationContract {
-  return generationContract ?? createDefaultShotGenerationContract({ hasSpeech: Boolean(dialogue?.trim()), music: 'global_post' })
+type ContractParts = z.output<typeof generationContract>
+type Spoken = Pick<ShotRecord, 'dialogue' | 'generationContract'>
+
+/** Agents give the parts that matter to them. */
+export function completeContract(
+  { audio, continuity, transition, dependency }: ContractParts,
+  stored: ShotGenerationContract,
+): ShotGenerationContract {
+  const join = (side: keyof ShotGenerationContract['transition']) => {
+    const { type } = stored.transition[side]
+    return transition?.[side] ? { type, ...transition[side] } : stored.transition[side]
+  }
+  return {
+    audio: { ...stored.audio, ...audio },
+    continuity: { ...stored.continuity, ...continuity },
+    transition: { incoming: join('incoming'), outgoing: join('outgoing') },
+    dependency: dependency ?? stored.dependency,
+  }
+}
+
+/** What an agent has written of a shot, with its whole contract. One that was planned without a line has no speech until it gets one. */
+export function settleContract<Written extends Partial<Pick<Spoken, 'dialogue'>> & { generationContract?: ContractParts | null }>(
+  written: Written,
+  shot: Spoken = { dialogue: null, generationContract: null },
+) {
+  const { dialogue = shot.dialogue, generationContract: given } = written
+  const isFirstLine = inferScriptSpeechMode(dialogue) !== 'none' && inferScriptSpeechMode(shot.dialogue) === 'none'
+  const { generationContract: stored } = shot
+  const contract = stored && isFirstLine ? { ...stored, audio: { ...stored.audio, speech: true } } : stored
+  const changed = contract === stored ? undefined : contract
+  const settled = given ? completeContract(given, shotContract({ dialogue, generationContract: contract })) : given
+  return { ...written, generationContract: settled === undefined ? changed : settled }
+}
+
+export function shotContract({ generationContract: contract, dialogue }: Spoken): ShotGenerationContract {
+  return contract ?? createDefaultShotGenerationContract({ hasSpeech: Boolean(dialogue?.trim()), music: 'global_post' })
 }

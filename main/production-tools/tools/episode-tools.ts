@@ -7,7 +7,8 @@ import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
 import { addShot, replaceShots } from '../canvas/new-shot'
 import { followChange } from '../canvas/follow-change'
 import { undoShotChange } from '../canvas/undo-shots'
-import { findClip, listShotClips, placeShotVideos } from '../canvas/video-target'
+import { findClip, listShotClips, placeShotVideos, withClips } from '../canvas/video-target'
+import { settleContract } from '../generation/shot-policy'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
 import { findProject, found } from '../lookups'
 import { replacedFields } from '../replaced-fields'
@@ -50,7 +51,10 @@ export const episodeTools = {
   get_episode: defineTool({
     description: 'Read an episode with its shots.',
     input: { episodeId: id },
-    run: ({ episodeId }, { localStore }) => found(localStore.production.getEpisode(episodeId), 'Episode', episodeId),
+    run({ episodeId }, { localStore: store }) {
+      const { episode, shots, ...others } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
+      return { ...others, episode, shots: withClips(store, episode, shots) }
+    },
   }),
   upsert_episode: defineTool({
     description: 'Create an episode, or update the one with the same sourceScriptWindowId. Without that key every call creates another.',
@@ -77,9 +81,10 @@ export const episodeTools = {
     },
   }),
   list_shots: defineTool({
-    description: "List an episode's shots in their order.",
+    description: "List an episode's shots in their order. clip says whether a shot's video is finished, outdated or missing.",
     input: { episodeId: id },
-    run: ({ episodeId }, { localStore }) => localStore.production.listShots(episodeId),
+    run: ({ episodeId }, { localStore: store }) =>
+      withClips(store, store.production.getEpisode(episodeId)?.episode, store.production.listShots(episodeId)),
   }),
   get_shot: defineTool({
     description: 'Read one shot.',
@@ -103,7 +108,7 @@ export const episodeTools = {
         const { result, undo } = undoShotChange(store, episodeId, undoToken)
         return new NotedAnswer(result, { undo })
       }
-      const planned = given!.map((shot) => readShotReferences(store, episodeId, shot))
+      const planned = given!.map((shot) => settleContract(readShotReferences(store, episodeId, shot)))
       const hadShots = store.production.listShots(episodeId).length > 0
       const removedClips = followChange(() => listShotClips(store, episodeId)) ?? []
       const { result: shots, undo } = replaceShots(store, episodeId, planned)

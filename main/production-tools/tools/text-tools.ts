@@ -1,11 +1,13 @@
 import { z } from 'zod'
 import { SCRIPT_RESPONSE_MODES } from '#schema/generation/text-requests'
 import type { GeneratedScript } from '#schema/production/generated-script'
+import { createDefaultShotGenerationContract, normalizeShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import type { LocalStore } from '../../store'
 import { buyOnce } from '../generation/repeated-calls'
 import { collectScriptDraft } from '../generation/script-drafts'
+import { completeContract } from '../generation/shot-policy'
 import {
   assetKind,
   generationContract,
@@ -136,7 +138,10 @@ export const textTools = {
       if (request.resume && !request.runId) throw new Error('Resuming prompt generation requires a run id.')
       if (!request.resume && !request.prompt) throw new Error('Video prompt must be a non-empty string.')
       const shot = findSelectedShot(sourceScript, request.sourceScriptShotId, request.sourceScriptShotIndex)
-      const order = { ...request, sourceScript: sourceScript as GeneratedScript | undefined }
+      const { generationContract: parts } = request
+      const planned = normalizeShotGenerationContract(shot?.generationContract) ?? createDefaultShotGenerationContract()
+      const contract = parts && completeContract(parts, planned)
+      const order = { ...request, generationContract: contract, sourceScript: sourceScript as GeneratedScript | undefined }
       const isBought = request.resume || (request.runId !== undefined && capabilityService.knowsPromptRun(request.runId))
       const shotIds = [toText(shot?.id)]
       // The user may have taken up what an agent has ordered, and whoever asks for that again gets it, too.

@@ -19,11 +19,10 @@ const RARE_FIELDS = new Set([
   ...['label', 'sourceKind', 'sourceWindowId', 'sourceConnectionId'],
 ])
 /** An example tells as much as a schema of four times its length. */
-export const CONTRACT_EXAMPLE =
-  '{"audio":{"speech":true,"ambience":true,"foley":true,"music":"none"},"continuity":{"incomingState":"…","outgoingState":"…"},"transition":{"incoming":{"type":"cut"},"outgoing":{"type":"match_cut","anchorId":"ring"}},"dependency":"independent"}'
 const CONTRACT = {
   type: 'object',
-  description: `Only when it matters: ${CONTRACT_EXAMPLE}. Choices are in references/shot-contract.md. Only "independent" needs no continuity reference.`,
+  description:
+    'Parts of references/shot-contract.md; the others stay. Without a line: {"audio":{"speech":false}}. To join shots: {"transition":{"outgoing":{"type":"match_cut","anchorId":"ring"}}}.',
 }
 
 /** Outside, an agent has to find the guide first, and gives up calls that take long. */
