@@ -59,6 +59,21 @@ test('a film that the present request tells of is told only there', () => {
   expect(changed).toMatch(/^Current user request:\nMake it darker/)
 })
 
+test('a refused call is told only where nothing has come of it', () => {
+  const refused = { error: 'Unknown field' }
+  const [first, second] = SHOTS
+  const history: ModelMessage[] = [
+    { role: 'user', content: 'Make the film' },
+    ...step(1, 'replace_episode_shots', { episodeId: 'episode_a', shots: [{ prompt: first, mood: 7 }] }, refused),
+    ...step(2, 'update_shot', { shotId: 'shot_b', prompt: second }, refused),
+    ...step(3, 'replace_episode_shots', { episodeId: 'episode_a', shots: [{ prompt: first }] }, [{ id: 'shot_a' }]),
+    ...step(4, 'update_shot', { shotId: 'shot_a', emotion: 'calm' }, { id: 'shot_a' }),
+    { role: 'user', content: requestContextPrompt(undefined, 'Go on', { shots: [{ id: 'shot_a', prompt: first }] }) },
+  ]
+  const told = JSON.stringify(shortenFinishedRequests(history, journal)[0]).replaceAll('\\"', '"')
+  expect(told).toContain(`"calls":[{"tool":"update_shot","input":{"shotId":"shot_b","prompt":"${second}"},"failure":"Unknown field"}]`)
+})
+
 test('what the latest change has replaced is told until another one is made, also behind questions', () => {
   const change = (number: number, earlier: string) => [
     { role: 'user', content: `Change ${number}` } as const,

@@ -115,8 +115,12 @@ function describeCalls(steps: readonly ModelMessage[], results: readonly ToolRes
     const { made, outcome } = answerOf(call)
     return made.length > 0 && made.every(({ id }) => typeof id === 'string' && written.has(id)) && !outcome.replaced && !outcome.undo
   }
+  const hasFailed = (call: { toolCallId: string }) => answerOf(call).outcome.error !== undefined
+  /** Told beside a later one that the film tells of, it would read as if nothing had been done. */
+  const isMended = (call: (typeof calls)[number], index: number) =>
+    hasFailed(call) && calls.slice(index + 1).some((later) => !hasFailed(later) && isSameWork(call, later))
   const told = calls
-    .filter((call) => (!isLookUp(call) || isOnlyHere(call)) && !isTold(call))
+    .filter((call, index) => (!isLookUp(call) || isOnlyHere(call)) && !isTold(call) && !isMended(call, index))
     // Where one call takes it back, nobody needs the words of what it has made.
     .map((call) => ({ ...call, input: answerOf(call).outcome.undo ? undefined : cutRepeats(call.input, written) }))
   const isLong = lengthOf(told.map(({ input }) => input)) > LONGEST.inputs
@@ -126,6 +130,11 @@ function describeCalls(steps: readonly ModelMessage[], results: readonly ToolRes
     const said = isLong ? cutTexts(input, LONGEST.name) : input
     return { tool, input: said, replaced, undo, failure: cutTexts(error, LONGEST.told) }
   })
+}
+
+function isSameWork(one: { toolName: string; input: unknown }, other: { toolName: string; input: unknown }): boolean {
+  const subject = Object.entries(toRecord(one.input)).filter(([key]) => (ID_KEY.test(key) && key !== 'operationId') || key === 'name')
+  return one.toolName === other.toolName && subject.every(([key, value]) => toRecord(other.input)[key] === value)
 }
 
 /** The records that a call answers, and what it says of itself: with its only one, or behind them. */
