@@ -169,12 +169,22 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
 
   await expect(call('export_composition', { projectId, windowId, destinationPath })).rejects.toThrow('EEXIST')
   expect(node(windowId).data).toMatchObject({ status: 'complete', exportHistory: [{ status: 'complete' }] })
-  const { status, exportId } = await call('export_composition', { projectId, windowId, waitSeconds: 0 })
+  // What is there is answered at once, also when the film was cut otherwise in between.
+  const atOnce = () => call('export_composition', { projectId, windowId, waitSeconds: 0 })
+  expect(await atOnce()).toMatchObject({ blobHash })
+  const cut = async (trimEnd: number) => {
+    const { revision: expectedRevision } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
+    await call('update_composition', { ...scored, clips: [second, { ...first, trimEnd }, music], expectedRevision })
+  }
+  await cut(0.9)
+  const { status, exportId } = await atOnce()
   expect(status).toBe('running')
   // The next calls wait on, and render nothing anew.
-  const waiting = [1, 2].map(() => call('export_composition', { projectId, windowId }))
-  expect(await Promise.all(waiting)).toMatchObject([{ blobHash }, { blobHash }])
-  await expect.poll(() => node(windowId).data).toMatchObject({ exportHistory: [{ id: exportId, status: 'complete' }, {}] })
+  const [one, other] = await Promise.all([1, 2].map(() => call('export_composition', { projectId, windowId })))
+  expect([one.blobHash === blobHash, one.blobHash === other.blobHash]).toEqual([false, true])
+  await expect.poll(() => node(windowId).data).toMatchObject({ exportHistory: [{ id: exportId, status: 'complete' }, {}, {}] })
+  await cut(0.5)
+  expect(await atOnce()).toMatchObject({ blobHash })
 })
 
 test("two episodes lie clear of each other and of the user's nodes, also on a canvas that lacks parts", async () => {

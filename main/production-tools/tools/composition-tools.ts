@@ -15,6 +15,7 @@ import {
   type CompositionData,
   type CompositionExportRecord,
   isAgentExportId,
+  readExportHistory,
   updateCompositionExportHistory,
 } from '#schema/canvas/composition/composition-record'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
@@ -174,13 +175,13 @@ export const compositionTools = {
       })
 
       const presetId = getCompositionExportPreset(data.exportPresetId).id
-      const entry: CompositionExportRecord = { id: AGENT_EXPORT_PREFIX + randomUUID(), presetId, status: 'running', startedAt: now() }
+      const entry: CompositionExportRecord = { id: AGENT_EXPORT_PREFIX + randomUUID(), presetId, status: 'running', startedAt: now(), film }
       const render = async () => {
         liveAgentWork.add(entry.id)
         try {
           store.settings.noteAgentWork(target.projectId)
           recordExport(store, target, entry, { status: 'composing', activeExportId: entry.id, composeError: undefined })
-          const asset = await media.composeStoredVideo(input)
+          const asset = findExported(store, data, film) ?? (await media.composeStoredVideo(input))
           await copyOut?.(asset.blobHash)
           if (exportPath) store.settings.noteExportedFile(exportPath)
           const { blobHash: resultBlobHash, mimeType, sizeBytes } = asset
@@ -220,6 +221,13 @@ export const compositionTools = {
       })
     },
   }),
+}
+
+/** The same cut needn't be rendered again, also after the film was another one in between. */
+function findExported(store: LocalStore, { status, resultBlobHash, exportHistory }: CompositionData, film: string) {
+  const earlier = () => readExportHistory(exportHistory).find((record) => record.film === film && record.resultBlobHash)?.resultBlobHash
+  const blobHash = status === 'complete' ? resultBlobHash : earlier()
+  return blobHash ? store.blobs.getAssetFile(blobHash) : null
 }
 
 type GivenClip = z.output<typeof timelineClip>

@@ -15,9 +15,11 @@ import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
 import { findCanvas, findWindow, type LoadedCanvas, patchWindow, requireCanvas } from '../canvas/project-canvas'
 import { assertNothingToFetch } from '../canvas/task-node'
+import { findShotOfNode } from '../canvas/video-target'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
 import { blobHash, id, text } from '../input-fragments'
 import { findMedia, findProject, found } from '../lookups'
+import { replacedFields } from '../replaced-fields'
 import { defineTool } from '../tool'
 import { composeClip, MAX_CLIPS } from './composition-tools'
 
@@ -44,7 +46,8 @@ export const mediaTools = {
     },
   }),
   activate_canvas_media_version: defineTool({
-    description: 'Show an earlier version on its node. What depends on the node follows.',
+    description:
+      'Show an earlier version on its node. The film follows. A clip brings back its prompt, lines and length: shot tells those that were others.',
     input: {
       ...node,
       blobHash: blobHash.optional().describe('Of the version to show.'),
@@ -59,10 +62,15 @@ export const mediaTools = {
         versionId ?? blobHash ?? '(give its blobHash)',
       )
       const canvas = requireCanvas(store, projectId)
-      const shown = findShownMedia(store, { projectId, canvasWindowId: windowId })
+      const target = { projectId, canvasWindowId: windowId }
+      const shown = findShownMedia(store, target)
+      const readShot = () => store.production.getShot(findShotOfNode(store, target) ?? '')
+      const before = readShot()
       const document = showVersion(store, canvas, version)
       const activated = summarizeVersion(store.mediaVersions.commitCanvasMediaVersion(version, document, canvas.revision))
-      return { ...activated, replaced: shown && { blobHash: shown.blobHash } }
+      const after = readShot()
+      const shot = before && after ? replacedFields(after, before, ['prompt', 'dialogue', 'durationSeconds']) : undefined
+      return { ...activated, shot, replaced: shown && { blobHash: shown.blobHash } }
     },
   }),
   replace_canvas_media: defineTool({

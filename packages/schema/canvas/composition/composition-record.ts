@@ -49,6 +49,8 @@ export interface CompositionExportRecord {
   finishedAt?: string
   outputPath?: string
   resultBlobHash?: string
+  /** Tells this cut of the film from another, where an agent has exported it. */
+  film?: string
   error?: string
 }
 
