@@ -188,3 +188,14 @@ test('a finished clip goes out of date with what it was sent, be it a picture or
   expect([canvas, { ...canvas, world: null }, openClip({}, { repainted: 'basket' })].map(isDue)).toEqual([false, false, false])
   expect([openClip({}, { repainted: 'lamp' }), openClip({}, { description: 'A tin bucket.' })].map(isDue)).toEqual([true, true])
 })
+
+test('a clip that was told a thing’s label in the place of a word for it is not made again for the word', () => {
+  const { clip, ...canvas } = openClip(
+    {},
+    { shot: { finalPrompt: '@Ann shields the flame (@lamp).', requiredAssetNames: ['Ann', 'lamp'] } },
+  )
+  const order = planVideoOrder(clip, canvas)!
+  const generatedOrder = { ...order, prompt: order.prompt.replace('the flame (@lamp)', '@lamp') }
+  expect(generatedOrder.prompt).not.toBe(order.prompt)
+  expect(isOutdatedVideo({ ...clip, data: { ...clip.data, status: 'complete', generatedOrder } } as never, canvas)).toBe(false)
+})

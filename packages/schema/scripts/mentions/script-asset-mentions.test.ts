@@ -267,6 +267,28 @@ describe('a prompt mentions each reference once', () => {
     expect(told).toBe('@Peter·grown man lifts the @little silver thimble. Focus: @Peter·grown man.')
   })
 
+  test.each([
+    ['nest', 'sticks', 'Mara sits among the sticks.', 'Mara sits among the sticks (@nest).'],
+    ['手摇电话', '听筒', '把听筒贴在耳边。', '把听筒（@手摇电话）贴在耳边。'],
+    ['手摇电话', '听筒', '把@听筒贴在耳边。', '把听筒（@手摇电话）贴在耳边。'],
+    ['かばん', '持ち手', '持ち手をにぎる。', '持ち手（@かばん）をにぎる。'],
+    ['bun', 'buns', 'Warm buns lie there.', 'Warm buns (@bun) lie there.'],
+    ['cup of tea', 'tea', 'Mara spills the tea.', 'Mara spills the tea (@cup of tea).'],
+    ['nest', 'sticks', 'The sticks of the nest crack.', 'The sticks of the @nest crack.'],
+    ['gold ring', 'the ring', 'A glove closes over the ring.', 'A glove closes over the @gold ring.'],
+    ['手摇电话', '电话', '电话响了。', '@手摇电话响了。'],
+    ['bowl·mended', 'the bowl', 'The bowl stands there.', 'The @bowl·mended stands there.'],
+    ['nest', 'a big nest', 'A big nest falls.', 'A big @nest falls.'],
+    ['plate', 'plate of buns', 'Mara lifts a @plate of buns.', 'Mara lifts a @plate of buns.'],
+    ['ring with a green stone', 'ring', 'Mara lifts the ring.', 'Mara lifts the @ring with a green stone.'],
+    ['lamp', 'the lamp', 'SFX: The lamp hisses\nLighting: One oil lamp', 'SFX: The lamp hisses\nLighting: One oil @lamp'],
+  ])('the %s keeps the word "%s" in a sentence unless that is its own name', (name, alias, prompt, result) => {
+    const thing = createSampleAsset({ id: 'thing', kind: 'prop', name, aliases: [alias] })
+    const cast = createSampleScript([], { characters: [mara], props: [thing] })
+    const told = ensureVideoPromptAssetMentions(prompt, [refTo(thing)], cast)
+    expect([told, ensureVideoPromptAssetMentions(told, [refTo(thing)], cast)]).toEqual([result, result])
+  })
+
   test('and loses the marks of everything else', () => {
     expect(sanitizeVideoPromptAssetMentions('@Mara on @Li Street, ＠home, @lamp', refs, script)).toBe('@Mara on Li Street, home, lamp')
     expect(sanitizeVideoPromptAssetMentions('@Mara', [])).toBe('Mara')
