@@ -1,5 +1,6 @@
 import { isEqual } from '#schema/is-equal'
 import { type GeneratedScriptShot, mapShotTexts } from '#schema/production/generated-script'
+import { listRowIds } from '#schema/production/shots/editorial-shots'
 import { mergeJsonValue } from '#schema/canvas/merge-json-value'
 
 type Shot = GeneratedScriptShot
@@ -28,7 +29,7 @@ export function rebaseShots(
 function rebaseShot(base: Shot, edited: Shot, current: Shot): Shot {
   const { productionShotId } = current
   // A prompt that was written for other rows says nothing about this unit.
-  if (!isEqual(listRows(base), listRows(edited))) return { ...edited, productionShotId }
+  if (!isEqual(listRowIds(base), listRowIds(edited))) return { ...edited, productionShotId }
   const keepsContent = isEqual(readContent(base), readContent(edited))
   const shot = keepsContent ? (mergeJsonValue(base, edited, current) as Shot) : { ...edited, productionShotId }
   if (isEqual(readPrompt(base), readPrompt(current))) return shot
@@ -45,8 +46,6 @@ function fitsAgain(base: Shot, edited: Shot, { finalPromptSource, finalPromptPre
     finalPromptPrevious?.finalPromptSource !== 'user'
   )
 }
-
-const listRows = ({ id, timelineSegments }: Shot) => timelineSegments?.map(({ sourceShotId }) => sourceShotId) ?? [id]
 
 const readTexts = (shot: Shot) => ({ ...mapShotTexts((field) => shot[field]), id: shot.id })
 

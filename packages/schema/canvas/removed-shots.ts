@@ -3,7 +3,7 @@ import { indexInputs, indexWindows } from './canvas-index'
 import type { VideoGenerationData } from './node-data'
 import { isEqual } from '../is-equal'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
-import { resolveGeneratedScriptEditorialShots } from '../production/shots/editorial-shots'
+import { listRowIds } from '../production/shots/editorial-shots'
 import { type JsonRecord, toText, toTexts } from '../record-reading'
 import {
   findScriptShot,
@@ -57,14 +57,13 @@ function followLength(data: JsonRecord, before: GeneratedScriptShot, after: Gene
 
 /** Whether the storyboard still has the shot, if only as one of a clip's cuts. */
 export function createRowTest(script: GeneratedScript): (shotId: unknown) => boolean {
-  const rowIds = new Set<unknown>(resolveGeneratedScriptEditorialShots(script).map(({ id }) => id))
+  const rowIds = new Set<unknown>(script.shots.flatMap(listRowIds))
   return (shotId) => rowIds.has(shotId)
 }
 
 /** One that was made of merged shots begins with the first of them. */
 function playsRowsOf(clip: JsonRecord, before: GeneratedScriptShot, after: GeneratedScriptShot): boolean {
-  const listRows = ({ id, timelineSegments }: GeneratedScriptShot) => timelineSegments?.map(({ sourceShotId }) => sourceShotId) ?? [id]
-  const [known, rows] = [listRows(before), listRows(after)]
+  const [known, rows] = [listRowIds(before), listRowIds(after)]
   const isMadeOfAll = clip.editorialDurationSeconds === before.editorialDurationSeconds
   return isEqual(known, rows) || (isMadeOfAll && isEqual(known.slice(0, rows.length), rows))
 }

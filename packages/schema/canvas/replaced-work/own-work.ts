@@ -63,8 +63,7 @@ export function isOwnWorkBack(document: CanvasDocument, { node, shotIds }: OwnRe
 
 /** Whether clips that were merged, split or grouped anew have lost a prompt that their user had written. */
 export function isOwnPromptLost(before: GeneratedScript, after: GeneratedScript): boolean {
-  const tellRows = ({ id, timelineSegments = [] }: GeneratedScriptShot) =>
-    [id, ...timelineSegments.map((row) => row.sourceShotId)].join(' ')
+  const tellRows = (shot: GeneratedScriptShot) => [shot.id, ...listRowIds(shot)].join(' ')
   const stay = new Set(after.shots.flatMap((shot) => [tellRows(shot), shot.finalPrompt]))
   return before.shots.some((shot) => {
     const isOwn = shot.finalPromptSource === 'user' && toText(shot.finalPrompt).trim() !== ''

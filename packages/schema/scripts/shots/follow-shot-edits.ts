@@ -9,6 +9,7 @@ import {
   SHOT_TEXTS,
   type ShotTexts,
 } from '../../production/generated-script'
+import { listRowIds } from '../../production/shots/editorial-shots'
 import { createFallbackGeneratedScriptShotLink } from '../../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import type { ScriptSpreadsheetField } from '../../production/spreadsheet-source'
@@ -54,8 +55,7 @@ export function followShotEdits(before: GeneratedScript, after: GeneratedScript)
 
 function followShot(previous: GeneratedScriptShot | undefined, shot: GeneratedScriptShot): GeneratedScriptShot {
   if (!previous || previous === shot) return shot
-  if (!isEqual(listPlayedRows(previous), listPlayedRows(shot)))
-    return isToldAnew(previous, shot) ? shot : tellRearrangedRows(previous, shot)
+  if (!isEqual(listRowIds(previous), listRowIds(shot))) return isToldAnew(previous, shot) ? shot : tellRearrangedRows(previous, shot)
   const segments = new Map(previous.timelineSegments?.map((segment) => [segment.sourceShotId, segment]))
   const timelineSegments = shot.timelineSegments?.map((segment) => followSegment(segments.get(segment.sourceShotId), segment))
   const next =
@@ -108,7 +108,7 @@ function tellRearrangedRows(previous: GeneratedScriptShot, unit: GeneratedScript
 
 /** What the plan of a unit of several rows says beyond their own plans, and can still say of those that it has now. */
 function pickWrittenPlan(previous: GeneratedScriptShot, unit: GeneratedScriptShot): Partial<DirectorPlan> {
-  const [before = [], after = []] = [listPlayedRows(previous), listPlayedRows(unit)]
+  const [before, after] = [listRowIds(previous), listRowIds(unit)]
   if (before.length < 2) return {}
   const { directorPlan: told = {} } = retellGenerationUnit(previous)
   const outdated: (keyof DirectorPlan)[] = ['sceneBeat', 'actionProgression']
@@ -231,10 +231,6 @@ const unnumbered = (from: GeneratedScriptShot, to: GeneratedScriptShot) =>
 
 function isSameButForNumbers(text: string | undefined, other: string | undefined): boolean {
   return Boolean(text) && text?.replace(/\d+/g, '') === other?.replace(/\d+/g, '')
-}
-
-function listPlayedRows({ timelineSegments }: GeneratedScriptShot): string[] | undefined {
-  return timelineSegments?.map(({ sourceShotId }) => sourceShotId)
 }
 
 function mapShots(shots: readonly GeneratedScriptShot[] | undefined): Map<string, GeneratedScriptShot> {
