@@ -26,11 +26,18 @@ async function openStudios(seed: number) {
   const service = await startService(store)
   await service.selectRoot(root)
   const studios = [first, { store, service, root }].map((studio) => ({
-    ...studio,
+    store: studio.store,
+    service: studio.service,
+    root: studio.root,
+    async restart() {
+      await this.service.stop()
+      this.service = await startService(studio.store)
+    },
     nodes: () => toList(studio.store.canvas.getCanvasDocument(first.projectId)?.windows).map(toRecord),
     lines: () => toList(studio.store.canvas.getCanvasDocument(first.projectId)?.connections).map(toRecord),
-    save: (windows: JsonRecord[], connections: JsonRecord[]) =>
-      studio.service.saveCanvasDocument(first.projectId, { windows, connections }),
+    save(windows: JsonRecord[], connections: JsonRecord[] = []) {
+      this.service.saveCanvasDocument(first.projectId, { windows, connections })
+    },
   }))
   const settle = async () => {
     for (let [calm, looks] = [0, 0]; calm < 3; calm++) {
@@ -57,31 +64,31 @@ async function openStudios(seed: number) {
 type Studio = Awaited<ReturnType<typeof openStudios>>['studios'][number]
 
 /** What a user does next, who sees what this studio has. Answers the texts that have been written and replaced by it. */
-function edit({ nodes: listNodes, lines: listLines, save }: Studio, random: (below: number) => number, id: string) {
-  const [nodes, lines] = [listNodes(), listLines()]
+function edit(studio: Studio, random: (below: number) => number, id: string) {
+  const [nodes, lines] = [studio.nodes(), studio.lines()]
   const node = nodes[random(nodes.length)]
   const change = (changed: JsonRecord) => nodes.map((other) => (other === node ? { ...node, ...changed } : other))
   const choice = random(5)
   if (choice === 0 && node) {
     const isKept = (line: JsonRecord) => line.fromWindowId !== node.id && line.toWindowId !== node.id
-    save(
+    studio.save(
       nodes.filter((other) => other !== node),
       lines.filter(isKept),
     )
     return { replaced: textOf(node) }
   }
   if (choice === 1 && node) {
-    save(change({ title: id }), lines)
+    studio.save(change({ title: id }), lines)
     return {}
   }
   const written = `Words of ${id}.`
   if (choice === 2 && node) {
     const field = node.type === 'text-editor' ? 'text' : 'prompt'
-    save(change({ data: { ...toRecord(node.data), [field]: written } }), lines)
+    studio.save(change({ data: { ...toRecord(node.data), [field]: written } }), lines)
     return { written, replaced: textOf(node) }
   }
   const added = random(2) ? textNode(id, written) : { id, type: 'image-generation', title: id, data: { prompt: written } }
-  save([...nodes, added], node ? [...lines, { id, fromWindowId: node.id, toWindowId: id }] : lines)
+  studio.save([...nodes, added], node ? [...lines, { id, fromWindowId: node.id, toWindowId: id }] : lines)
   return { written }
 }
 
@@ -125,3 +132,64 @@ for (const seed of SEEDS) {
     }
   })
 }
+
+test('what two computers have done apart, one of them for long and the other before it was closed, is put together', async () => {
+  const { studios, settle } = await openStudios(1)
+  const [desk, laptop] = studios as [Studio, Studio]
+  desk.save(['ferry', 'harbour', 'storm'].map((id) => textNode(id, id)))
+  await settle()
+  const rewrite = ({ nodes }: Studio, id: string, text: string) => nodes().map((node) => (node.id === id ? textNode(id, text) : node))
+  laptop.save(rewrite(laptop, 'ferry', 'The last ferry').filter(({ id }) => id !== 'storm'))
+  await laptop.service.rescan()
+  await laptop.restart()
+  for (let draft = 1; draft <= 12; draft++) {
+    desk.save(rewrite(desk, 'harbour', `Draft ${draft}`))
+    await desk.service.rescan()
+  }
+  await settle()
+  for (const { nodes } of studios)
+    expect(new Map(nodes().map((node) => [node.id, textOf(node)]))).toEqual(
+      new Map([
+        ['ferry', 'The last ferry'],
+        ['harbour', 'Draft 12'],
+      ]),
+    )
+})
+
+test('projects and Worlds that two computers give one name at once stay apart, and are called the same on both', async () => {
+  const { studios, settle } = await openStudios(1)
+  const first = studios[0]!.store.worlds
+  const former = ['Quay', 'Pier'].map((name) => first.createWorld({ name }).id)
+  await settle()
+  for (const [at, { store, service }] of studios.entries()) {
+    await service.updateWorld(former[at]!, { name: 'Port' })
+    store.worlds.createProp(former[at]!, { name: `Lamp ${at}` })
+    service.saveCanvasDocument(store.projects.createProject('New').id, { windows: [textNode(`scene ${at}`, 'Rain')], connections: [] })
+  }
+  await settle()
+  const described = studios.map(({ store: { worlds, projects, canvas } }) => ({
+    worlds: new Map(
+      worlds.listWorlds().map(({ id, name }) => [
+        name,
+        worlds
+          .getWorld(id)
+          ?.props.map((prop) => prop.name)
+          .join(),
+      ]),
+    ),
+    projects: new Map(
+      projects.listProjects().map(({ id, name }) => [
+        name,
+        toList(canvas.getCanvasDocument(id)?.windows)
+          .map((node) => toRecord(node).id)
+          .join(),
+      ]),
+    ),
+  }))
+  expect(described[0]).toEqual(described[1])
+  const { worlds, projects } = described[0]!
+  expect(new Set(worlds.keys())).toEqual(new Set(['Port', 'Port-1']))
+  expect(new Set(worlds.values())).toEqual(new Set(['Lamp 0', 'Lamp 1']))
+  expect(new Set(projects.keys())).toEqual(new Set(['Pilot', 'New', 'New-1']))
+  expect(new Set(projects.values())).toEqual(new Set(['start', 'scene 0', 'scene 1']))
+})

@@ -1,11 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { isRecord, type JsonRecord, toList, toRecord, toTexts } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { WorldBundle } from '#schema/records/world'
 import { toOwnerKey } from '../../db'
 import { sameWorkspaceDirectory } from './folder-bindings'
+import { type CanvasHistory, readCanvasHistory } from './canvas-history'
 import type { FolderSnapshotUpdate } from './folder-snapshots'
 import type { StoreCore } from '../store-core'
 import { workspaceFailure } from './workspace-failure'
@@ -17,13 +18,6 @@ export interface WorkspaceRelocation {
   sourceRoot: string
   targetRoot: string
   recoveryDirectory: string
-}
-
-export interface CanvasHistory {
-  /** By their hashes, the canvases of the folder that the store's has all of. What it is written as next goes back to them. */
-  latest: string[]
-  /** Each canvas that this computer has written with those that it went back to, latest first. */
-  origins: string[][]
 }
 
 const RELOCATION_KEY = 'local_workspace.pending_relocation.v1'
@@ -191,8 +185,10 @@ export class WorkspaceFolders {
 
   /** By which the studios on several computers that share a folder know each other. */
   getComputerId(): string {
-    const known = this.#settings.getString(COMPUTER_ID_KEY)
-    if (known) return known
+    return this.#settings.getString(COMPUTER_ID_KEY) ?? this.renewComputerId()
+  }
+
+  renewComputerId(): string {
     const id = randomUUID()
     this.#settings.setJson(COMPUTER_ID_KEY, id)
     return id
@@ -200,12 +196,16 @@ export class WorkspaceFolders {
 
   /** What the canvas in the project's folder goes back to. */
   getCanvasHistory(projectId: string): CanvasHistory {
-    const { latest, origins } = toRecord(this.#settings.getJson(CANVAS_HISTORY_PREFIX + projectId))
-    return { latest: toTexts(latest), origins: toList(origins).map(toTexts) }
+    return readCanvasHistory(this.#settings.getJson(CANVAS_HISTORY_PREFIX + projectId))
   }
 
   setCanvasHistory(projectId: string, history: CanvasHistory): void {
-    this.#settings.setJson(CANVAS_HISTORY_PREFIX + projectId, { ...history })
+    this.#settings.setJson(CANVAS_HISTORY_PREFIX + projectId, history)
+  }
+
+  /** For the canvases that this computer and others have had in common. */
+  getKeptCanvasesFolder(projectId: string): string {
+    return join(this.#core.userDataFolder, 'shared-canvases', createHash('sha256').update(projectId).digest('hex').slice(0, 32))
   }
 
   /** By their ids, the project's deleted nodes whose files can't go to the recycle bin yet, each with what was connected to it. */

@@ -1,10 +1,9 @@
-import { join } from 'node:path'
 import { trimEntityName } from '#schema/entity-names'
 import type { WorldPatch } from '#schema/records/new-world-records'
 import type { LocalProject } from '#schema/records/project'
 import type { WorldRecord } from '#schema/records/world'
-import { entityDirectoryName, type EntityKind } from '../formats'
-import { isOwnDestination, provideEntityFolder, renameEntityDirectory, renameUnlessHeld } from '../mirror/entity-folders'
+import type { EntityKind } from '../formats'
+import { isOwnDestination, placeFor, provideEntityFolder, renameEntityDirectory, renameUnlessHeld } from '../mirror/entity-folders'
 import { createTurnLimit } from '../mirror/indexed-files'
 import { reconcileFromStore } from '../mirror/mirror-entity'
 import type { FolderContext } from '../service/folder-context'
@@ -50,7 +49,7 @@ export async function updateWorld(context: FolderContext, id: string, patch: Wor
 async function renameEntity<Entity>(context: FolderContext, { kind, id, name, update, rollBack }: Rename<Entity>): Promise<Entity> {
   const folder = await provideEntityFolder(context, kind, id)
   if (!folder) return update()
-  const target = join(folder.scope.rootPath, entityDirectoryName(trimEntityName(name), `.${kind}`))
+  const target = await placeFor(context, folder, { id, name: trimEntityName(name) })
   const refusal = await isOwnDestination(folder.directory, target).then(
     () => undefined,
     (error: unknown) => error,

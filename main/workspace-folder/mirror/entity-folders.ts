@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
+import { findDuplicateName } from '#schema/entity-names'
 import type { LocalStore } from '../../store'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import {
@@ -14,15 +15,18 @@ import {
   replaceFile,
   scopeForWorkspace,
   serializeJson,
+  sha256Hex,
   soleEntityDirectory,
   temporaryNameMark,
   type WorkspaceScope,
 } from '../formats'
-import { assertSafeWorkspacePath, lstatOrNull, pathExists } from '../paths'
+import { assertSafeWorkspacePath, lstatOrNull, numberedName, pathExists } from '../paths'
 import { moveWithoutOverwrite, setDamagedFileAside } from '../paths/safe-move'
+import { isSharedScope } from '../projects/canvas-history'
 import { findLiveEntity, relocateRegisteredFiles } from '../recycle-bin'
 import { type EntityFolder, entityIdentity, followMove, type FolderRecord, listScopeEntities, manifestNames } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
+import { awaitRest } from './arrivals'
 import { unlessHeld } from './held-files'
 import { takeReturnedFolder } from './returned-folders'
 import { uniqueDirectory } from '../structure/layout-migrations'
@@ -71,7 +75,8 @@ export async function provideEntityFolder(context: FolderContext, kind: EntityKi
     )
   }
   await assertSafeWorkspacePath(context.requireActiveRoot(), scope.rootPath)
-  const directory = await uniqueDirectory(scope.rootPath, entity.name, kind)
+  const wanted = await placeFor(context, { scope, kind }, { id, name: entity.name })
+  const directory = (await pathExists(wanted)) ? await uniqueDirectory(scope.rootPath, entity.name, kind) : wanted
   if (await takeReturnedFolder(context, scope, kind, id, directory)) {
     rememberPlace(context, { scope, kind, directory }, id)
     return { scope, kind, directory }
@@ -97,10 +102,12 @@ export function createManifest(kind: EntityKind, { id, name, workspaceId }: Name
 }
 
 /** The store knows the entity of a known folder, so a manifest that was lost or damaged is written again. */
-export async function restoreManifest(context: FolderContext, { kind, directory }: EntityFolder, id: string): Promise<void> {
+export async function restoreManifest(context: FolderContext, { scope, kind, directory }: EntityFolder, id: string): Promise<void> {
   const entity = context.baseline.get(directory)?.id === id && findLiveEntity(context.store, kind, id)
   if (!entity || (await readEntityId(directory, kind)) !== undefined) return
   const path = join(directory, manifestNames[kind])
+  // A cloud drive may be about to take the whole folder away, which another computer has renamed.
+  if (!(await pathExists(path)) && (await isSharedScope(context, scope))) awaitRest(context, directory)
   await setDamagedFileAside(path)
   await replaceFile(path, serializeJson(createManifest(kind, { ...entity, id })))
 }
@@ -124,10 +131,33 @@ export function isNamedAfter({ kind, directory }: EntityFolder, name: string): b
 }
 
 /** For an entity that the store gets from this folder: the name in its manifest when the folder's was made from that, and one that is free. */
-export function nameForAdoption(store: LocalStore, folder: EntityFolder, manifestName?: string, id?: string): string {
+export function nameForAdoption(context: FolderContext, folder: EntityFolder, manifestName?: string, id?: string): string {
   const name = manifestName && isNamedAfter(folder, manifestName) ? manifestName : cleanEntityName(folder.directory)
-  const others = folder.kind === 'project' ? store.projects.listProjects() : store.worlds.listWorlds()
-  return createUniqueNumberedEntityName(name, others, id)
+  if (id !== undefined) return settleName(context, folder, { id, name })
+  return createUniqueNumberedEntityName(name, listEntities(context.store, folder.kind))
+}
+
+/**
+ * The name, or with a number when another has it. Two computers may have given it to two entities before they heard of each other: then the
+ * same of them gets the number on both.
+ */
+export function settleName(context: FolderContext, folder: EntityFolder, entity: Pick<NamedEntity, 'id' | 'name'>): string {
+  const { store, pending } = context
+  const others = listEntities(store, folder.kind)
+  const rival = findDuplicateName(others, entity.name, entity.id)
+  const isNamedElsewhere = cleanEntityName(folder.directory).endsWith(`-${numberOf(entity.id)}`)
+  if (!rival || !isNamedElsewhere || rival.id < entity.id) return createUniqueNumberedEntityName(entity.name, others, entity.id)
+  renameInStore(store, folder.kind, rival.id, createUniqueNumberedEntityName(entity.name, [...others, entity], rival.id))
+  pending.markDirty(folder.kind, rival.id)
+  return entity.name
+}
+
+const listEntities = ({ projects, worlds }: LocalStore, kind: EntityKind): readonly { id: string; name: string }[] =>
+  kind === 'project' ? projects.listProjects() : worlds.listWorlds()
+
+function renameInStore({ projects, worlds }: LocalStore, kind: EntityKind, id: string, name: string): void {
+  if (kind === 'project') projects.renameProject(id, name)
+  else worlds.updateWorld(id, { name })
 }
 
 /**
@@ -136,7 +166,7 @@ export function nameForAdoption(store: LocalStore, folder: EntityFolder, manifes
  * baseline had of it), the later change counts.
  */
 export function takeFolderName(
-  { store: { projects, worlds } }: FolderContext,
+  context: FolderContext,
   folder: EntityFolder,
   known: FolderRecord | undefined,
   entity: NamedEntity & { updatedAt: string },
@@ -149,10 +179,9 @@ export function takeFolderName(
   const isNamedByStudio = isNamedAfter(folder, manifest.name)
   const keepsFormerName = formerName !== undefined && isNamedAfter({ ...folder, directory: formerName }, entity.name)
   if (isNamedByStudio && !keepsFormerName && !(Date.parse(manifest.updatedAt) > Date.parse(entity.updatedAt))) return
-  const name = isNamedByStudio ? manifest.name : cleanEntityName(folder.directory)
   try {
-    if (folder.kind === 'project') projects.renameProject(entity.id, name)
-    else worlds.updateWorld(entity.id, { name })
+    const name = isNamedByStudio ? settleName(context, folder, { id: entity.id, name: manifest.name }) : cleanEntityName(folder.directory)
+    renameInStore(context.store, folder.kind, entity.id, name)
   } catch (error) {
     console.warn('[TovanStudio][local-workspace] The name of a folder could not be taken over.', error)
   }
@@ -172,7 +201,7 @@ export function takeNewerFolderName(
 /** Answers the folder as it is called afterwards: by its former name while another program has one of its files open. */
 export async function followEntityName(context: FolderContext, folder: EntityFolder, name: string): Promise<EntityFolder> {
   if (isNamedAfter(folder, name)) return folder
-  const wanted = join(folder.scope.rootPath, entityDirectoryName(name, `.${folder.kind}`))
+  const wanted = await placeFor(context, folder, { id: context.baseline.get(folder.directory)?.id ?? '', name })
   const isUsable = await isOwnDestination(folder.directory, wanted).then(
     () => true,
     () => false,
@@ -180,6 +209,21 @@ export async function followEntityName(context: FolderContext, folder: EntityFol
   const directory = isUsable ? wanted : await uniqueDirectory(folder.scope.rootPath, name, folder.kind)
   return { ...folder, directory: await renameUnlessHeld(context, folder.directory, directory) }
 }
+
+/**
+ * The folder for an entity of that name, free or not. Two computers that share the workspace folder may give two entities one name before they
+ * hear of each other, and a cloud drive would make one folder of both. So there each has a number of its own.
+ */
+export async function placeFor(
+  context: FolderContext,
+  { scope, kind }: Pick<EntityFolder, 'scope' | 'kind'>,
+  { id, name }: Pick<NamedEntity, 'id' | 'name'>,
+): Promise<string> {
+  const number = (await isSharedScope(context, scope)) ? numberOf(id) : 1
+  return join(scope.rootPath, `${numberedName(cleanEntityName(entityDirectoryName(name, `.${kind}`)), number)}.${kind}`)
+}
+
+const numberOf = (id: string) => 1000 + (Number.parseInt(sha256Hex(id).slice(0, 8), 16) % 9000)
 
 /** Answers where the folder is afterwards. */
 export async function renameUnlessHeld(context: FolderContext, source: string, target: string): Promise<string> {

@@ -8,7 +8,7 @@ import { describeRefusedWorkbook } from '#schema/scripts/spreadsheets/refused-wo
 import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheets/spreadsheet-import-error'
 import { hashFile } from '../../store/blobs/blob-files'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
-import { isJustWritten } from '../mirror/document-files'
+import { isJustWritten } from '../mirror/arrivals'
 import { describeUnread } from '../mirror/held-files'
 import {
   createTurnLimit,
@@ -24,7 +24,6 @@ import { recycleFile, removeWhenDoubled } from '../mirror/media-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { holdsBlob, listTrashedEntityIds, registerVerifiedFile } from '../recycle-bin'
 import type { FileReading, FolderContext } from '../service/folder-context'
-import { isShared } from './canvas-history'
 import { type ChangedFile, FileMerge } from './file-merge'
 import { importProjectFile } from './import-file'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
@@ -92,10 +91,14 @@ export async function adoptProjectFiles(
       else unread.push(file)
     }
   }
-  const missing = (await listMissing(folder, [...entries.values()], files)).filter((entry) => hasBeenHere(context, directory, entry))
+  const absent = await listMissing(folder, [...entries.values()], files)
+  const missing = absent.filter((entry) => hasBeenHere(context, directory, entry))
   for (const { relativePath } of files) context.seenFiles.add(join(directory, relativePath))
-  const hasOthers = !isNewToStore && isShared(folder)
-  const recent = listRecent(context, directory, { missing, changed: [...changed, ...unread] })
+  const hasOthers = !isNewToStore && folder.histories.isShared
+  const recent = listRecent(context, directory, { missing: absent, changed: [...changed, ...unread] })
+  // What doesn't come either is written anew.
+  for (const { relativePath, kind } of absent.filter((entry) => !missing.includes(entry)))
+    if (!isMediaKind(kind) && !recent.has(relativePath)) entries.delete(relativePath)
   const awaited = hasOthers ? recent : new Set<string>()
   const left = {
     failures,
@@ -109,7 +112,7 @@ export async function adoptProjectFiles(
   const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
   const merge = new FileMerge(stored, [...entries.values()], missing, store.workspaces.getWrittenFiles(projectId) ?? {}, {
     projectId,
-    recentCanvases: hasOthers ? (context.knownCanvases.get(projectId) ?? []).map(({ document }) => document) : [],
+    recentCanvases: hasOthers ? (context.keptCanvases.get(projectId) ?? []).map(({ document }) => document) : [],
   })
   for (const file of changed) {
     try {

@@ -8,7 +8,8 @@ import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriti
 import type { LocalStore } from '../../store'
 import { withOwnGenerationOnly, withOwnRunsOnly } from '../../store/packages/executable-generation'
 import { atomicWriteJson, canvasFileName, type ProjectManifest, projectManifestName, readJson, readProjectManifest } from '../formats'
-import { ARRIVAL_MS, assertArrived, awaitRest, type DocumentFile, hashDocument, isQuiet, keepLosingVersion } from '../mirror/document-files'
+import { ARRIVAL_MS, assertArrived, awaitRest, isQuiet } from '../mirror/arrivals'
+import { type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
 import {
   createManifest,
   damagedFolderError,
@@ -28,7 +29,7 @@ import { projectFromManifest } from '../recycle-bin'
 import { captureEntityFolder, type EntityFolder, entityIdentity, isSameRecord } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { adoptProjectFiles, listProjectFiles } from './adopt-files'
-import { compareCanvas, findCommonCanvas, isShared, rememberAdopted, shareHistory } from './canvas-history'
+import { compareCanvas, findCommonCanvas, rememberAdopted, shareHistory } from './canvas-history'
 import { withoutStandIns } from './file-merge'
 import { removeManifestCopies } from './manifest-copies'
 import { listNodes } from './node-content'
@@ -63,14 +64,14 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   }
   if (!left.readOn && adoption.newProjectIds.delete(projectId)) await adoptVideoVersions(context, folder.directory, projectId)
   const manifest = { ...folder.manifest, canvasHash, assets }
-  if (isNewToStore || folder.hasHistories) await shareHistory(context, folder)
-  const mayBeArriving = canvasHash !== null && !isNewToStore && isShared(folder) && !hasOwnEdits(context, projectId)
+  if (isNewToStore || folder.histories.isTold) await shareHistory(context, folder)
+  const mayBeArriving = canvasHash !== null && !isNewToStore && folder.histories.isShared && !hasOwnEdits(context, projectId)
   if (mayBeArriving && left.readOn) return { directory: folder.directory, ...left }
   if (mayBeArriving && (await mustKeepQuiet(context, folder))) {
     rememberEntries(context, folder.directory, assets)
     return { directory: folder.directory, ...left, isArriving: true }
   }
-  if (isShared(folder)) await removeManifestCopies(folder)
+  if (folder.histories.isShared) await removeManifestCopies(folder)
   if (!isEqual(manifest, folder.manifest)) await writeManifest(context, folder.directory, manifest)
   // The canvas file is looked at again, since reading the other files can take a while.
   if (left.readOn) return { directory: folder.directory, ...left }
@@ -114,7 +115,7 @@ async function identifyProject(context: FolderContext, folder: EntityFolder): Pr
   }
   // The copy of a project whose own folder is gone now.
   if (manifest && known && knownId === undefined) {
-    const [name, worldId] = [nameForAdoption(store, folder), findWorldOf(store, manifest)]
+    const [name, worldId] = [nameForAdoption(context, folder), findWorldOf(store, manifest)]
     const copy = worldId ? store.projects.createProjectFromWorld(name, worldId) : store.projects.createProject(name, workspaceId)
     await writeManifest(context, directory, { ...manifest, projectId: copy.id, name: copy.name })
     return { projectId: copy.id, isNew: true }
@@ -131,16 +132,17 @@ async function identifyProject(context: FolderContext, folder: EntityFolder): Pr
     assertArrived(stampOf(canvasFile))
     throw new Error(INVALID_CANVAS)
   }
-  if (manifest) return { projectId: manifest.projectId, isNew: bringBack(store, folder, manifest) }
-  const project = store.projects.createProject(nameForAdoption(store, folder), workspaceId)
+  if (manifest) return { projectId: manifest.projectId, isNew: bringBack(context, folder, manifest) }
+  const project = store.projects.createProject(nameForAdoption(context, folder), workspaceId)
   await atomicWriteJson(join(directory, projectManifestName), createManifest('project', project))
   return { projectId: project.id, isNew: true }
 }
 
 /** Answers whether the store had no trace of the project. */
-function bringBack(store: LocalStore, folder: EntityFolder, manifest: ProjectManifest): boolean {
+function bringBack(context: FolderContext, folder: EntityFolder, manifest: ProjectManifest): boolean {
+  const { store } = context
   const { projectId, workspaceId } = manifest
-  const name = nameForAdoption(store, folder, manifest.name, projectId)
+  const name = nameForAdoption(context, folder, manifest.name, projectId)
   if (store.projects.restoreExternallyDeletedProject(projectId, workspaceId, name)) return false
   store.projects.restoreProjectFromRecycleBin(
     { ...projectFromManifest(manifest), name, activeWorldId: findWorldOf(store, { ...manifest, name }) },
@@ -181,13 +183,13 @@ async function adoptCanvas(
   await registerStoredMedia(context, collectBlobHashesFromJsonValue(document), scope.workspace.id)
   const { document: stored = null, revision = 0 } = store.canvas.getCanvasDocumentSnapshot(projectId) ?? {}
   if (isEqual(stored, document)) {
-    rememberAdopted(context, folder, document)
+    await rememberAdopted(context, folder, document)
     return canvas.hash
   }
   const relation = compareCanvas(context, folder)
   const isByStudio = stored !== null && (await hashDocument(document)) === canvas.hash
   // A cloud drive may bring another computer's canvas before what tells of it.
-  const isUntold = isByStudio && !relation && !folderWins && isShared(folder)
+  const isUntold = isByStudio && !relation && !folderWins && folder.histories.isShared
   if (isUntold) awaitRest(context, directory)
   const isContinued = isUntold || isContinuedElsewhere(context, folder)
   const { updatedAt } = store.requireProject(projectId)
@@ -216,7 +218,8 @@ async function adoptCanvas(
   })
   // The user has gone on meanwhile.
   if (!isSaved) return adoptCanvas(context, folder, { folderWins, isNewToStore })
-  rememberAdopted(context, folder, isUnited ? settled : (store.canvas.peekCanvasDocument(projectId) ?? arriving))
+  await rememberAdopted(context, folder, isUnited ? settled : (store.canvas.peekCanvasDocument(projectId) ?? arriving))
+  if (isContinued && !folder.histories.isTold) await shareHistory(context, folder)
   context.arrivals.delete(directory)
   const { hash, sizeBytes, modifiedAtMs, placedAtMs } = canvas
   // The folder has yet to get what was united.

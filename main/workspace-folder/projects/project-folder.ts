@@ -7,15 +7,12 @@ import { hasStamp } from '../mirror/indexed-files'
 import { withOwnStamps } from '../mirror/own-stamps'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext, WrittenDocument } from '../service/folder-context'
-import { compareCanvas, isShared, readHistories } from './canvas-history'
+import { compareCanvas, readHistories, type SharedHistories } from './canvas-history'
 
 export interface ProjectFolder extends EntityFolder {
   manifest: ProjectManifest
   canvas: DocumentFile | undefined
-  /** What the other computers that share the folder tell of the canvases that they have written. */
-  otherHistory: string[][]
-  /** Whether any computer, be it this one alone, tells that there. */
-  hasHistories: boolean
+  histories: SharedHistories
 }
 
 /** Fails unless the folder is that of this project. What it has lost of its documents is written again. */
@@ -27,11 +24,11 @@ export async function openProjectFolder(context: FolderContext, folder: EntityFo
     inspectDocumentFile(join(directory, canvasFileName), context.writtenDocuments.get(entityIdentity('project', projectId))),
   ])
   // After the canvas, which is written after them: another computer may be at it right now.
-  const histories = await readHistories(context, directory)
+  const histories = await readHistories(context, directory, projectId)
   if (manifest?.projectId !== projectId || manifest.workspaceId !== scope.workspace.id) throw damagedFolderError(folder)
   const listed = withOwnStamps(context, directory, manifest.assets)
-  const assets = isShared(histories) ? [...listed, ...listUntold(context, directory, listed)] : listed
-  return { ...folder, manifest: { ...manifest, assets }, canvas, ...histories }
+  const assets = histories.isShared ? [...listed, ...listUntold(context, directory, listed)] : listed
+  return { ...folder, manifest: { ...manifest, assets }, canvas, histories }
 }
 
 /** When two computers write the manifest at the same time, a cloud drive keeps that of one, which knows nothing of the other's new files. */

@@ -3,14 +3,13 @@ import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { collectSyncBlobHashes } from '../../store/blobs/collect-blob-hashes'
-import { isQuiet } from '../mirror/document-files'
+import { isQuiet } from '../mirror/arrivals'
 import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry } from '../mirror/indexed-files'
 import { assertFree } from '../paths/safe-move'
 import { listTrashedEntityIds, moveCanvasNodesToRecycleBin, type RecycleBinHost, returnCanvasNodeFiles } from '../recycle-bin'
 import type { EntityFolder } from '../scanning/capture'
 import type { FolderContext, RemovedNodes } from '../service/folder-context'
-import { isShared } from './canvas-history'
 import { listNodes } from './node-content'
 import { writeNodeFiles } from './node-files'
 import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
@@ -79,7 +78,7 @@ export async function followNodes(
 /** Without those that another computer has just moved to the recycle bin: its canvas is still to come, and the present one shows them. */
 async function withoutLeaving(context: FolderContext, folder: ProjectFolder, ids: readonly string[]): Promise<readonly string[]> {
   const { recycledNodes } = context
-  if (!isShared(folder)) return ids
+  if (!folder.histories.isShared) return ids
   const recorded = new Set(await listTrashedEntityIds(folder.scope, 'node'))
   const [own, others] = [ids.filter((id) => recycledNodes.has(id)), ids.filter((id) => recorded.has(id) && !recycledNodes.has(id))]
   const shown = others.length > 0 ? await folder.canvas?.read() : undefined
@@ -115,7 +114,7 @@ async function readDescribedNodes(context: FolderContext, folder: ProjectFolder,
   const described = isCanvasEditedOutside(context, folder) ? undefined : await folder.canvas?.read()
   if (!isCanvasDocument(described)) return new Map()
   const recorded = new Set(await listTrashedEntityIds(folder.scope, 'node'))
-  const isDone = (id: string) => recorded.has(id) && (isShared(folder) || !indexed.has(id))
+  const isDone = (id: string) => recorded.has(id) && (folder.histories.isShared || !indexed.has(id))
   return new Map(listNodes(described).flatMap(({ id }) => (isDone(id) ? [] : [[id, described] as const])))
 }
 

@@ -21,7 +21,7 @@ import { followEntityName, provideEntityFolder, takeNewerFolderName } from '../m
 import { withSharedStamps } from '../mirror/own-stamps'
 import { entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
-import { rememberWritten, shareHistory } from './canvas-history'
+import { rememberWritten } from './canvas-history'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import { writeNodeFiles } from './node-files'
 import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
@@ -85,7 +85,6 @@ async function writeCanvas(
     // Files without a canvas would be taken for what is left of a project.
     if (isFinished || !canvas) {
       manifest.canvasHash = await writeCanvasFile(context, folder, document, updatedAt)
-      rememberWritten(context, id, { hash: manifest.canvasHash, document })
     }
   }
   // Last, so that the next pass meets the same differences when this one is broken off.
@@ -106,10 +105,9 @@ async function writeCanvasFile(context: FolderContext, folder: ProjectFolder, do
   const startedAt = performance.now()
   const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas, async (hash) => {
     noteWriting(context, projectId, { [hash]: '' })
-    rememberWritten(context, projectId, { hash, document })
-    // First, so that no other computer meets a canvas of which nobody tells.
-    if (folder.hasHistories) await shareHistory(context, folder)
+    await rememberWritten(context, folder, { hash, document })
   })
+  await rememberWritten(context, folder, { hash: written.hash, document })
   const isNew = written.hash !== canvas?.hash
   context.pending.noteDocument(projectId, written.sizeBytes, isNew ? performance.now() - startedAt : undefined)
   context.writtenDocuments.set(entityIdentity('project', projectId), { ...written, editedAt })

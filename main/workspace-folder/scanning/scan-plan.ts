@@ -1,6 +1,7 @@
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { entityDirectoryKind, type EntityKind, readEntityId, type WorkspaceScope } from '../formats'
 import { pathExists } from '../paths'
+import { removeWhenEmpty } from '../paths/safe-move'
 import { findLiveEntity } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
 import { assertMountedRoot } from '../structure/mounted-root'
@@ -69,7 +70,13 @@ export async function planFullScan(context: FolderContext, mounted: MountedFolde
   for (const { directory, kind } of folders) observed.set(directory, await captureEntityFolder(directory, kind, baseline.get(directory)))
 
   const { places, duplicates, unclear } = findPlaces(context, observed)
-  followRenamedFolders(context, places, duplicates)
+  for (const directory of followRenamedFolders(context, places, duplicates)) {
+    const left = [...(observed.get(directory)?.entries ?? [])]
+    // A cloud drive takes the files away before their folder, which would pass for a new project or world.
+    if (left.some(([, { kind }]) => kind === 'file') || !observed.delete(directory)) continue
+    for (const [path] of left.toReversed()) await removeWhenEmpty(join(directory, path))
+    await removeWhenEmpty(directory)
+  }
   await archiveVanishedEntities(context, mounted, places)
 
   const stored = listMappedEntities(store, rootPath)
@@ -86,7 +93,7 @@ export async function planFullScan(context: FolderContext, mounted: MountedFolde
     const identity = entityIdentity(kind, id)
     return !unclear.has(identity) && (request.dirty[kind].has(id) || !places.has(identity) || baseline.isOlderThan(updatedAt))
   })
-  return { folders: folders.filter(needsLook), entities, duplicates }
+  return { folders: folders.filter(({ directory }) => observed.has(directory)).filter(needsLook), entities, duplicates }
 }
 
 /**
@@ -124,7 +131,8 @@ function isMoved(baseline: FolderContext['baseline'], observed: ReadonlyMap<stri
   return known?.size === entries.size && [...entries].every(([path, { sizeBytes }]) => known.get(path)?.sizeBytes === sizeBytes)
 }
 
-function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<string, string>, duplicates: ReadonlySet<string>): void {
+/** Answers where they were. */
+function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<string, string>, duplicates: ReadonlySet<string>): string[] {
   const moves = baseline.list().flatMap(([directory, record]) => {
     const identity = entityIdentity(record.kind, record.id ?? '')
     const place = duplicates.has(identity) ? undefined : places.get(identity)
@@ -135,6 +143,7 @@ function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<s
     record.entries.delete(manifestNames[record.kind])
     baseline.set(place, followMove(record, directory, place))
   }
+  return moves.map(({ directory }) => directory)
 }
 
 async function archiveVanishedEntities(

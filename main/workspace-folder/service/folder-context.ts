@@ -5,6 +5,7 @@ import type { WorkspaceSnapshot } from '../formats'
 import type { FileStamp } from '../mirror/indexed-files'
 import type { IndexedFile } from '../mirror/own-stamps'
 import type { ChangedFile } from '../projects/file-merge'
+import type { KeptCanvas } from '../projects/kept-canvases'
 import type { RecycleBinDeps } from '../recycle-bin'
 import { Baseline } from '../scanning/baseline'
 import { FolderWatchers } from '../scanning/folder-watchers'
@@ -99,8 +100,8 @@ export class FolderContext {
   readonly writtenDocuments = new Map<string, WrittenDocument>()
   /** By their paths. Reading one may take many seconds, so it happens outside the folder's turns, and not with every scan. */
   readonly fileReadings = new Map<string, FileReading>()
-  /** By project, the last canvases that its folder and the store had in common, latest first. */
-  readonly knownCanvases = new Map<string, { hash: string; document: JsonRecord }[]>()
+  /** By project, canvases that its folder and the store have had in common, latest first. */
+  readonly keptCanvases = new Map<string, KeptCanvas[]>()
   /** The nodes that this computer has moved to the recycle bin since the service began. */
   readonly recycledNodes = new Set<string>()
   /** The paths at which files of projects have been since the service began. */

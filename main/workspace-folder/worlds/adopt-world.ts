@@ -19,7 +19,8 @@ import {
   type WorldManifest,
   worldManifestName,
 } from '../formats'
-import { assertArrived, hashDocument, keepLosingVersion } from '../mirror/document-files'
+import { assertArrived } from '../mirror/arrivals'
+import { hashDocument, keepLosingVersion } from '../mirror/document-files'
 import {
   createManifest,
   damagedFolderError,
@@ -27,6 +28,7 @@ import {
   nameForAdoption,
   rememberPlace,
   restoreManifest,
+  settleName,
   takeFolderName,
 } from '../mirror/entity-folders'
 import { compareWithEntry, createTurnLimit, stampOf } from '../mirror/indexed-files'
@@ -99,7 +101,7 @@ async function identifyWorld(context: FolderContext, folder: EntityFolder): Prom
   if (manifest) {
     const { worldId } = manifest
     if (bundle) assertIdentity(bundle, manifest)
-    const name = nameForAdoption(store, folder, manifest.name, worldId)
+    const name = nameForAdoption(context, folder, manifest.name, worldId)
     if (store.worldArchive.restoreExternallyDeletedWorld(worldId, workspaceId, name)) return { worldId, isNewToStore: false }
     if (bundle) {
       await storeBundle(context, { ...folder, manifest }, { ...bundle, world: { ...bundle.world, name } })
@@ -108,7 +110,7 @@ async function identifyWorld(context: FolderContext, folder: EntityFolder): Prom
   }
   // Without a manifest nothing says whose the document is, but it may be all that is left of a world.
   if (bundle) await keepLosingVersion(path, bundle, 'folder')
-  const world = store.worlds.createWorld({ workspaceId, name: nameForAdoption(store, folder) })
+  const world = store.worlds.createWorld({ workspaceId, name: nameForAdoption(context, folder) })
   await atomicWriteJson(join(directory, worldManifestName), createManifest('world', world))
   return { worldId: world.id, isNewToStore: true }
 }
@@ -137,6 +139,7 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Prom
   // The store holds all of it, and writes it again.
   if (!bundle) return setDamagedFileAside(join(folder.directory, worldFileName))
   assertIdentity(bundle, manifest)
+  bundle.world.name = settleName(context, folder, bundle.world)
   if (!isSameWorld(bundle, stored) || !holdsLockedMedia(stored, bundle)) {
     const ours = stableWorldFileBundle(stored)
     const written = context.writtenDocuments.get(entityIdentity('world', manifest.worldId))
