@@ -83,19 +83,29 @@ test.each<[Partial<DirectorPlan>, string]>([
     'At first the @basket is full, at the end the @basket is empty.',
   ],
   [{ blocking: 'Corin stands left; Hobb stands right, basket on her back' }, 'Hobb stands right, @basket on her back.'],
-  [{ firstFrameState: 'Corin frame left; rope in both hands; Hobb frame right; basket on her back' }, 'Hobb has the @basket on her back.'],
-  [{ firstFrameState: 'Hobb frame right; one foot in the basket' }, 'Hobb has one foot in the @basket.'],
-  [{ firstFrameState: 'Hobb frame right; basket stands on the floor' }, 'The @basket stands on the floor.'],
 ])('it can be understood away from where it stood: %o', (plan, told) => {
   const prompt = '[0-4s] Opening\nFrame: Mother Hobb calls.\nSFX: Basket creaks\n[4-8s] Cut to\nFrame: Corin waits.'
   expect(compose(prompt, [['Mother Hobb', 'basket'], ['Corin']], plan)).toContain(`@Mother Hobb calls. ${told}`)
 })
 
+test.each([
+  ['Corin frame left; rope in both hands; Hobb frame right; basket on her back', '@Mother Hobb has the @basket on her back.'],
+  ['Hobb frame right; one foot in the basket', '@Mother Hobb has one foot in the @basket.'],
+  ['Hobb frame right; basket stands on the floor', 'The @basket stands on the floor.'],
+  ['Hobb frame right; bread and basket in her hands', '@Mother Hobb has the bread (@crust) and @basket in her hands.'],
+])('how things are at first is told before what changes it: %s', (firstFrameState, told) => {
+  const prompt = '[0-4s] Opening\nFrame: @Corin takes everything from @Mother Hobb.\n[4-8s] Cut to\nFrame: Corin waits.'
+  const crust = createSampleAsset({ id: 'crust', kind: 'prop', name: 'crust', aliases: ['bread'] })
+  const needs = [['Corin', 'Mother Hobb', 'basket', ...(told.includes('crust') ? ['crust'] : [])], ['Corin']]
+  const whole = compose(prompt, needs, { firstFrameState }, {}, scenes, { characters, props: [...props, crust] })
+  expect(whole).toContain(`Frame: ${told} @Corin takes everything from @Mother Hobb.`)
+})
+
 test.each<[Partial<DirectorPlan>, string]>([
-  [{ firstFrameState: '小满在画左；银簪插在发间' }, '小满银簪插在发间。'],
-  [{ firstFrameState: '小满在画左；银簪在桌上' }, '银簪在桌上。'],
-  [{ propContinuity: '小满坐着；银簪在她脚边' }, '银簪在小满脚边。'],
-  [{ propContinuity: '小满抬起头，看着银簪' }, '小满抬起头，看着银簪。'],
+  [{ firstFrameState: '小满在画左；银簪插在发间' }, '小满银簪插在发间。小满说话。'],
+  [{ firstFrameState: '小满在画左；银簪在桌上' }, '银簪在桌上。小满说话。'],
+  [{ propContinuity: '小满坐着；银簪在她脚边' }, '小满说话。银簪在小满脚边。'],
+  [{ propContinuity: '小满抬起头，看着银簪' }, '小满说话。小满抬起头，看着银簪。'],
 ])('so it is in Chinese: %o', (plan, told) => {
   const cast = {
     characters: [createSampleAsset({ id: 'man', name: '小满' })],
@@ -103,7 +113,7 @@ test.each<[Partial<DirectorPlan>, string]>([
   }
   const prompt = '[0-4秒] 开场\n画面：小满说话。\n[4-8秒] 切换\n画面：小满站着。'
   const whole = compose(prompt, [['小满', '银簪'], ['小满']], plan, { visualDescription: '小满说话。' }, [], cast)
-  expect(whole.replaceAll('@', '')).toContain(`小满说话。${told}`)
+  expect(whole.replaceAll('@', '')).toContain(`画面：${told}`)
 })
 
 test('where somebody whom a prompt leaves out stands at first is told before what happens, so that they aren’t there twice', () => {
