@@ -131,12 +131,17 @@ test.each([
   expect([...voices.values()]).not.toContainEqual(expect.stringMatching('少女|小女孩|狠|威胁'))
 })
 
-test('a young man keeps his voice when he is described in other words', () => {
-  const voiceOf = (visualDescription: string, currentVoiceId?: string) =>
-    selectDefaultVoice({ worldId: 'w', name: '林夏', gender: 'male', dna: { subjectForm: 'human', visualDescription }, currentVoiceId })?.id
-  const first = voiceOf('青年男性，二十五岁，圆脸')
-  expect(voiceOf('青年男性，二十五岁，长脸，黑发')).not.toBe(first)
-  expect(voiceOf('青年男性，二十五岁，长脸，黑发', first)).toBe(first)
+test('a young man speaks like one, and like a leading man only when he leads; who has that voice keeps it', () => {
+  const voicesOf = (traits: string[], currentVoiceId?: string) =>
+    new Set(
+      Array.from({ length: 12 }, (_, position) => {
+        const dna = direction({ ageGroup: 'young', language: 'other', traits })
+        return selectDefaultVoice({ worldId: `world-${position}`, name: '佐伯', gender: 'male', dna, currentVoiceId })?.name
+      }),
+    )
+  expect([...voicesOf([])]).toEqual(['青年男'])
+  expect(voicesOf(['lead'])).toEqual(new Set(['青年男', '男主']))
+  expect([...voicesOf([], 'builtin-voice-male-026')]).toEqual(['男主'])
 })
 
 test.each([

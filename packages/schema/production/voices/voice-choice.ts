@@ -120,9 +120,13 @@ function selectVoiceOfGender(input: CharacterVoiceMatchInput, gender: VoiceGende
   const best = highestScoring(firstFilled([ranked.filter(isFree), ...beside]) ?? ranked, preferred)
   // A boy of fourteen isn't a young man.
   const equals = grownUp === false && best.some(isTeenageVoice) ? best.filter(isTeenageVoice) : best
-  const adults = [...new Set([...equals.filter(isPassing), ...(beside[0] ?? [])])]
-  const finalists = grownUp && equals.some(isTeenageVoice) ? (firstFilled([adults, ...beside]) ?? equals) : equals
-  const current = [...best, ...finalists].find(({ id }) => id === input.currentVoiceId)
+  const adults = equals.filter(isPassing)
+  // A leading man of no certain age is older than a young one, unless that one leads, too.
+  const others = adults.length > 0 && !preferred.has('lead') ? [] : (beside[0] ?? [])
+  const isAdult = grownUp && equals.some(isTeenageVoice)
+  const finalists = isAdult ? (firstFilled([[...new Set([...adults, ...others])], ...beside]) ?? equals) : equals
+  const passing = [...best, ...finalists, ...(isAdult ? (beside[0] ?? []) : [])]
+  const current = passing.find(({ id }) => id === input.currentVoiceId)
   if (current) return current
   const hash = fnv1a32(`${input.worldId ?? 'world'}:${input.name}:${characterText}`)
   const isInMood = (voice: CatalogueVoice) => suitsTraits(voice, direction?.traits ?? [])
