@@ -236,19 +236,20 @@ test('the canvas follows a receipt that came before its node, until the user pre
   stop()
 })
 
-test('closing the panel shows the whole canvas again once the work is done, and not before', async () => {
-  const operations = [
-    { id: 'a', tool: 'update_shot', status: 'returned' as const, dispatched: true, startedAt: 5, references: [{ windowId: 'clip' }] },
-  ]
+test('when the work is done, the whole canvas is lit again, and in view is all that was made or changed', async () => {
+  const change = { tool: 'update_shot', status: 'returned' as const, dispatched: true, startedAt: 5 }
+  const operations = ['clip', 'film'].map((windowId) => ({ ...change, id: windowId, references: [{ windowId }] }))
   const running = conversation({ status: 'running', startedAt: 5, messages: [{ id: 'm', role: 'assistant', text: '', operations }] })
   const { editor, runtime } = await openDock(running)
-  editor.saveDocument({ ...editor.documentRef.current, windows: [createSampleWindow({ id: 'clip' })] })
-  await expect.poll(() => productionFocus.get(editor)?.heldBy).toBe('assistant')
+  const reveal = vi.spyOn(editor, 'revealWindows')
+  editor.saveDocument({ ...editor.documentRef.current, windows: ['clip', 'film', 'other'].map((id) => createSampleWindow({ id })) })
+  await expect.poll(() => productionFocus.get(editor)?.windowId).toBe('film')
   dockOf(editor).setState({ open: false })
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(productionFocus.get(editor)?.heldBy).toBe('assistant')
   runtime.state.mockResolvedValue({ ...running, status: 'ready' })
   await expect.poll(() => productionFocus.get(editor)).toBeNull()
+  expect(reveal.mock.calls).toEqual([[['film', 'clip']]])
 })
 
 test('an agent of the user’s own is tested and saved, and the engines are looked for again', async () => {

@@ -3,22 +3,21 @@ import type { AssistantConversation } from '#schema/records/assistant-conversati
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { productionFocusActions } from '../../workbench/production-focus/production-focus'
 import { useAssistantDockState } from './dock-state'
-import { resolveAssistantCanvasTarget } from './follow-target'
+import { listAssistantCanvasTargets, resolveAssistantCanvasTarget } from './follow-target'
 
-/** Takes the canvas to each node that the assistant turns to. The last one stays lit until the user takes over, or closes the panel of work that is done. */
+/** Takes the canvas to each node that the assistant turns to, and in the end to all that it has made or changed, until the user takes over. */
 export function useAssistantCanvasFollow(state: AssistantConversation | null | undefined): void {
   const editor = useCanvasEditor()
   const isFollowing = useAssistantDockState(({ allowed, following }) => allowed && following)
   const followed = isFollowing && state && !state.restored ? state : undefined
-  const isOpen = useAssistantDockState(({ open }) => open)
-  const isWatched = isOpen || state?.status === 'running'
   const movedTo = useRef<string>(undefined)
 
   useEffect(() => {
     const { followAssistant } = productionFocusActions(editor)
-    if (!followed) {
-      movedTo.current = undefined
+    if (followed?.status !== 'running') {
       followAssistant(null)
+      if (followed && movedTo.current) editor.revealWindows(listAssistantCanvasTargets(followed, editor.documentRef.current.windows))
+      movedTo.current = undefined
       return
     }
     const follow = () => {
@@ -33,8 +32,4 @@ export function useAssistantCanvasFollow(state: AssistantConversation | null | u
       if (document.windows !== before.document.windows) follow()
     })
   }, [editor, followed])
-
-  useEffect(() => {
-    if (!isWatched) productionFocusActions(editor).followAssistant(null)
-  }, [editor, isWatched])
 }

@@ -38,16 +38,18 @@ function NodeCardMetricPanel({ items, children }: { items: readonly NodeCardMetr
 
 export interface NodeCardActionSummaryProps extends Pick<NodeCardActionButtonProps, 'isNextStep' | 'onAction'> {
   icon: IconComponent
+  /** In place of the icon. It takes the room that the rest leaves. */
+  picture?: ReactNode
   metrics?: readonly NodeCardMetric[]
   description?: string | undefined
   actionLabel: string
 }
 
 /** A card that sums up what is done elsewhere, with the way there. */
-export function NodeCardActionSummary({ icon, metrics = [], description, actionLabel, ...action }: NodeCardActionSummaryProps) {
+export function NodeCardActionSummary({ icon, picture, metrics = [], description, actionLabel, ...action }: NodeCardActionSummaryProps) {
   return (
     <CanvasNodeCard className="items-center justify-center gap-5 p-6 text-center">
-      <CanvasNodeCenterIcon icon={icon} />
+      {picture ?? <CanvasNodeCenterIcon icon={icon} />}
       {metrics.length > 0 && <NodeCardMetricPanel items={metrics} />}
       {description && <p className="text-node-sm text-fg-muted">{description}</p>}
       <NodeCardActionButton label={actionLabel} {...action} />

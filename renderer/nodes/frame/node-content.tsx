@@ -110,7 +110,7 @@ function NodeSummary({ windowId, type, data, active, visible, inputConnectionCou
     case 'director-stage':
       return <DirectorStageSummaryCard data={data} onAction={open} />
     case 'composition':
-      return <CompositionCard data={data} inputConnectionCount={inputConnectionCount} onAction={open} />
+      return <CompositionCard data={data} inputConnectionCount={inputConnectionCount} mediaActive={active} onAction={open} />
     default:
       return (
         <CanvasNodeCard className="items-center justify-center">
