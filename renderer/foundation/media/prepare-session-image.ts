@@ -56,14 +56,23 @@ function imagePreviewUrl(source: string, detail: SmallDetail, cacheOnly = false)
   return url.href
 }
 
-/** An image element shows this source without a blank frame afterwards, as long as `image` is kept. */
-export async function decodeImage(image: HTMLImageElement, source: string, checkWanted: CheckWanted): Promise<void> {
+/**
+ * An image element shows this source without a blank frame afterwards, as long as `image` is kept. Whoever takes the source away again says
+ * so with `left`: the browser leaves it open for good how the decoding has ended, and nothing else would be decoded.
+ */
+export async function decodeImage(
+  image: HTMLImageElement,
+  source: string,
+  checkWanted: CheckWanted,
+  left = new Promise<void>(() => {}),
+): Promise<void> {
   await decodes.run(async () => {
     checkWanted()
     image.src = source
-    await image.decode().catch((cause) => {
+    const decoded = image.decode().catch((cause) => {
       throw new Error('Unable to decode local media.', { cause })
     })
+    await Promise.race([decoded, left])
   })
   checkWanted()
 }

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { type ImageDetail, ImageWithFallback, hasSessionImageSource } from '.'
 import { I18nProvider } from '../texts/i18n'
@@ -55,6 +55,26 @@ test('another size of the same picture stands in until the wanted one is there',
   await screen.rerender(<ImageWithFallback key="Picture" alt="Picture" src={source} sourceDetail="preview" />)
   expect(shown()?.src).toMatch(/^blob:/)
   await vi.waitFor(async () => expect(await sizeShown()).toBe('1024 × 576'))
+})
+
+test('originals that are left before they have come keep no other picture from showing', async () => {
+  const { decode } = HTMLImageElement.prototype
+  // As a browser does once the source of an image is taken away while it loads.
+  vi.spyOn(HTMLImageElement.prototype, 'decode').mockImplementation(function (this: HTMLImageElement) {
+    return this.src.startsWith('tovan:') ? new Promise(() => {}) : decode.call(this)
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+  const [next, ...left] = Array.from({ length: 4 }, newSource) as [string, ...string[]]
+  const preview = await paint(1024, 576)
+  serveMedia({ [next]: { file: await paint(300, 200) }, ...Object.fromEntries(left.map((source) => [source, { previews: { preview } }])) })
+  for (const source of left) {
+    const screen = await show(source, 'preview')
+    await sizeShown()
+    await screen.rerender(<ImageWithFallback key="Picture" alt="Picture" src={source} sourceDetail="original" />)
+    await screen.unmount()
+  }
+  await show(next, 'preview')
+  expect(await sizeShown()).toBe('300 × 200')
 })
 
 test('what is shown after a change of the account is read again', async () => {

@@ -51,14 +51,17 @@ class SessionImages {
     }
     const image = new Image()
     let isWaiting = true
+    let leave = () => {}
+    const left = new Promise<void>((resolve) => (leave = resolve))
     const checkWanted = () => {
       if (!isWaiting) throw new Error('The image is no longer visible.')
     }
     // The smaller copy stays if it fails.
-    this.#preparing.run(() => decodeImage(image, source, checkWanted)).then(onReady, () => {})
+    this.#preparing.run(() => decodeImage(image, source, checkWanted, left)).then(onReady, () => {})
     return () => {
       isWaiting = false
       image.removeAttribute('src')
+      leave()
     }
   }
 }

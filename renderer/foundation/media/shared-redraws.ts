@@ -21,7 +21,13 @@ function showWaiting() {
   const began = performance.now()
   const shows = [...waiting]
   waiting.clear()
-  for (const show of shows) show()
+  for (const show of shows) {
+    try {
+      show()
+    } catch (error) {
+      console.error('[TovanStudio][media] A picture could not be shown.', error)
+    }
+  }
   const preparing = performance.now() - began
   requestAnimationFrame((frameBegan) => {
     // The next task comes when the page has been drawn.
