@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
 import { SEEDREAM_IMAGE_MODEL_LITE, SEEDREAM_IMAGE_MODEL_PRO, seedreamImageResolutions } from '#schema/generation/image-models'
@@ -6,6 +7,8 @@ import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { readForm } from '../../stand-ins/media/request-checks'
 import { KieImageProvider, OpenAIImageProvider, OtherMediaProvider, SeedreamImageProvider } from '.'
 import * as privateFiles from '../platform/private-files'
+import { SecureStrings } from '../platform/secure-strings'
+import { testKeyStore } from '../provider-keys/test-key-store'
 import { seedreamImageSize } from './ark/seedream-size'
 import { createOpenAIImageEditMask } from './openai/image-edit-mask'
 import { resolveOpenAIImageSize } from './openai/openai-image-request'
@@ -231,6 +234,25 @@ test.each([
   const image = await new OtherMediaProvider(t.services).generateImage({ prompt: '', resumeTaskId }, t.listener)
   expect(image).toMatchObject({ provider: name.toLowerCase(), prompt: 'A lighthouse', sizeBytes: expect.any(Number) })
   expect(await order()).toMatchObject({ kind: 'image' })
+  expect(t.ledger.charges).toHaveLength(2)
+})
+
+test('where there is no keychain, an image that could not be stored outlasts the program and keeps no other from being ordered', async () => {
+  const t = await startTestProviders()
+  const noKeychain = { read: () => Promise.reject(new Error('There is none.')), write: () => Promise.reject(new Error('There is none.')) }
+  const userDataFolder = dirname(t.keys.filePath)
+  const start = () => ({ ...t.services, keys: testKeyStore({ env: t.env, userDataFolder, secureStrings: new SecureStrings(noKeychain) }) })
+  const first = start()
+  const order = () => new OpenAIImageProvider(first).generateImage({ prompt: 'A lighthouse' }, t.listener)
+  vi.spyOn(t.store.assets, 'storeGeneratedMedia').mockRejectedValueOnce(Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' }))
+  expect(await failureOf(order())).toMatchObject({ code: 'GENERATION_ARTIFACT_PERSIST_FAILED' })
+  const resumeTaskId = t.events.at(-1)!.taskId!
+  expect(await order()).toMatchObject({ kind: 'image' })
+
+  const restarted = start()
+  await restarted.keys.clearProvider('openai')
+  const image = await new OtherMediaProvider(restarted).generateImage({ prompt: '', resumeTaskId }, t.listener)
+  expect(image).toMatchObject({ provider: 'openai', prompt: 'A lighthouse' })
   expect(t.ledger.charges).toHaveLength(2)
 })
 

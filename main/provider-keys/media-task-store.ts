@@ -38,7 +38,7 @@ export function isMediaTaskId(value: unknown): value is string {
   return typeof value === 'string' && /^media-(image|video)-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(value)
 }
 
-/** One encrypted file for each receipt. */
+/** One file for each receipt. It is encrypted, but for that of a kept image: no key is in it, and it is needed without a keychain, too. */
 export class MediaTaskStore {
   readonly #folder: string
   readonly #storage: SecureStorage
@@ -109,7 +109,7 @@ export class MediaTaskStore {
     const unwritten = this.#unwritten.get(id)
     if (unwritten) return unwritten as MediaTaskReceipt<Input, Result>
     // An unlocked keychain gives it back, and with it the paid result.
-    if (existsSync(join(this.#folder, id))) await this.#requireStorage()
+    if (existsSync(join(this.#folder, id))) await this.#requireStorageFor([id])
     await this.#finishInterruptedWrites()
     try {
       const receipt = await this.#readFile<Input, Result>(id)
@@ -134,7 +134,7 @@ export class MediaTaskStore {
       await this.#finishInterruptedWrites()
       const names = await this.#listFiles()
       const ids = names.filter((id) => isMediaTaskId(id) && (!capability || capabilityOf(id) === capability))
-      if (provider && ids.length > 0) await this.#requireStorage()
+      if (provider) await this.#requireStorageFor(ids)
       for (const id of ids) {
         // One that can't be read may hold the key too, and is of no use to anybody.
         const owner = provider && (await this.read(id, capabilityOf(id)).then(ownerOf, () => provider))
@@ -167,7 +167,7 @@ export class MediaTaskStore {
 
   async #finishWrites(): Promise<void> {
     const unfinished = (await this.#listFiles()).filter((name) => name.endsWith('.tmp'))
-    if (unfinished.length > 0) await this.#requireStorage()
+    await this.#requireStorageFor(unfinished)
     for (const name of unfinished) {
       const [path, [id = '']] = [join(this.#folder, name), name.split('.')]
       if (Math.floor((await stat(path)).mtimeMs) > this.#openedAt) continue
@@ -186,16 +186,22 @@ export class MediaTaskStore {
   }
 
   async #readFile<Input, Result>(name: string): Promise<MediaTaskReceipt<Input, Result>> {
-    return JSON.parse(await this.#storage.decrypt(await readFile(join(this.#folder, name)))) as MediaTaskReceipt<Input, Result>
+    const content = await readFile(join(this.#folder, name))
+    return JSON.parse(isPlain(content) ? content.toString() : await this.#storage.decrypt(content)) as MediaTaskReceipt<Input, Result>
   }
 
   async #writeFile(receipt: MediaTaskReceipt<unknown, unknown>, file: 'new' | 'existing') {
     if (!isMediaTaskId(receipt.id)) throw new Error('Invalid media recovery receipt.')
-    await this.#requireStorage()
+    if (!receipt.origin) await this.#requireStorage()
     await mkdir(this.#folder, { recursive: true, mode: 0o700 })
     const path = join(this.#folder, receipt.id)
     if (file === 'existing' && !existsSync(path)) throw new Error('[PROVIDER_CONFIG_MISSING] Media task credentials were cleared.')
-    await replacePrivateFile(path, await this.#storage.encrypt(JSON.stringify(receipt)))
+    const content = JSON.stringify(receipt)
+    await replacePrivateFile(path, receipt.origin ? content : await this.#storage.encrypt(content))
+  }
+
+  async #requireStorageFor(names: readonly string[]): Promise<void> {
+    for (const name of names) if (!isPlain(await readFile(join(this.#folder, name)))) return this.#requireStorage()
   }
 
   async #requireStorage(): Promise<void> {
@@ -203,6 +209,9 @@ export class MediaTaskStore {
       throw new Error('[SECURE_CREDENTIAL_STORAGE_UNAVAILABLE] Secure media task storage is unavailable.')
   }
 }
+
+/** No encrypted text begins like JSON. */
+const isPlain = (content: Buffer) => content[0] === '{'.charCodeAt(0)
 
 function capabilityOf(id: string): MediaCapability {
   return id.startsWith('media-image-') ? 'image' : 'video'
