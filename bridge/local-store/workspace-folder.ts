@@ -56,8 +56,8 @@ export interface RecycleBinItem {
   previewText: string | null
   previewScript: JsonRecord | null
   nodeType: string | null
-  /** Of a clip that was deleted from a storyboard, which has been deleted or replaced since: that has to come back first. */
-  storyboardItemId?: string
+  /** What has to come back first: the node that this was taken out of, and a clip's own storyboard. */
+  homeItemIds?: string[]
   /** Only in the answer to a restore. */
   restoredName?: string
   /** Connections of a restored node whose other end is gone. */

@@ -1,6 +1,8 @@
 import { createId } from '#schema/canvas/create-id'
 import { isGeneratedScript } from '#schema/production/generated-script'
+import { listRowIds } from '#schema/production/shots/editorial-shots'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
+import { renumberShots } from '#schema/scripts/shots/shot-merging'
 import { rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import { withoutForeignProductionReferences } from '../../store/packages/production-references'
 import type { CanvasNodeTrashSnapshot } from './trash-item-format'
@@ -27,9 +29,17 @@ export function withRestoredNode(document: JsonRecord, { window, connections, gr
 export function copyWithOwnIdentities<Node extends JsonRecord>(node: Node): { copy: Node; ids: Map<string, string> } {
   const { script } = toRecord(node.data)
   const shots = isGeneratedScript(script) ? script.shots : []
-  const ids = new Map([[toText(node.id), createId('window')], ...shots.map(({ id }) => [id, createId('script-shot')] as const)])
+  const shotIds = shots.flatMap((shot) => [shot.id, ...listRowIds(shot)])
+  const ids = new Map([[toText(node.id), createId('window')], ...shotIds.map((id) => [id, createId('script-shot')] as const)])
   const copy = withoutForeignProductionReferences(node, () => false)
   return { copy: rewriteJsonValue(copy, ids), ids }
+}
+
+/** A clip that comes back without its storyboard is the first of one that leaves the other its name. */
+export function asOwnStoryboard(node: JsonRecord, title: string): JsonRecord {
+  const data = toRecord(node.data)
+  const { script } = data
+  return { ...node, title, data: isGeneratedScript(script) ? { ...data, script: { ...script, shots: renumberShots(script.shots) } } : data }
 }
 
 /** A film that was itself deleted and restored meanwhile still has the node's clips, but nobody remembers the connection. */

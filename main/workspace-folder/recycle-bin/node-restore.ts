@@ -17,7 +17,7 @@ import {
 } from '../formats'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, manifestPath, pathExists } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
-import { copyWithOwnIdentities, listIds, withRestoredNode } from './node-document'
+import { asOwnStoryboard, copyWithOwnIdentities, listIds, withRestoredNode } from './node-document'
 import { findLiveEntity, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
 import { holdsBlob, registerVerifiedFile, relocateRegisteredFiles } from './registered-files'
 import {
@@ -58,9 +58,8 @@ export function restoreCanvasNodeTrashItem(host: RecycleBinHost, entry: TrashEnt
       throw new Error('A node with the same identity already exists in this project.')
     return () => {
       // The node that its work was taken from is gone, and may come back, too.
-      const copy = snapshot.replaced && copyWithOwnIdentities(snapshot.window).copy
-      // A single clip is no whole storyboard, and leaves that its name.
-      const own = copy ? { ...copy, ...(snapshot.replaced?.shotIds && { title: entry.manifest.displayName }) } : snapshot.window
+      const copy = snapshot.replaced ? copyWithOwnIdentities(snapshot.window).copy : snapshot.window
+      const own = snapshot.replaced?.shotIds ? asOwnStoryboard(copy, entry.manifest.displayName) : copy
       const title = findTitle(own, document)
       const window = withoutUnsubmittedGeneration(title === undefined ? own : { ...own, title })
       const restored = withRestoredNode(document, { ...snapshot, projectId, window })

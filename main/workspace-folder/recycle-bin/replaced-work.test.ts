@@ -1,7 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { RecycleBinItem } from '#bridge/local-store/workspace-folder'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import { takeOwnWork } from '#schema/canvas/replaced-work/index'
@@ -175,31 +174,30 @@ test('a deleted clip with nothing but a prompt is kept, and changes places with 
   }
 })
 
-test('a deleted clip belongs to its own storyboard, also after another story was written, and after its node was deleted', async () => {
+test.each<[since: string, homes: string[], steps: string[]]>([
+  ['another story was written', ['earlier'], ['write']],
+  ['its node was deleted', ['script'], ['delete']],
+  ['another story was written and the node deleted', ['script', 'earlier'], ['write', 'delete']],
+])('a deleted clip comes back into its own storyboard, and with it, after %s', async (_since, homes, steps) => {
   const own = { script: storyboard('pier', 'storm', 'wreck'), assetSourceSignature: 'pier' }
   const node = createSampleWindow({ id: 'script', type: 'script', data: own })
   const { replace, deleteNodes, list, restoreItem, read, save, dataOf } = await openCanvas(node)
-  const clipItem = async () => (await list()).find(({ previewText }) => previewText === 'The storm')!
   const rest = { ...own, script: editScript(own.script, (script) => deleteShot(script, 'storm')) }
-  const expectToNeed = async (isOfStoryboard: (item: RecycleBinItem) => boolean) => {
-    const { id, storyboardItemId } = await clipItem()
-    const storyboardItem = (await list()).find(isOfStoryboard)!
-    expect(storyboardItemId).toBe(storyboardItem.id)
-    expect((await restoreItem(id)).failures).toEqual([{ id, message: expect.stringContaining('first') }])
-    expect((await restoreItem(id, storyboardItem.id)).failures).toEqual([])
-    expect(listWords(dataOf('script')?.script)).toEqual(['The pier', 'The storm', 'The wreck'])
-    expect(read().windows.map(({ title }) => title)).toEqual(['script'])
-  }
-
   await replace('script', rest, 'storm')
   // As long, so that its shots have the same ids.
-  await replace('script', { script: storyboard('pier', 'wreck'), assetSourceSignature: 'harbour' })
-  await expectToNeed(({ entityId, storyboardItemId }) => entityId !== 'script' && !storyboardItemId)
-
-  await replace('script', rest, 'storm')
-  await deleteNodes('script')
-  save({ ...read(), windows: [] })
-  await expectToNeed(({ entityId }) => entityId === 'script')
+  if (steps.includes('write')) await replace('script', { script: storyboard('pier', 'wreck'), assetSourceSignature: 'harbour' })
+  if (steps.includes('delete')) {
+    await deleteNodes('script')
+    save({ ...read(), windows: [] })
+  }
+  const items = await list()
+  const { id, homeItemIds = [] } = items.find(({ previewText }) => previewText === 'The storm')!
+  const isNode = (homeId: string) => items.find((item) => item.id === homeId)?.entityId === 'script'
+  expect(homeItemIds.map((homeId) => (isNode(homeId) ? 'script' : 'earlier'))).toEqual(homes)
+  expect((await restoreItem(id)).failures).toEqual([{ id, message: expect.stringContaining('first') }])
+  expect((await restoreItem(id, ...homeItemIds)).failures).toEqual([])
+  expect(listWords(dataOf('script')?.script)).toEqual(['The pier', 'The storm', 'The wreck'])
+  expect(read().windows.map(({ title }) => title)).toEqual(['script'])
 })
 
 test('a deleted clip whose storyboard is gone for good is a storyboard of its own, and leaves the present one alone', async () => {
@@ -214,6 +212,7 @@ test('a deleted clip whose storyboard is gone for good is a storyboard of its ow
     ['script', 'The harbour'],
     ['Kept', 'The storm'],
   ])
+  expect(read().windows[1]?.data.script).toMatchObject({ shots: [{ index: 1 }] })
 })
 
 test('work whose node was deleted since comes back as a node of its own', async () => {

@@ -9,7 +9,7 @@ import {
   type WorkspaceScope,
 } from '../formats'
 import { assertSafeWorkspacePath, lstatOrNull } from '../paths'
-import { findDeletedStoryboard } from './deleted-storyboard'
+import { listDeletedHomes } from './deleted-homes'
 import { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
 import { toRecycleBinItem } from './recycle-previews'
 import { holdsBlob, relocateRegisteredFiles } from './registered-files'
@@ -30,8 +30,8 @@ const ITEMS_AT_ONCE = 32
 /** Latest deletion first. */
 export function describeTrash(host: RecycleBinHost, entries: readonly TrashEntry[]): RecycleBinItem[] {
   const items = entries.map((entry) => {
-    const storyboard = findDeletedStoryboard(host, entry, entries)
-    return { ...toRecycleBinItem(entry), ...(storyboard && { storyboardItemId: storyboard.manifest.id }) }
+    const homes = listDeletedHomes(host, entry, entries)
+    return { ...toRecycleBinItem(entry), ...(homes.length > 0 && { homeItemIds: homes.map(({ manifest }) => manifest.id) }) }
   })
   const parentNames = new Map(items.map((item) => [item.parentId, findParentName(host, item)]))
   return items

@@ -13,7 +13,7 @@ import {
 } from '../formats'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, manifestPath, numberedName } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
-import { findDeletedStoryboard } from './deleted-storyboard'
+import { listDeletedHomes } from './deleted-homes'
 import { listIds } from './node-document'
 import { restoreCanvasNodeTrashItem } from './node-restore'
 import { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
@@ -79,8 +79,8 @@ function requireParent(host: RecycleBinHost, entry: TrashEntry, deleted: readonl
   if (!parentId) return
   if (kind === 'node' && !findLiveEntity(store, 'project', parentId)) throw new Error(`Restore project “${parentName}” first.`)
   if (kind === 'asset' && !findLiveEntity(store, 'world', parentId)) throw new Error(`Restore World “${parentName}” first.`)
-  const storyboard = findDeletedStoryboard(host, entry, deleted)
-  if (storyboard) throw new Error(`Restore “${storyboard.manifest.displayName}” first.`)
+  const [home] = listDeletedHomes(host, entry, deleted)
+  if (home) throw new Error(`Restore “${home.manifest.displayName}” first.`)
 }
 
 const restoreNode = async (host: RecycleBinHost, entry: TrashEntry) =>

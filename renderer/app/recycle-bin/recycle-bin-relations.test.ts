@@ -8,7 +8,7 @@ const shot = deleted('Shot', { kind: 'node', parentId: 'Film', parentName: 'Film
 const note = deleted('Note', { kind: 'node', parentId: 'Film', parentName: 'Film', deletedAt: '2024-12-26' })
 /** Of a project with the same id in the account's own part of the folder. */
 const elsewhere = deleted('Elsewhere', { kind: 'node', parentId: 'Film', scope: 'personal' })
-const clip = deleted('Clip', { kind: 'node', parentId: 'Film', storyboardItemId: 'Note' })
+const clip = deleted('Clip', { kind: 'node', parentId: 'Film', homeItemIds: ['Note'] })
 const lamp = deleted('Lamp', { kind: 'asset', parentId: 'Harbour', parentName: 'Harbour' })
 const harbour = deleted('Harbour', { kind: 'world' })
 const items = [shot, film, note, lamp, elsewhere, harbour]

@@ -24,7 +24,7 @@ export function orderRecycleBinRestore(items: readonly RecycleBinItem[], request
 }
 
 export interface RestoreParents {
-  /** Projects and Worlds in the bin, and storyboards of clips, that have to come back first. */
+  /** What lies in the bin, too, and has to come back first. */
   parents: RecycleBinItem[]
   /** Items whose project or World is gone for good. */
   missing: RecycleBinItem[]
@@ -41,8 +41,7 @@ export function findRecycleBinRestoreParents(
   const missing: RecycleBinItem[] = []
   for (const item of items) {
     if (!ids.has(item.id) || isParent(item)) continue
-    const storyboard = items.find(({ id }) => id === item.storyboardItemId)
-    if (storyboard && !ids.has(storyboard.id)) parents.add(storyboard)
+    for (const home of items) if (item.homeItemIds?.includes(home.id) && !ids.has(home.id)) parents.add(home)
     const active = item.kind === 'node' ? activeProjectIds : activeWorldIds
     if (item.parentId !== null && active.has(item.parentId)) continue
     const parent = items.find((candidate) => belongsTo(item, candidate))
