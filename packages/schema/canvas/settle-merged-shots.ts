@@ -40,9 +40,11 @@ function playRowsOnce(script: GeneratedScript): GeneratedScript {
 
 /** The next grouping starts from the rows, and one side may have deleted some that the other has put into a clip. */
 function keepPlayedRows(script: GeneratedScript, sides: readonly GeneratedScript[]): GeneratedScript {
+  const { editorialShots } = script
+  // Without any, they are what the clips say.
+  if (!editorialShots?.length) return script
   const known = new Map([...sides, script].flatMap((side) => [...mapRows(side)]))
   const rows = script.shots.flatMap(listRowIds).flatMap((id) => known.get(id) ?? [])
-  const { editorialShots = [] } = script
   const isWhole = rows.length === editorialShots.length && rows.every(({ id }, at) => id === editorialShots[at]?.id)
   return isWhole ? script : { ...script, ...numberRows(rows, script.shots) }
 }
