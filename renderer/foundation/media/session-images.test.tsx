@@ -58,10 +58,9 @@ test('another size of the same picture stands in until the wanted one is there',
 })
 
 test('originals that are left before they have come keep no other picture from showing', async () => {
-  const { decode } = HTMLImageElement.prototype
   // As a browser does once the source of an image is taken away while it loads.
   vi.spyOn(HTMLImageElement.prototype, 'decode').mockImplementation(function (this: HTMLImageElement) {
-    return this.src.startsWith('tovan:') ? new Promise(() => {}) : decode.call(this)
+    return this.src.startsWith('tovan:') ? new Promise(() => {}) : Promise.resolve()
   })
   onTestFinished(() => void vi.restoreAllMocks())
   const [next, ...left] = Array.from({ length: 4 }, newSource) as [string, ...string[]]
