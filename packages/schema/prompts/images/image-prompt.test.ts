@@ -163,3 +163,13 @@ test('names each image once and fills in what its first mention leaves open', ()
   ])
   expect(compose({ prompt: 'A barn', references: canonical }).prompt).toContain('@image2: reference reference "Pier"')
 })
+
+test.each([
+  ['@Edda in a red coat on the @Beach', '@image2 in a red coat on the @image1'],
+  ['@艾达穿着红色外套站在海边', '@image3穿着红色外套站在海边'],
+])('"%s" tells a generator by the markers whom it means', (prompt, told) => {
+  const references = ['Beach', 'Edda', '艾达'].map((name) => ({ blobHash: name, referenceName: name, mentionText: `@${name}` }))
+  const composed = compose({ prompt, references }).prompt
+  expect(composed).toContain(told)
+  expect(composed).not.toContain('@Edda')
+})

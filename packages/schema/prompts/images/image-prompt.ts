@@ -14,6 +14,7 @@ import {
   type GenerationReferenceRole,
   type ImagePromptReference,
 } from '../reference-bindings'
+import { rewriteVideoPromptReferenceMentions } from '../video/video-reference-bindings'
 import { stripReusableAssetRenderingMediumLanguage } from './rendering-medium-language'
 
 /** Recorded with every generated image. */
@@ -72,18 +73,27 @@ export function composeImageGenerationPromptDetailed(input: ImagePromptInput): S
   const subject = input.preserveSubjectPrompt
     ? { subjectFacts: prompt, layoutRequirements: '', structuredAsset: false }
     : splitSubjectPrompt(prompt, language === 'zh')
+  const references = canonicalizeImageReferenceInputs(input.references ?? [])
   const parts: ImagePromptParts = {
     ...subject,
+    subjectFacts: bindMentions(subject.subjectFacts, references),
     language,
     stylePrompt: normalizeForContainment(subject.subjectFacts).includes(normalizeForContainment(stylePrompt)) ? '' : stylePrompt,
     styleNegativePrompt: input.styleNegativePrompt?.trim() ?? '',
     styleLocked: input.styleAuthority === 'locked' && stylePrompt !== '',
-    references: canonicalizeImageReferenceInputs(input.references ?? []),
+    references,
     precomposedRoles: new Set(input.precomposedReferenceRoles),
     maxLength: input.maxLength ?? IMAGE_PROMPT_MAX_LENGTH,
   }
   return sheetKind ? composeIntegratedAssetPrompt(parts, sheetKind) : composeGeneralPrompt(parts)
 }
+
+/** A generator knows nobody by name. The bindings of pictures write their markers small. */
+const bindMentions = (prompt: string, references: readonly ImageReferenceInput[]) =>
+  rewriteVideoPromptReferenceMentions(
+    prompt,
+    references.map(({ mentionText }) => ({ mentionText })),
+  ).replaceAll(/@Image(?=\d)/g, '@image')
 
 /** Each image once, in order of first appearance. Later entries of an image tell what its first one leaves open. */
 export function canonicalizeImageReferenceInputs<T extends ImageReferenceInput>(references: readonly T[], maxCount = Infinity): T[] {
