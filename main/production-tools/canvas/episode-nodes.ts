@@ -22,7 +22,7 @@ import {
   episodeWording,
   listStoryTexts,
   type PlannedShot,
-  resolveEpisodeStoryText,
+  outlineEpisode,
 } from './episode-script'
 import { NODE_GAP } from './project-canvas'
 
@@ -84,7 +84,8 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   const story = asNode(stored.get(storyWindowId ?? ''), 'text-editor')
   const title = toText(given.title) || story?.title || sourceTitle || `${wording.story} · ${episode.title}`
   const shown = story?.data ?? {}
-  const text = toText(given.text) || shown.text || resolveEpisodeStoryText(contents)
+  const told = toText(given.text) || toText(shown.text) || listStoryTexts(episode.sourceRefs).join('\n\n')
+  const text = told || outlineEpisode(contents)
   const script = asNode(stored.get(ids.script), 'script')
   const isRenamed = script?.title && script.title !== script.data.script?.title
   const storyNode = () =>
@@ -101,7 +102,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
       generatedAt: dataOf(ids.script).generatedAt ?? updatedAt,
       episodeId: episode.id,
       ...(storyWindowId && { sourceRefs: [{ nodeId: storyWindowId, kind: 'text', title, preview: text.slice(0, 160) }] }),
-      ...buildEpisodeScript(contents, dataOf(ids.script)),
+      ...buildEpisodeScript(contents, dataOf(ids.script), told),
     }),
     ...assets.map(({ windowId, data }, row) =>
       node(windowId, 'world-asset', row, 20 + row, data.entityName ?? '', {

@@ -15,7 +15,7 @@ import { setFields } from '#schema/production/set-fields'
 import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import { withoutLine } from '#schema/prompts/told-lines'
-import { readString } from '#schema/record-reading'
+import { cutText, readString } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import { readWrittenLanguage } from '#schema/text-language'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
@@ -64,10 +64,9 @@ export function episodeWording({ episode, shots }: EpisodeContents) {
 export const listStoryTexts = (sourceRefs: EpisodeRecord['sourceRefs']) =>
   sourceRefs.flatMap((source) => readString(source, 'text', 'content', 'sourceText', 'preview') ?? [])
 
-export function resolveEpisodeStoryText(contents: EpisodeContents): string {
+/** For an episode that no story is told of. */
+export function outlineEpisode(contents: EpisodeContents): string {
   const { episode, shots } = contents
-  const sources = listStoryTexts(episode.sourceRefs)
-  if (sources.length > 0) return sources.join('\n\n')
   const wording = episodeWording(contents)
   const beats = shots.map(
     ({ shot: { index, prompt, dialogue } }) =>
@@ -85,7 +84,7 @@ export function assetsOfShot(assets: readonly EpisodeAsset[], { characterIds, sc
  * Once it is laid out, the storyboard is the user's: of a shot that an agent has changed it takes over what was changed, and all
  * else stays as it is. Only the assets follow the World.
  */
-export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData & { episodeShotsSignature?: unknown }) {
+export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData & { episodeShotsSignature?: unknown }, story: string) {
   const { episode, shots, bundle, assets } = contents
   const episodeShotsSignature = hashStableValue(shots.map(({ shot, policy }) => [shot.id, policy]))
   const laidOut = stored.script?.shots ?? []
@@ -112,10 +111,7 @@ export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData
           genre: '短剧',
           durationSuggestion: `${shots.reduce((sum, { shot }) => sum + (shot.durationSeconds ?? normalizeVideoDurationSeconds(null)), 0)}s`,
           tone: resolveWorldStyleProfile(bundle?.world.style).profile?.stylePrompt,
-          summary: shots
-            .map(({ shot }) => shot.prompt)
-            .join('\n')
-            .slice(0, 320),
+          summary: cutText(story || shots.map(({ shot }) => shot.prompt).join('\n'), 320),
           shots: shots.map((planned) => toScriptShot(planned, assets)),
         }),
     characters: listAssets('character'),

@@ -1,11 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { rectsIntersect } from '#schema/canvas/canvas-bounds'
+import { centerSize, rectsIntersect } from '#schema/canvas/canvas-bounds'
 import { type CanvasDocument, type CanvasNodeType, type CanvasViewport, type CanvasWindow } from '#schema/canvas/canvas-document'
+import { TITLE_ROOM } from '#schema/canvas/free-position'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { getCanvasMediaDisplaySize } from '#schema/canvas/media-display-size'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
+import { getMediaAspectRatioValue, isAspectRatioNode } from '#schema/generation/media-aspect-ratios'
 import { setFields } from '#schema/production/set-fields'
 import { type JsonRecord, numberOr, toRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
@@ -31,6 +34,8 @@ type Size = { width: number; height: number }
 /** The window's point under which agents' new nodes appear, clear of the toolbar. */
 const VISIBLE_CANVAS_ANCHOR: Point = { x: 144, y: 152 }
 export const NODE_GAP = 72
+/** The short edge in pixels of the largest pictures that most models make. */
+const LARGE_MEDIA = 1440
 
 /** A canvas that is stored is never replaced by a new one, however damaged. Nothing in the answer may be changed in place. */
 export function findCanvas(store: LocalStore, projectId: string): LoadedCanvas | undefined {
@@ -89,22 +94,29 @@ export function createMediaWindow(type: CanvasNodeType, position: Point, zIndex:
   return { id: randomUUID(), type, title: '', ...position, ...getDefaultMediaNodeSize(), zIndex, data, createdAt: now, updatedAt: now }
 }
 
-/** A new node in view that covers no other, above all of them. */
-export function placeNewWindow(document: CanvasDocument, type: CanvasNodeType): CanvasWindow {
-  return createMediaWindow(type, findFreePosition(document, getDefaultMediaNodeSize()), nextZIndex(document))
+/** A new node in view that covers no other, above all of them. With media it takes their shape, and must not cover any then, either. */
+export function placeNewWindow(document: CanvasDocument, type: CanvasNodeType, aspectRatioId?: string): CanvasWindow {
+  const size = getDefaultMediaNodeSize()
+  const aspect = getMediaAspectRatioValue(aspectRatioId, '16:9')
+  const shown = isAspectRatioNode(type) ? getCanvasMediaDisplaySize(LARGE_MEDIA * aspect, LARGE_MEDIA, 'image') : undefined
+  const room = { width: Math.max(size.width, shown?.width ?? 0), height: Math.max(size.height, shown?.height ?? 0) }
+  return createMediaWindow(type, findFreePosition(document, size, room), nextZIndex(document))
 }
 
 export function nextZIndex({ windows }: CanvasDocument): number {
   return windows.reduce((top, { zIndex }) => Math.max(top, zIndex), 0) + 1
 }
 
-/** The first place of a grid that begins in view where the node covers no other. */
-export function findFreePosition({ viewport, windows }: CanvasDocument, size: Size): Point {
+/** The first place of a grid that begins in view where the node covers no other and no title, also when it has grown to fill its room. */
+export function findFreePosition({ viewport, windows }: CanvasDocument, size: Size, room = size): Point {
   for (let index = 0; index < 3000; index += 1) {
-    const position = gridPosition(viewport, size, index)
-    if (!windows.some((other) => rectsIntersect({ ...position, ...size }, other))) return position
+    const position = gridPosition(viewport, room, index)
+    const { width, height } = room
+    const titled = { width: width + 2 * TITLE_ROOM, height: height + 2 * TITLE_ROOM }
+    const taken = centerSize({ ...position, ...size }, titled)
+    if (!windows.some((other) => rectsIntersect(taken, other))) return position
   }
-  return gridPosition(viewport, size, 0)
+  return gridPosition(viewport, room, 0)
 }
 
 /** Place number `index` of the grid, which is three wide. */

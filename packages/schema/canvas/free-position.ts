@@ -3,7 +3,7 @@ import { type CanvasBox, type CanvasSize, rectsIntersect } from './canvas-bounds
 type CanvasPosition = Pick<CanvasBox, 'x' | 'y'>
 
 // World units around a node. The gaps are larger, so that a node that moved beyond another never touches it again.
-const TITLE_ROOM = 28
+export const TITLE_ROOM = 28
 const SIDE_GAP = 48
 /** Seen from far away, a title is twice as high, and still has room between two rows. */
 export const rowGap = 72
