@@ -25,9 +25,10 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
         ],
       },
     ],
-    world: { characters: [{ name: 'Ann', dna: { visualDescription: 'A grey braid' } }] },
+    world: { characters: [{ name: 'Ann', dna: { visualDescription: 'A grey braid' } }], scenes: [{ name: 'Lamp room' }] },
   })
   expect(clip).toMatchObject({ shotId: shotIds[0], durationSeconds: red.durationSeconds })
+  expect(JSON.stringify(film).split(/A grey braid|Glass and brass/)).toHaveLength(3)
   const { windowId } = composition!
   const edit = { projectId, windowId, expectedRevision: film.canvasRevision, clips: [{ id: clip!.id, trimStart: 2, trimEnd: 6.5 }] }
   const { replaced: cut, revision } = await call('update_composition', edit)

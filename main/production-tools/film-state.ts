@@ -87,9 +87,13 @@ function describeWorldTexts(store: LocalStore, worldId: string) {
   if (!bundle) return undefined
   const describe = (asset: CharacterRecord | SceneRecord) => {
     const { id, name } = asset
-    return 'dna' in asset
-      ? { id, name, dna: asset.dna, voice: voiceNameInAllLanguages(asset.voiceProfile) || undefined }
-      : { id, name, metadata: asset.metadata }
+    if ('dna' in asset) {
+      // It repeats the look, for the studio alone.
+      const { statedLook: _look, ...dna } = asset.dna
+      return { id, name, dna, voice: voiceNameInAllLanguages(asset.voiceProfile) || undefined }
+    }
+    const { description, metadata } = asset
+    return { id, name, description: description && description !== metadata.visualDescription ? description : undefined, metadata }
   }
   return {
     id: worldId,

@@ -24,9 +24,9 @@ export const assistantPanelTexts = {
     tool: { en: 'Using a tool…', zh: '正在使用工具…', ja: 'ツールを使用中…' },
     pending: { en: 'Waiting for your permission', zh: '等待你的许可', ja: '許可を待っています' },
     losesClips: {
-      en: 'The finished clips of the shots that are replaced leave the film.',
-      zh: '被替换镜头的已完成片段会从影片中移除。',
-      ja: '置き換えるショットの完成したクリップは、動画から外れます。',
+      en: 'Finished clips leave the film. They stay on the canvas.',
+      zh: '已完成的片段会从影片中移除，但仍保留在画布上。',
+      ja: '完成したクリップは動画から外れますが、キャンバスには残ります。',
     },
     callDetails: { en: 'Details', zh: '详细信息', ja: '詳細' },
     allow: { en: 'Allow', zh: '允许', ja: '許可' },

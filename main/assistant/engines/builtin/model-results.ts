@@ -15,6 +15,8 @@ const UNTOLD_OF: Readonly<Record<string, readonly string[] | undefined>> = {
   get_generation_capabilities: [
     ...['text', 'modelSelection', 'routeOwner', 'localModelsByProvider', 'referenceRoles', 'worldTargets', 'dependencies'],
   ],
+  // How the others of its views are asked for.
+  get_project_context: ['partial', 'instructions'],
   // A shot's node is found by the shot.
   sync_episode_to_canvas: ['videoWindowIds'],
   // What is left of it beside the call's own would look as if the rest were gone.
