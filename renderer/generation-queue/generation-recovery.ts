@@ -18,10 +18,11 @@ import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-versi
 import { localStore } from '../library/local-store'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { completeImageRun, finishImageRun } from './image/image-result'
+import { fetchImage } from './image/image-run'
 import { completeFromWorld } from './image/world-save'
 import { isCloudAllowed } from './queue-state'
-import { patchRun, refuseRun } from './run-writes'
-import { completeVideoRun } from './video/video-run'
+import { patchRun, refuseRun, type RunPatch } from './run-writes'
+import { completeVideoRun, fetchVideo } from './video/video-run'
 
 /** How often a run that the main process works on without us is asked about. */
 const LIVE_RUN_PAUSE_MS = 2000
@@ -54,15 +55,27 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
     }
   }
 
-  /** Whoever stopped waiting was told that the result comes by itself, and may have reloaded the page since. */
+  /** Whoever stopped waiting was told that the result comes by itself, and may have reloaded the page or closed the program since. */
   async function followStopped(run: MediaRun) {
-    if (!run.state.generationRunId || !((await askIsAlive(run)) || (await findCompletion(run)))) return
-    if (!editor.isOpen() || findSameRun(editor.documentRef.current, run)?.state.status !== 'idle') return
+    const { status, generationRunId } = run.state
+    if (!generationRunId || (status === 'complete' && (await findVersion(run)))) return
+    const isHere = (await askIsAlive(run)) || (await findCompletion(run)) !== undefined
+    const generationTaskId = isHere ? undefined : await findUnstoredTaskId(run)
+    if (!isHere && !generationTaskId) return
+    if (!editor.isOpen() || findSameRun(editor.documentRef.current, run)?.state.status !== status) return
     execute(run, async () => {
       while (editor.isOpen() && (await askIsAlive(run))) await pauseForLiveRun()
-      const complete = editor.isOpen() && (await findCompletion(run))
+      if (!editor.isOpen()) return
+      const complete = await findCompletion(run)
       if (complete) await complete()
+      else if (generationTaskId) await fetchResult(run, { ...createRecoveryPatch(run), generationTaskId })
     })
+  }
+
+  /** Whatever the node shows meanwhile. */
+  async function fetchResult(run: MediaRun, resumption: RunPatch) {
+    if (run.kind === 'video') await fetchVideo(editor, { ...run, state: { ...run.state, ...resumption } })
+    else await fetchImage(editor, { ...run, state: { ...run.state, ...resumption } })
   }
 
   /** The end of the program can keep the canvas from storing that a queued run had begun. It may be paid for. */

@@ -109,6 +109,29 @@ test('a clip that the user stopped waiting for is taken up by the same order, an
   expect(calls).toHaveLength(2)
 })
 
+test.for(KINDS)('a paid %s that the user stopped waiting for comes after a restart, to its place or to the history', async (kind) => {
+  const { call, calls, capabilities, kept } = installTestBridge()
+  const first = openTestQueue([
+    mediaNode(kind, 'empty'),
+    mediaNode(kind, 'shown', { [`${kind}BlobHash`]: 'old' }),
+    mediaNode(kind, 'unsent'),
+  ])
+  for (const id of ['empty', 'shown']) first.queue(id, { generationMode: 'local_byok' })
+  await call(1)
+  for (const windowId of ['empty', 'shown']) await generationTaskActions(first.editor).stopQueuedGenerationTask({ kind, windowId })
+  const windows = first.leave()
+  capabilities.getGenerationRunTaskId.mockResolvedValue('task')
+  const { dataOf } = openTestQueue(windows)
+  await call(3)
+  for (const { request, finish } of calls.slice(2)) {
+    expect(request).toMatchObject({ resumeTaskId: 'task' })
+    finish(`late ${request.windowId}`)
+  }
+  await expect.poll(() => dataOf('empty')).toMatchObject({ status: 'complete', [`${kind}BlobHash`]: 'late empty' })
+  expect(dataOf('shown')).toMatchObject({ status: 'complete', [`${kind}BlobHash`]: 'old' })
+  expect(kept).toMatchObject([{ windowId: 'shown', blobHash: 'late shown' }])
+})
+
 test.for(KINDS)('the %s that arrives after the project was left is there on return', async (kind) => {
   const { call, calls } = installTestBridge()
   const first = openTestQueue([mediaNode(kind, 'a')])

@@ -1,10 +1,10 @@
-import { findUnavailableConnectedWorldAsset } from '#schema/canvas/generation-inputs/index'
+import { findUnavailableConnectedWorldAsset, type WorldReferenceStore } from '#schema/canvas/generation-inputs/index'
 import { getRunAspectRatioId, type ImageRun, isResuming, isWorldBound } from '#schema/canvas/generation-run/index'
 import { isAssetMaterializationRetry, NO_FAILURE } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { readOrderedImageEdit } from '#schema/generation/image-edits'
 import { toText } from '#schema/record-reading'
-import { prepareImageRequest } from '#interface-rules/image-run/image-request'
+import { type ImageRunSurroundings, prepareImageRequest } from '#interface-rules/image-run/image-request'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { getPromptLocale, getRunMode } from '../queue-state'
@@ -21,14 +21,12 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
   const refusal = findRefusal(editor, run)
   if (refusal) return refuseRun(editor, run, refusal)
 
-  const mode = getRunMode(editor, run)
-  // The project may have taken another world since the image was ordered for an asset of this one.
-  const worldId = (isWorldBound(run.state) ? undefined : project.activeWorldId) ?? (toText(run.state.worldId) || undefined)
+  const surroundings = readSurroundings(editor, run, store)
+  const { mode, worldId } = surroundings
   patchRun(editor, run, { ...createStartPatch(run), generationMode: mode, worldId })
   const analytics = beginGenerationAnalytics(run, mode)
   try {
-    const surroundings = { document: editor.documentRef.current, store, mode, worldId, locale: getPromptLocale(editor) }
-    const { request, assembledReferences } = await prepareImageRequest(run, surroundings)
+    const { request, assembledReferences } = await prepareImageRequest(run, { ...surroundings, document: editor.documentRef.current })
     if (!(await clearToSend(editor, run))) {
       if (!isNodeGone(editor, run)) return
       throw new Error('[GENERATION_CANCELED_BEFORE_SUBMISSION] The node was deleted before anything was ordered.')
@@ -48,6 +46,21 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
     }
     analytics.fail(code)
   }
+}
+
+/** The result of a run that is to be resumed, without showing that it is on its way. */
+export async function fetchImage(editor: CanvasEditor, run: ImageRun): Promise<void> {
+  const { capabilities, localStore: store } = window.tovan ?? {}
+  if (!capabilities || !store) return
+  const { request } = await prepareImageRequest(run, readSurroundings(editor, run, store))
+  await finishImageRun(editor, run, await capabilities.generateImage({ ...request, workspaceId: editor.get().project.workspaceId }))
+}
+
+function readSurroundings(editor: CanvasEditor, run: ImageRun, store: WorldReferenceStore): ImageRunSurroundings {
+  const { activeWorldId } = editor.get().project
+  // The project may have taken another world since the image was ordered for an asset of this one.
+  const worldId = (isWorldBound(run.state) ? undefined : activeWorldId) ?? (toText(run.state.worldId) || undefined)
+  return { document: editor.documentRef.current, store, mode: getRunMode(editor, run), worldId, locale: getPromptLocale(editor) }
 }
 
 function findRefusal(editor: CanvasEditor, run: ImageRun): string | undefined {

@@ -39,7 +39,7 @@ import { findVideoRefusal, planVideoFrames, warnOfWeakInputs } from './video-che
 export async function runQueuedVideoGeneration(editor: CanvasEditor, queued: VideoRun): Promise<void> {
   const bridge = window.tovan
   if (!bridge?.capabilities) return refuseRun(editor, queued, editor.get().t('canvas.prompt.errors.videoCapabilityUnavailable'))
-  if (isUpscaleRun(queued)) return runUpscale(editor, bridge, queued)
+  if (isUpscaleRun(queued)) return runUpscale(editor, queued)
   if (!isResuming(queued) && queued.state.continuityPredecessorWindowId) await prepareSelectiveContinuityReference(editor, queued)
   const run = findSameRun(editor.documentRef.current, queued)
   if (!editor.isOpen() || run?.state.status !== 'queued') return
@@ -52,7 +52,7 @@ export async function runQueuedVideoGeneration(editor: CanvasEditor, queued: Vid
   try {
     const request = isResuming(run) ? createVideoResumeRequest(plan) : await prepareRequest(editor, bridge, plan)
     if (!request) return
-    await send(editor, bridge, run, request)
+    await send(editor, run, request)
     analytics.complete()
   } catch (error) {
     if (failVideoRun(editor, run, error)) analytics.fail(readTechnicalErrorCode(error))
@@ -85,7 +85,13 @@ export async function completeVideoRun(editor: CanvasEditor, started: VideoRun, 
   await recordMediaVersion(editor, { ...started, state: done }, run !== undefined || isGone)
 }
 
-async function runUpscale(editor: CanvasEditor, bridge: TovanApi, run: VideoRun) {
+/** The result of a run that is to be resumed, without showing that it is on its way. */
+export async function fetchVideo(editor: CanvasEditor, run: VideoRun): Promise<void> {
+  const request = isUpscaleRun(run) ? createVideoUpscaleRequest(run) : createVideoResumeRequest(planNodeVideo(editor, run))
+  await order(editor, run, request)
+}
+
+async function runUpscale(editor: CanvasEditor, run: VideoRun) {
   const { startedAt = new Date().toISOString(), generationTaskId } = run.state
   const generationStage = isResuming(run) && generationTaskId ? 'polling' : 'submitting'
   patchRun(editor, run, {
@@ -96,12 +102,16 @@ async function runUpscale(editor: CanvasEditor, bridge: TovanApi, run: VideoRun)
     generationMode: 'cloud',
     generationStage,
   })
-  await send(editor, bridge, run, createVideoUpscaleRequest(run)).catch((error) => failVideoRun(editor, run, error))
+  await send(editor, run, createVideoUpscaleRequest(run)).catch((error) => failVideoRun(editor, run, error))
 }
 
-async function send(editor: CanvasEditor, { capabilities }: TovanApi, run: VideoRun, request: VideoGenerationRequest) {
-  if (!(await clearToSend(editor, run))) return
-  await completeVideoRun(editor, run, await capabilities.generateVideo({ ...request, workspaceId: editor.get().project.workspaceId }))
+async function send(editor: CanvasEditor, run: VideoRun, request: VideoGenerationRequest) {
+  if (await clearToSend(editor, run)) await order(editor, run, request)
+}
+
+async function order(editor: CanvasEditor, run: VideoRun, request: VideoGenerationRequest) {
+  const video = await window.tovan?.capabilities.generateVideo({ ...request, workspaceId: editor.get().project.workspaceId })
+  if (video) await completeVideoRun(editor, run, video)
 }
 
 /** Nothing for a run that was stopped meanwhile. */

@@ -125,6 +125,10 @@ export function createStoppedGenerationOrderPatch(status: 'idle' | 'complete', n
   return { startedAt: now, ...(status === 'complete' && { completedAt: now }) }
 }
 
+/** Whether the node's last run may be one that its user stopped. A result from before stays on show. */
+export const isStoppedGeneration = ({ status, startedAt, completedAt }: JsonRecord): boolean =>
+  status === 'idle' || (status === 'complete' && startedAt === completedAt)
+
 /** For image nodes and world assets. */
 export function stoppedImageGenerationPatch(state: JsonRecord, now?: string): ImageGenerationData {
   const status = hasGeneratedMediaResult({ type: 'image-generation' }, state) ? 'complete' : 'idle'
