@@ -1,6 +1,5 @@
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
-import { isStoryboardOf } from '#schema/canvas/replaced-work/index'
+import { isStoryboardOf, listNodes } from '#schema/canvas/replaced-work/index'
+import { type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
 import { type CanvasNodeTrashSnapshot, isCanvasNodeTrashSnapshot, readReplacedWork, type TrashEntry } from './trash-item-format'
 
@@ -10,7 +9,7 @@ export function listDeletedHomes({ store }: RecycleBinHost, entry: TrashEntry, a
   const { parentId, deletedAt } = entry.manifest
   if (!work || !parentId || !findLiveEntity(store, 'project', parentId)) return []
   const nodeId = work.node.id
-  const isOwn = (node: unknown) => !work.shotIds || (node !== undefined && isStoryboardOf(work, node as CanvasWindow))
+  const isOwn = (node: JsonRecord = {}) => !work.shotIds || isStoryboardOf(work, { type: toText(node.type), data: toRecord(node.data) })
   const findLatest = (isHome: (snapshot: CanvasNodeTrashSnapshot) => boolean) =>
     all
       .filter(({ manifest }) => manifest.parentId === parentId && manifest.deletedAt >= deletedAt)
@@ -20,7 +19,7 @@ export function listDeletedHomes({ store }: RecycleBinHost, entry: TrashEntry, a
   const node = findLatest(({ window, replaced }) => !replaced && window.id === nodeId)
   const storyboard = findLatest(({ window, replaced }) => replaced?.windowId === nodeId && !replaced.shotIds && isOwn(window))
   if (!node && !storyboard) return []
-  const present = readCanvasDocument(store.canvas.peekCanvasDocument(parentId), 'solo')?.windows.find(({ id }) => id === nodeId)
+  const present = listNodes(store.canvas.peekCanvasDocument(parentId) ?? {}).find(({ id }) => id === nodeId)
   const missing = !present && node ? [node] : []
   if (isOwn(present ?? (node?.manifest.snapshot as CanvasNodeTrashSnapshot | undefined)?.window)) return missing
   return storyboard ? [...missing, storyboard] : []

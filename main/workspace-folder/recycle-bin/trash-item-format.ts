@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import type { OwnReplacedWork } from '#schema/canvas/replaced-work/index'
-import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
+import { isOneOf, isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 import type { WorldStyleProfile } from '#schema/production/styles/world-style'
 import type { DraftAsset } from '#schema/records/draft-asset'
 import { isLocalProject, type LocalProject } from '#schema/records/project'
@@ -149,9 +149,9 @@ export async function readTrashEntry(scope: WorkspaceScope, itemPath: string): P
 /** What a step of the user's has taken out of a node that stays. */
 export function readReplacedWork({ manifest: { snapshot } }: TrashEntry): OwnReplacedWork | undefined {
   const { replaced, window }: Partial<CanvasNodeTrashSnapshot> = isCanvasNodeTrashSnapshot(snapshot) ? snapshot : {}
-  return (
-    replaced && { node: { ...(window as CanvasWindow), id: replaced.windowId }, ...(replaced.shotIds && { shotIds: replaced.shotIds }) }
-  )
+  if (!replaced) return undefined
+  const node = { ...(window as CanvasWindow), id: replaced.windowId, data: toRecord(window?.data) }
+  return { node, ...(replaced.shotIds && { shotIds: replaced.shotIds }) }
 }
 
 export function isProjectTrashSnapshot(value: unknown): value is ProjectTrashSnapshot {
