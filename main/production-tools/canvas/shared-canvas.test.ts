@@ -427,3 +427,13 @@ test('pictures that an agent orders stand clear of all that is there, also once 
   const touching = shown.flatMap((one, at) => shown.slice(at + 1).filter((other) => rectsIntersect({ ...one, y: one.y - 28 }, other)))
   expect(touching).toEqual([])
 })
+
+test('a full stop in a name or a number ends no title of a picture', async () => {
+  const { call, createFilm } = await openTestTools()
+  const { projectId, worldId, canvas } = await createFilm()
+  const [name, prompt] = ['Captain J. Flint', 'A lamp at 5.30 in the morning']
+  const { id: entityId } = await call('create_character', { worldId, name, gender: 'male' })
+  await call('submit_image_generation', { projectId, worldId, prompt, targetAsset: { kind: 'character_sheet', entityId } })
+  await call('submit_image_generation', { projectId, worldId, prompt })
+  expect(canvas().windows.map(({ title }) => title)).toEqual([name, prompt])
+})
