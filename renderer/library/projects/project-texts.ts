@@ -27,9 +27,9 @@ export const projectTexts = {
     title: { en: 'Delete the selected projects?', zh: '删除所选项目？', ja: '選択したプロジェクトを削除しますか？' },
   },
   deletedElsewhere: {
-    en: '“{name}” was deleted outside this window. Look for it in the recycle bin here, or in that of your computer.',
-    zh: '“{name}”已在此窗口之外被删除，请在这里的回收站或电脑的回收站中查找。',
-    ja: '「{name}」はこのウィンドウの外で削除されました。ここのごみ箱か、パソコンのごみ箱を確認してください。',
+    en: '“{name}” was deleted or moved outside this window. Look for it in the recycle bin here, or in that of your computer. If its folder was moved, put it back.',
+    zh: '“{name}”已在此窗口之外被删除或移走，请在这里的回收站或电脑的回收站中查找。如果移动过它的文件夹，放回原处即可。',
+    ja: '「{name}」はこのウィンドウの外で削除または移動されました。ここのごみ箱か、パソコンのごみ箱を確認してください。フォルダーを移動した場合は、元の場所に戻してください。',
   },
   /** Followed by a number. */
   defaultName: DEFAULT_PROJECT_NAMES,
