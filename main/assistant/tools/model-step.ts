@@ -25,7 +25,10 @@ export class ModelStep {
         const failed = earlier.find((call) => call.hasFailed && !areSiblings(call.tool, tool))
         if (failed) {
           own.hasFailed = false
-          return refusal(`Not run, since ${failed.tool} failed in the same step. Once that is mended, make this call again.`)
+          // The user may have declined the other, which is never mended then.
+          return refusal(
+            `Not run, since ${failed.tool} failed in the same step. Make this call again as soon as all that it needs is there.`,
+          )
         }
         const result = await action()
         own.hasFailed = result.isError === true
