@@ -67,6 +67,12 @@ export function noteStoredChange(change: Change): void {
   if (burst.length === 1 && !isReading) setTimeout(readAgain, BURST_MS)
 }
 
+/** Whether something else that has come from the store may already tell of a change that this reading doesn't know. */
+export function isReadAgain(queryKey: readonly string[]): boolean {
+  const isStale = burst.some(({ scope }) => STALE_KEYS[scope]?.some((key) => key.every((part, at) => part === queryKey[at])))
+  return isStale || queryClient.getQueryState(queryKey)?.fetchStatus === 'fetching'
+}
+
 async function readAgain(): Promise<void> {
   const changes = burst
   burst = []

@@ -15,7 +15,7 @@ import { syncScriptAssetsOnCanvas } from '#interface-rules/script-assets/canvas-
 import { getAllScriptAssets, getLinkedEntityId, isScriptSpreadsheetImport } from '#interface-rules/script-state/index'
 import { scriptAssetMaterialization } from '../../asset-editor/materialization'
 import { shouldRecoverScriptAssetImage } from '../../library/projects/should-recover-script-asset-image'
-import { queryClient } from '../../library/query-cache'
+import { isReadAgain, queryClient } from '../../library/query-cache'
 import { worldQueryKeys } from '../../library/worlds/world-query-keys'
 import { readWorldAssetGenerations } from '../../nodes/frame/use-node-display'
 import { perEditor } from '../../workbench/features/per-editor'
@@ -23,14 +23,24 @@ import { assetPreparations } from './asset-preparations'
 import { isScriptAssetPreparationActive } from './preparation-registry'
 import { assetGroupTitles, prepareScriptAssetsOnCanvas, requireWorld } from './prepare-assets'
 
+const READING_PAUSE_MS = 100
+
 /** What follows by itself from the state of the canvas. A pass that starts work remembers the state, and starts it once. */
 export const assetPasses = perEditor((editor) => {
   const preparedStates = new Set<string>()
   const recoveredImages = new Set<string>()
   const isPreparing = (windowId: string) => isScriptAssetPreparationActive(editor.get().project.id, windowId)
 
+  let waiting: ReturnType<typeof setTimeout> | undefined
+
   function syncAssets() {
     const { activeWorld, activeWorldLoading, t } = editor.get()
+    clearTimeout(waiting)
+    // An agent's new name is on the canvas before the page has read the World again, whose former one would take it back.
+    if (activeWorld && isReadAgain(worldQueryKeys.detail(activeWorld.world.id))) {
+      waiting = setTimeout(() => editor.isOpen() && syncAssets(), READING_PAUSE_MS)
+      return
+    }
     const document = editor.documentRef.current
     // The cache has a changed world a moment before the editor, whose older one would take the change back.
     const world = activeWorld && (queryClient.getQueryData<WorldBundle>(worldQueryKeys.detail(activeWorld.world.id)) ?? activeWorld)

@@ -3,12 +3,14 @@ import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit
 import { getImageGenerationTaskData } from '#schema/canvas/generation-state/index'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { renameInStoryboard } from '#schema/canvas/storyboard-names'
 import type { CloudImageModel } from '#schema/generation/cloud-account'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { listDueAssetImages, priceDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
 import { getScriptWorkflowActionState, getUngeneratedScriptAssets } from '#interface-rules/script-state/index'
 import { appToast } from '../../foundation/toasts'
+import { noteStoredChange, queryClient } from '../../library/query-cache'
 import {
   attachStoredCharacterAsset,
   createStoredCharacter,
@@ -16,6 +18,7 @@ import {
   deleteStoredWorldAssets,
   upsertStoredWorldAssetGenerationState,
 } from '../../library/worlds/stored-worlds'
+import { worldQueryKeys } from '../../library/worlds/world-query-keys'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { assetPasses } from './asset-passes'
 import { scriptAssetsFeature } from './feature'
@@ -233,6 +236,21 @@ test('a new name is that of the other looks, too, and one undo takes it back fro
     assetPasses(editor).syncAssets()
     await expect.poll(readNames).toEqual([name, `${name}·red coat`, name, `${name}·red coat`])
   }
+})
+
+test('a new name that the canvas has already is not taken back by the World as it was read before', async () => {
+  const { editor, worldId, generateAll } = await openScript()
+  await generateAll()
+  const { characters, ...world } = await requireWorld(worldId)
+  editor.set({ activeWorld: { ...world, characters } })
+  const readText = () => readScriptData(editor, 'script')!.script!.shots[0]!.visualDescription
+  noteStoredChange({ scope: 'worlds' })
+  const renamed = renameInStoryboard(editor.documentRef.current, 'script', new Map([['mara', 'Nora']]))
+  editor.saveDocument(renamed, ignoredCanvasHistoryCommit('system.unspecified'))
+  assetPasses(editor).syncAssets()
+  expect(readText()).toBe('Nora waits.')
+  queryClient.setQueryData(worldQueryKeys.detail(worldId), { ...world, characters: characters.map((one) => ({ ...one, name: 'Vera' })) })
+  await expect.poll(readText).toBe('Vera waits.')
 })
 
 test('an earlier storyboard that comes back follows the names of the World, and changes none there', async () => {
