@@ -119,6 +119,9 @@ test('what another writer changes leaves the caret at its words', async () => {
 test('undo takes back what was typed also after another writer has added to the text', async () => {
   const { editor, screen, dataOf } = await renderNodes([note({ text: 'The lamp is out.' })], { editingTextWindowId: 'note' })
   await expect.element(screen.getByRole('textbox')).toHaveFocus()
+  // Typing with pauses, as on a busy machine, is several steps.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   await userEvent.keyboard(' Gulls sleep.')
   await expect.poll(() => dataOf('note')?.text).toBe('The lamp is out. Gulls sleep.')
   editor.updateWindowDataWithoutHistory('note', { text: 'Night.\n\nThe lamp is out. Gulls sleep.\n\nWaves.' })
