@@ -100,3 +100,19 @@ test("taking the cloud's side gives up nothing when the download fails, nor what
   await expect(during('download', takeTheirs, edit)).rejects.toThrow('SYNC_PREVIEW_STALE')
   expect(nameAt(studio)).toBe('Newer')
 })
+
+test('Worlds and projects that two devices give one name at once are told apart, alike on both', async () => {
+  const { home, studio } = await openTestDevices()
+  const worldIds = ['Quay', 'Pier'].map((name) => home.store.worlds.createWorld({ name }).id)
+  for (const device of [home, studio]) await device.sync()
+  for (const [at, { store }] of [home, studio].entries()) {
+    store.worlds.updateWorld(worldIds[at]!, { name: 'Port' })
+    store.projects.createProject('New')
+  }
+  for (const device of [home, studio, home, studio]) await device.sync()
+  const [one, other] = [home, studio].map(({ store }) =>
+    [store.worlds.listWorlds(), store.projects.listProjects()].map((all) => new Map(all.map(({ id, name }) => [name, id]))),
+  )
+  expect(one).toEqual(other)
+  expect(one!.map((names) => new Set(names.keys()))).toEqual([new Set(['Port', 'Port-1']), new Set(['New', 'New-1'])])
+})
