@@ -101,7 +101,7 @@ test('who works in a project is told when it is deleted elsewhere, but not when 
     await queryClient.invalidateQueries()
   }
   Object.assign(window.tovan!.localStore, { deleteProject: remove })
-  const notice = page.getByText('was deleted outside this window')
+  const notice = page.getByText('was deleted or moved outside this window')
   await button('Rain').click()
   await expect.element(heading('Canvas of Rain')).toBeVisible()
   await deleteStoredProject({ id: 'Rain' })
@@ -109,7 +109,7 @@ test('who works in a project is told when it is deleted elsewhere, but not when 
   await expect.element(heading('Canvas of Dawn')).toBeVisible()
   expect(notice.query()).toBeNull()
   await remove('Dawn')
-  await expect.element(page.getByText('“Dawn” was deleted outside this window.')).toBeVisible()
+  await expect.element(page.getByText('“Dawn” was deleted or moved outside this window.')).toBeVisible()
   await button('Close').click()
   await expect.element(notice).not.toBeInTheDocument()
 })
