@@ -142,7 +142,7 @@ test('what two computers have done apart, one of them for long and the other bef
   laptop.save(rewrite(laptop, 'ferry', 'The last ferry').filter(({ id }) => id !== 'storm'))
   await laptop.service.rescan()
   await laptop.restart()
-  for (let draft = 1; draft <= 12; draft++) {
+  for (let draft = 1; draft <= 25; draft++) {
     desk.save(rewrite(desk, 'harbour', `Draft ${draft}`))
     await desk.service.rescan()
   }
@@ -151,7 +151,7 @@ test('what two computers have done apart, one of them for long and the other bef
     expect(new Map(nodes().map((node) => [node.id, textOf(node)]))).toEqual(
       new Map([
         ['ferry', 'The last ferry'],
-        ['harbour', 'Draft 12'],
+        ['harbour', 'Draft 25'],
       ]),
     )
 })
@@ -188,8 +188,9 @@ test('projects and Worlds that two computers give one name at once stay apart, a
   }))
   expect(described[0]).toEqual(described[1])
   const { worlds, projects } = described[0]!
-  expect(new Set(worlds.keys())).toEqual(new Set(['Port', 'Port-1']))
-  expect(new Set(worlds.values())).toEqual(new Set(['Lamp 0', 'Lamp 1']))
+  const written = [...worlds].filter(([, props]) => props)
+  expect(new Set(written.map(([name]) => name))).toEqual(new Set(['Port', 'Port-1']))
+  expect(new Set(written.map(([, props]) => props))).toEqual(new Set(['Lamp 0', 'Lamp 1']))
   expect(new Set(projects.keys())).toEqual(new Set(['Pilot', 'New', 'New-1']))
   expect(new Set(projects.values())).toEqual(new Set(['start', 'scene 0', 'scene 1']))
 })

@@ -90,9 +90,10 @@ function startAnew({ store: { workspaces }, keptCanvases }: FolderContext, proje
  * that was made without knowing that. Undefined when nobody tells yet.
  */
 export function compareCanvas(context: FolderContext, folder: ProjectFolder): 'same' | 'earlier' | 'continued' | 'apart' | undefined {
-  const { own, versions } = readVersions(context, folder)
   const { canvas, histories } = folder
-  if (!canvas || !own.canvas || histories.others.length === 0) return undefined
+  if (!canvas || histories.others.length === 0) return undefined
+  const { own, versions } = readVersions(context, folder)
+  if (!own.canvas) return undefined
   const hash = toShort(canvas.hash)
   if (hash === own.canvas) return 'same'
   const theirs = versions.find(hash)
@@ -136,12 +137,12 @@ export async function rememberWritten(context: FolderContext, folder: ProjectFol
 export async function shareHistory(context: FolderContext, folder: ProjectFolder): Promise<void> {
   const { own, versions } = readVersions(context, folder)
   await atomicWriteJson(join(folder.directory, nameFor(context.store.workspaces.getComputerId())), own)
-  if (await isCanvasKept(context, folder, own.canvas)) return
+  const canvas = { hash: own.canvas, version: versions.find(own.canvas) ?? { [own.canvas]: 1 } }
+  if (toShort(folder.canvas?.hash ?? '') !== own.canvas || (await isCanvasKept(context, folder, canvas))) return
   // It was written before anybody shared the folder.
-  const document = toShort(folder.canvas?.hash ?? '') === own.canvas ? await folder.canvas?.read() : undefined
+  const document = await folder.canvas?.read()
   const told = { ...folder, histories: { ...folder.histories, isTold: true } }
-  if (isRecord(document))
-    await keepCanvas(context, told, versions, { hash: own.canvas, version: versions.find(own.canvas) ?? { [own.canvas]: 1 }, document })
+  if (isRecord(document)) await keepCanvas(context, told, versions, { ...canvas, document })
 }
 
 function saveHistory({ store }: FolderContext, { manifest }: ProjectFolder, history: CanvasHistory): void {

@@ -23,6 +23,8 @@ export interface ChangedFile extends ListedFile {
 }
 
 const FILE_NODE_PREFIX = 'window_workspace_'
+/** What follows the name when the studio numbers a second file, and when a cloud drive keeps one of two versions. Any other copy is the user's own. */
+const SPARE_COPY = /^-\d+$|[ck]onfli|競合|冲突|衝突/i
 /** From the making of its last node until a canvas is finished. */
 const MERGE_MS = 1000
 
@@ -116,8 +118,14 @@ export class FileMerge {
     if (!content) return
     const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash
     if (isAwaited && content.kind !== 'storyboard' && !(node && isOnlyChange)) return
-    const source = entry || this.#recentCanvases.length === 0 ? undefined : this.#findSource(file, content)
-    if (source) return void this.spareCopies.push({ ...file, windowId: source.id })
+    if (this.#recentCanvases.length > 0) {
+      // Both computers have written the text, and the canvas has told already what became of it.
+      const isKnown = (version: StoredNode) => version.id === node?.id && this.#holds(version, file, content)
+      if (entry && node && !isOnlyChange && [node, ...this.#recentCanvases.flatMap(listNodes)].some(isKnown))
+        return this.#index(file, node.id, entry.sourceTitle)
+      const source = entry ? undefined : this.#findSource(file, content)
+      if (source) return void this.spareCopies.push({ ...file, windowId: source.id })
+    }
     this.#entries.delete(relativePath)
     if (content.kind === 'storyboard') {
       const owner = entry ? node : this.#findScriptOf(relativePath)
@@ -191,16 +199,20 @@ export class FileMerge {
     return true
   }
 
-  /** The node that has now, or had lately, all that the file says, and gave it its name. */
-  #findSource({ relativePath, kind, blobHash }: ChangedFile, content: NonNullable<ChangedFile['content']>): StoredNode | undefined {
-    const title = cleanProjectFileTitle(relativePath, kind)
-    const lines = content.kind === 'text' ? content.text.split('\n').filter((line) => line.trim()) : []
-    const holds = (node: StoredNode) => {
-      const text = new Set(toText(toRecord(node.data).text).split('\n'))
-      return contentHashOf(node, kind) === blobHash || (lines.length > 0 && lines.every((line) => text.has(line)))
-    }
+  /** The node that has, or had lately, all that the file says, and gave it its name. */
+  #findSource(file: ChangedFile, content: NonNullable<ChangedFile['content']>): StoredNode | undefined {
+    const title = cleanProjectFileTitle(file.relativePath, file.kind)
     const nodes = [...this.#nodes.values(), ...this.#recentCanvases.flatMap(listNodes)]
-    return nodes.find((node) => listFileKinds(node).includes(kind) && title.startsWith(fileTitleOf(node)) && holds(node))
+    const isNamedAfter = (name: string) => title === name || (title.startsWith(name) && SPARE_COPY.test(title.slice(name.length)))
+    return nodes.find(
+      (node) => listFileKinds(node).includes(file.kind) && isNamedAfter(fileTitleOf(node)) && this.#holds(node, file, content),
+    )
+  }
+
+  #holds(node: StoredNode, { kind, blobHash }: ChangedFile, content: NonNullable<ChangedFile['content']>): boolean {
+    const lines = content.kind === 'text' ? content.text.split('\n').filter((line) => line.trim()) : []
+    const text = new Set(toText(toRecord(node.data).text).split('\n'))
+    return contentHashOf(node, kind) === blobHash || (lines.length > 0 && lines.every((line) => text.has(line)))
   }
 
   #addNode(file: ChangedFile, content: NodeFile): void {

@@ -1,6 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import { type CanvasVersion, readCanvasVersion } from '../../store'
 import { encodeJsonFile, replaceFile, readJson, readOptionalDirectoryEntries } from '../formats'
 import { lstatOrNull, pathExists } from '../paths'
@@ -17,6 +17,10 @@ export interface KeptCanvas {
 /** They share all nodes that stayed the same. */
 const MOST_RECENT = 5
 
+/** A canvas may become again what it was, and then goes back to more. */
+const nameOf = ({ hash, version }: Omit<KeptCanvas, 'document'>) =>
+  `${hash}-${Object.values(version).reduce((sum, count) => sum + count, 0)}.json`
+
 /**
  * What two computers have made of a canvas can only be put together by one that still has it. So each keeps the last canvas that every other is
  * known to have, and some later ones: until the other's work arrives, days may pass and the program end.
@@ -28,7 +32,7 @@ export async function keepCanvas(
   canvas: KeptCanvas,
 ): Promise<void> {
   const before = context.keptCanvases.get(projectId) ?? []
-  const all = [canvas, ...before.filter(({ hash }) => hash !== canvas.hash)]
+  const all = [canvas, ...before.filter((other) => nameOf(other) !== nameOf(canvas))]
   const common = new Set(others.map((other) => all.find(({ version }) => versions.covers(other.version, version))))
   const kept = all.filter((one, index) => index < MOST_RECENT || common.has(one))
   context.keptCanvases.set(projectId, kept)
@@ -36,17 +40,17 @@ export async function keepCanvas(
   const folder = context.store.workspaces.getKeptCanvasesFolder(projectId)
   await mkdir(folder, { recursive: true })
   const names = new Set((await readOptionalDirectoryEntries(folder)).map(({ name }) => name))
-  for (const { hash, ...content } of kept.toReversed()) {
-    const isThere = names.delete(`${hash}.json`)
-    // A canvas that has become again what it was goes back to more by now.
-    if (!isThere || hash === canvas.hash) await replaceFile(join(folder, `${hash}.json`), encodeJsonFile(content))
-  }
+  for (const one of kept.toReversed()) if (!names.delete(nameOf(one))) await replaceFile(join(folder, nameOf(one)), encodeJsonFile(one))
   for (const name of names) await rm(join(folder, name), { force: true })
 }
 
 /** Also after a restart. */
-export function isCanvasKept({ store }: FolderContext, { manifest }: ProjectFolder, hash: string): Promise<boolean> {
-  return pathExists(join(store.workspaces.getKeptCanvasesFolder(manifest.projectId), `${hash}.json`))
+export function isCanvasKept(
+  { store }: FolderContext,
+  { manifest }: ProjectFolder,
+  canvas: Omit<KeptCanvas, 'document'>,
+): Promise<boolean> {
+  return pathExists(join(store.workspaces.getKeptCanvasesFolder(manifest.projectId), nameOf(canvas)))
 }
 
 /** After a restart. */
@@ -56,11 +60,9 @@ export async function loadKeptCanvases({ store, keptCanvases }: FolderContext, p
   const files = await Promise.all(
     (await readOptionalDirectoryEntries(folder)).map(async ({ name }) => {
       const path = join(folder, name)
-      const { version, document } = toRecord(await readJson(path))
+      const { hash, version, document } = toRecord(await readJson(path))
       const keptAt = (await lstatOrNull(path))?.mtimeMs ?? 0
-      return isRecord(document)
-        ? [{ keptAt, canvas: { hash: name.replace('.json', ''), version: readCanvasVersion(version), document } }]
-        : []
+      return isRecord(document) ? [{ keptAt, canvas: { hash: toText(hash), version: readCanvasVersion(version), document } }] : []
     }),
   )
   const latestFirst = files.flat().toSorted((one, other) => other.keptAt - one.keptAt)

@@ -803,10 +803,10 @@ test('a copy of the canvas that the user has put beside it in a shared folder st
   expect(read(path('canvas backup.json'))).toBe(canvas)
 })
 
-test('a file that is dropped into a shared folder is on the canvas after a while, and a copy of a node’s file in the recycle bin', async () => {
+test('what users drop or copy into a shared folder is on the canvas after a while, and what a cloud drive has copied in the recycle bin', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() })
   onTestFinished(() => void vi.useRealTimers())
-  const { service, root, path, save, nodes } = await openTestFolder()
+  const { store, service, root, path, save, nodes } = await openTestFolder()
   await save(textNode('Story', 'one'))
   const { settle } = await joinFolder(service, root)
   const wait = async () => {
@@ -816,12 +816,20 @@ test('a file that is dropped into a shared folder is on the canvas after a while
   await wait()
   await wait()
   writeFileSync(path('Dropped.md'), 'New.')
-  writeFileSync(path('Story copy.md'), read(path('Story.md')))
+  for (const copy of ['Story copy.md', 'Story (conflicted copy 2).md']) writeFileSync(path(copy), read(path('Story.md')))
   await wait()
   expect(nodes()).toMatchObject([{ title: 'Story' }])
   await wait()
-  expect(nodes()).toMatchObject([{ title: 'Story' }, { title: 'Dropped' }])
-  expect(await service.recycleBin.listRecycleBinItems()).toMatchObject([{ displayName: 'Story copy' }])
+  expect(nodes().map(({ title }) => title)).toEqual(['Story', 'Dropped', 'Story copy'])
+  expect(await service.recycleBin.listRecycleBinItems()).toMatchObject([{ displayName: 'Story (conflicted copy 2)' }])
+
+  // The other computer has been given away.
+  const own = `.tovan-history-${store.workspaces.getComputerId()}.json`
+  const long = Date.now() / 1000 - 30 * 24 * 60 * 60
+  for (const name of readdirSync(path())) if (name.startsWith('.tovan-history-') && name !== own) utimesSync(path(name), long, long)
+  writeFileSync(path('Later.md'), 'Newer.')
+  await service.rescan()
+  expect(nodes().at(-1)).toMatchObject({ title: 'Later' })
 })
 
 test('what another computer is still writing into the shared folder is taken in when it is whole', async () => {
