@@ -11,6 +11,7 @@ import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import { shouldPreserveFinalPrompt } from '#schema/prompts/writing/final-prompt'
 import { composeGeneratedScriptShotPromptFromFields } from '#schema/prompts/writing/script-shot-prompt'
 import { type JsonRecord, toText } from '#schema/record-reading'
+import { runInSteps } from '../../platform/run-in-steps'
 import { generationOperation, type LocalStore } from '../../store'
 import type { VideoToolRequest } from '../generation/request-schemas'
 import { findMedia, findShot } from '../lookups'
@@ -136,15 +137,20 @@ export function tellClip(clip: { isOutdated: boolean } | undefined): 'finished' 
   return clip.isOutdated ? 'outdated' : 'finished'
 }
 
-/** The shots of an episode, each with what there is of its clip. */
-export function withClips(store: LocalStore, episode: EpisodeRecord | undefined, shots: readonly ShotRecord[]) {
+/** The shots of an episode, each with what there is of its clip. To compare those of a long film with their orders takes a while. */
+export async function withClips(store: LocalStore, episode: EpisodeRecord | undefined, shots: readonly ShotRecord[]) {
   const canvas = episode && followChange(() => findCanvas(store, episode.projectId))
   if (!canvas) return shots
   const surroundings = orderSurroundings(store, canvas)
-  return shots.map((shot) => ({
-    ...shot,
-    clip: tellClip(readClip(findShotVideo(canvas.document.windows, episode, shot.id), surroundings)),
-  }))
+  function* tellClips() {
+    const told: object[] = []
+    for (const shot of shots) {
+      told.push({ ...shot, clip: tellClip(readClip(findShotVideo(canvas!.document.windows, episode!, shot.id), surroundings)) })
+      yield
+    }
+    return told
+  }
+  return runInSteps(tellClips())
 }
 
 /**

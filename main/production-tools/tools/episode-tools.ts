@@ -51,9 +51,9 @@ export const episodeTools = {
   get_episode: defineTool({
     description: 'Read an episode with its shots.',
     input: { episodeId: id },
-    run({ episodeId }, { localStore: store }) {
+    async run({ episodeId }, { localStore: store }) {
       const { episode, shots, ...others } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
-      return { ...others, episode, shots: withClips(store, episode, shots) }
+      return { ...others, episode, shots: await withClips(store, episode, shots) }
     },
   }),
   upsert_episode: defineTool({
