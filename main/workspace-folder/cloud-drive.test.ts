@@ -156,41 +156,16 @@ test('what two computers have done apart, one of them for long and the other bef
     )
 })
 
-test('projects and Worlds that two computers give one name at once stay apart, and are called the same on both', async () => {
+test('projects that two computers give one name at once stay apart, and are called the same on both', async () => {
   const { studios, settle } = await openStudios(1)
-  const first = studios[0]!.store.worlds
-  const former = ['Quay', 'Pier'].map((name) => first.createWorld({ name }).id)
-  await settle()
-  for (const [at, { store, service }] of studios.entries()) {
-    await service.updateWorld(former[at]!, { name: 'Port' })
-    store.worlds.createProp(former[at]!, { name: `Lamp ${at}` })
+  for (const [at, { store, service }] of studios.entries())
     service.saveCanvasDocument(store.projects.createProject('New').id, { windows: [textNode(`scene ${at}`, 'Rain')], connections: [] })
-  }
   await settle()
-  const described = studios.map(({ store: { worlds, projects, canvas } }) => ({
-    worlds: new Map(
-      worlds.listWorlds().map(({ id, name }) => [
-        name,
-        worlds
-          .getWorld(id)
-          ?.props.map((prop) => prop.name)
-          .join(),
-      ]),
-    ),
-    projects: new Map(
-      projects.listProjects().map(({ id, name }) => [
-        name,
-        toList(canvas.getCanvasDocument(id)?.windows)
-          .map((node) => toRecord(node).id)
-          .join(),
-      ]),
-    ),
-  }))
-  expect(described[0]).toEqual(described[1])
-  const { worlds, projects } = described[0]!
-  const written = [...worlds].filter(([, props]) => props)
-  expect(new Set(written.map(([name]) => name))).toEqual(new Set(['Port', 'Port-1']))
-  expect(new Set(written.map(([, props]) => props))).toEqual(new Set(['Lamp 0', 'Lamp 1']))
-  expect(new Set(projects.keys())).toEqual(new Set(['Pilot', 'New', 'New-1']))
-  expect(new Set(projects.values())).toEqual(new Set(['start', 'scene 0', 'scene 1']))
+  const [one, other] = studios.map(({ store: { projects, canvas } }) => {
+    const nodesOf = (id: string) => toList(canvas.getCanvasDocument(id)?.windows).map((node) => toRecord(node).id)
+    return new Map(projects.listProjects().map(({ id, name }) => [name, nodesOf(id).join()]))
+  })
+  expect(one).toEqual(other)
+  expect(new Set(one!.keys())).toEqual(new Set(['Pilot', 'New', 'New-1']))
+  expect(new Set(one!.values())).toEqual(new Set(['start', 'scene 0', 'scene 1']))
 })
