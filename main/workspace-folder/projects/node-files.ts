@@ -100,15 +100,15 @@ async function reconcileMappedFile(
   const onDisk = await compareWithEntry(directory, entry)
   if (onDisk === 'changed') return entry
   if (onDisk === 'missing') return blobHash === entry.blobHash ? entry : undefined
+  if (node && isMediaKind(kind) && blobHash !== entry.blobHash && (blobHash || isInHistory(context, manifest.projectId, entry))) {
+    await retireMediaFile(context, { blobHash: entry.blobHash, filePath: source }, await findVersionCopy(directory, entry))
+    return undefined
+  }
   if (!node || !blobHash) {
     const parent = { parentId: manifest.projectId, parentName: manifest.name }
     return (await recycleFile(context, { scope, sourcePath: source, kind: 'node', entityId: entry.windowId, ...parent }))
       ? undefined
       : entry
-  }
-  if (isMediaKind(kind) && blobHash !== entry.blobHash) {
-    await retireMediaFile(context, { blobHash: entry.blobHash, filePath: source }, await findVersionCopy(directory, entry))
-    return undefined
   }
   const sourceTitle = fileTitleOf(node)
   const extension = kind === 'script' || kind === 'storyboard' ? EXTENSIONS[kind] : extname(relativePath)
@@ -121,6 +121,11 @@ async function reconcileMappedFile(
   const path = hasTitleOf(entry, node) ? source : await followTitle(context.store, source, name, isMediaKind(kind) ? blobHash : undefined)
   if (!isMediaKind(kind) && blobHash !== entry.blobHash) await writeContent(context, path, node, kind)
   return { ...entry, relativePath: basename(path), sourceTitle, blobHash, ...(await readStamp(path)) }
+}
+
+/** There the user can choose it again, though its node shows nothing at present. */
+function isInHistory({ store }: FolderContext, projectId: string, { windowId, blobHash }: ProjectAsset): boolean {
+  return store.mediaVersions.listCanvasMediaVersions(projectId, windowId).some((version) => version.blobHash === blobHash)
 }
 
 const MOST_EARLIER_WORKBOOKS = 10

@@ -28,6 +28,19 @@ test('a project whose name was given away comes back beside the other', async ()
   expect((await bin.restoreRecycleBinItems([item.id])).items).toMatchObject([{ restoredName: 'Pilot-1' }])
 })
 
+test('a clip that its node has ceased to show waits in the history, and not in the recycle bin, from which it could not come back', async () => {
+  const { store, service, projectId, save, path } = await openTestFolder()
+  const clip = { id: 'clip', type: 'video-generation', title: 'Clip' }
+  const videoBlobHash = await generate(store, 'take one', 'video')
+  await save({ ...clip, data: { videoBlobHash } })
+  expect(listVisible(path())).toEqual(['Clip.mp4'])
+  const made = store.mediaVersions.listCanvasMediaVersions(projectId, 'clip')
+  await save({ ...clip, data: { prompt: 'A boat' } })
+  expect([listVisible(path()), await service.recycleBin.listRecycleBinItems()]).toEqual([[], []])
+  expect(store.mediaVersions.listCanvasMediaVersions(projectId, 'clip')).toMatchObject(made.map(({ blobHash }) => ({ blobHash })))
+  expect(readFileSync(store.blobs.getAssetFile(videoBlobHash)!.filePath, 'utf8')).toBe('take one')
+})
+
 test('the folder goes back when the store refuses the deletion', async () => {
   const { store, bin, addProject } = await openTestBin()
   const { id, directory } = await addProject('Pilot', ['Hero'])
