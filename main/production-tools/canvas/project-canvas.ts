@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { centerSize, rectsIntersect } from '#schema/canvas/canvas-bounds'
+import { type CanvasBox, centerSize, rectsIntersect } from '#schema/canvas/canvas-bounds'
 import { type CanvasDocument, type CanvasNodeType, type CanvasViewport, type CanvasWindow } from '#schema/canvas/canvas-document'
 import { TITLE_ROOM } from '#schema/canvas/free-position'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { getCanvasMediaDisplaySize } from '#schema/canvas/media-display-size'
+import { hasGeneratedMediaResult } from '#schema/canvas/media-node'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
@@ -96,11 +97,18 @@ export function createMediaWindow(type: CanvasNodeType, position: Point, zIndex:
 
 /** A new node in view that covers no other, above all of them. With media it takes their shape, and must not cover any then, either. */
 export function placeNewWindow(document: CanvasDocument, type: CanvasNodeType, aspectRatioId?: string): CanvasWindow {
-  const size = getDefaultMediaNodeSize()
-  const aspect = getMediaAspectRatioValue(aspectRatioId, '16:9')
-  const shown = isAspectRatioNode(type) ? getCanvasMediaDisplaySize(LARGE_MEDIA * aspect, LARGE_MEDIA, 'image') : undefined
-  const room = { width: Math.max(size.width, shown?.width ?? 0), height: Math.max(size.height, shown?.height ?? 0) }
-  return createMediaWindow(type, findFreePosition(document, size, room), nextZIndex(document))
+  const node = createMediaWindow(type, { x: 0, y: 0 }, nextZIndex(document))
+  const room = boxWithMedia({ ...node, data: { aspectRatioId } })
+  return { ...node, ...findFreePosition(document, getDefaultMediaNodeSize(), room) }
+}
+
+/** The most that a node takes once it has the picture or clip that it waits for. */
+function boxWithMedia(node: CanvasWindow): CanvasBox {
+  if (!isAspectRatioNode(node.type) || hasGeneratedMediaResult(node, node.data)) return node
+  const aspect = getMediaAspectRatioValue(node.data.aspectRatioId, '16:9')
+  const [width, height] = [Math.max(1, aspect), Math.max(1, 1 / aspect)].map((edge) => LARGE_MEDIA * edge)
+  const shown = getCanvasMediaDisplaySize(width, height, 'image') ?? node
+  return centerSize(node, { width: Math.max(node.width, shown.width), height: Math.max(node.height, shown.height) })
 }
 
 export function nextZIndex({ windows }: CanvasDocument): number {
@@ -109,12 +117,12 @@ export function nextZIndex({ windows }: CanvasDocument): number {
 
 /** The first place of a grid that begins in view where the node covers no other and no title, also when it has grown to fill its room. */
 export function findFreePosition({ viewport, windows }: CanvasDocument, size: Size, room = size): Point {
+  const titled = { width: room.width + 2 * TITLE_ROOM, height: room.height + 2 * TITLE_ROOM }
+  const others = windows.map(boxWithMedia)
   for (let index = 0; index < 3000; index += 1) {
     const position = gridPosition(viewport, room, index)
-    const { width, height } = room
-    const titled = { width: width + 2 * TITLE_ROOM, height: height + 2 * TITLE_ROOM }
     const taken = centerSize({ ...position, ...size }, titled)
-    if (!windows.some((other) => rectsIntersect(taken, other))) return position
+    if (!others.some((other) => rectsIntersect(taken, other))) return position
   }
   return gridPosition(viewport, room, 0)
 }

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { centerSize, rectsIntersect } from '#schema/canvas/canvas-bounds'
 import { getCanvasMediaDisplaySize } from '#schema/canvas/media-display-size'
-import { getMediaAspectRatioValue } from '#schema/generation/media-aspect-ratios'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { normalizeTransition } from '#schema/canvas/composition/clip-ranges'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
@@ -416,13 +415,13 @@ test('pictures that an agent orders stand clear of all that is there, also once 
   const viewport = { x: 144 - story!.x + 569 + 17, y: 152 - story!.y, zoom: 1 }
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), viewport })
   const order = { projectId, prompt: 'The character sheet of @Ann with the same face, in a red coat' }
-  for (const [index, aspectRatio] of ['16:9', '16:9', '3:4', '9:16'].entries())
+  for (const [index, aspectRatio] of ['16:9', '16:9', '3:4', ...Array<string>(6).fill('9:16'), '16:9', '16:9', '16:9'].entries())
     await call('submit_image_generation', { ...order, aspectRatio, operationId: `take-${index}` })
   const pictures = canvas().windows.filter(({ type }) => type === 'image-generation')
-  expect(pictures.map(({ title }) => title)).toEqual(['Ann-1', 'Ann-2', 'Ann-3', 'Ann-4'])
+  expect(pictures.map(({ title }) => title)).toEqual(pictures.map((_, index) => `Ann-${index + 1}`))
   const shown = canvas().windows.map((node) => {
-    const aspect = getMediaAspectRatioValue(node.data.aspectRatioId, '16:9')
-    return pictures.includes(node) ? centerSize(node, getCanvasMediaDisplaySize(1440 * aspect, 1440, 'image')!) : node
+    const pixels = { '16:9': [2560, 1440], '3:4': [1440, 1920], '9:16': [1440, 2560] }[String(node.data.aspectRatioId)] ?? []
+    return node.type === 'image-generation' ? centerSize(node, getCanvasMediaDisplaySize(pixels[0], pixels[1], 'image')!) : node
   })
   const touching = shown.flatMap((one, at) => shown.slice(at + 1).filter((other) => rectsIntersect({ ...one, y: one.y - 28 }, other)))
   expect(touching).toEqual([])
