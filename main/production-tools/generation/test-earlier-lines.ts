@@ -1,12 +1,26 @@
-import { toRecord } from '#schema/record-reading'
+import { cleanPromptText } from '#schema/prompts/prompt-text'
+import { isRecord, toRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 
-/** For tests: earlier versions kept an agent's line beside the prompt, in its shot, its clip and what that was ordered with. */
+/**
+ * For tests: earlier versions kept an agent's line beside the prompt, in its shot, its clip and what that was ordered with. What was sent had
+ * the lines of several speakers as one.
+ */
 export function keepLineBeside(store: LocalStore, projectId: string, line: string): void {
   store.db.prepare('UPDATE shots SET prompt = replace(prompt, ?, ?)').run(`\n${line}`, '')
+  const joinLines = (_key: string, value: unknown) =>
+    isRecord(value) && isRecord(value.promptContext) && 'nodeGenerationSettings' in value
+      ? {
+          ...value,
+          promptContext: { ...value.promptContext, dialogueOrNarration: cleanPromptText(value.promptContext.dialogueOrNarration) },
+        }
+      : value
+  const toEarlier = (json: string) => toRecord(JSON.parse(json.replaceAll(JSON.stringify(`\n${line}`).slice(1, -1), ''), joinLines))
   const stored = store.canvas.getCanvasDocument(projectId)
-  const document = toRecord(JSON.parse(JSON.stringify(stored).replaceAll(JSON.stringify(`\n${line}`).slice(1, -1), '')))
-  store.write(() => store.canvas.storeArriving(projectId, stored, document))
-  const snapshots = `UPDATE canvas_media_versions SET generation_snapshot_json = replace(generation_snapshot_json, ?, '')`
-  store.db.prepare(snapshots).run(JSON.stringify(`\n${line}`).slice(1, -1))
+  store.write(() => store.canvas.storeArriving(projectId, stored, toEarlier(JSON.stringify(stored))))
+  const versions = store.db.prepare('SELECT id, generation_snapshot_json AS snapshot FROM canvas_media_versions').all()
+  for (const { id, snapshot } of versions as { id: string; snapshot: string }[]) {
+    const earlier = JSON.stringify(toEarlier(snapshot))
+    store.db.prepare('UPDATE canvas_media_versions SET generation_snapshot_json = ? WHERE id = ?').run(earlier, id)
+  }
 }

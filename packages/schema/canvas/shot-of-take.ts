@@ -18,7 +18,7 @@ import { asNode, type VideoGenerationData } from './node-data'
 import { editScriptAsAgent } from './production-shots'
 import { followStoryboardEdit } from './removed-shots'
 import { toClipSeconds } from './shot-length'
-import { withSentLines } from './video-order/sent-lines'
+import { isSameLine, readSentLine, withSentLines } from './video-order/sent-lines'
 import { hasSamePrompt, readStoredOrder, type VideoOrder } from './video-order/video-order'
 
 const PROMPT_FIELDS = [
@@ -152,9 +152,8 @@ function readWords(shot: GeneratedScriptShot, { order, source }: Take): Partial<
   if (settings.promptSource === 'user' || hasSamePrompt({ ...order, prompt }, present)) return undefined
   // What a model has written fits only the shot that it was told.
   if (order.shot !== undefined && order.shot !== hashShotContent(shot)) return undefined
-  const context = readContext(source)
-  const line = toText(context.dialogueOrNarration)
-  const hasOtherLine = (shot.timelineSegments?.length ?? 0) < 2 && line !== toText(shot.dialogueOrNarration)
+  const line = readSentLine(toRecord(source))
+  const hasOtherLine = (shot.timelineSegments?.length ?? 0) < 2 && !isSameLine(line, shot.dialogueOrNarration)
   const isDescribedByPrompt =
     shot.visualDescription === withoutLine({ prompt: toText(shot.finalPrompt), dialogue: shot.dialogueOrNarration ?? null })
   return {
@@ -162,7 +161,7 @@ function readWords(shot: GeneratedScriptShot, { order, source }: Take): Partial<
     finalPrompt: prompt,
     finalPromptSource: order.shot === undefined ? 'user' : 'optimized',
     finalPromptStatus: 'ready',
-    ...(hasOtherLine && { dialogueOrNarration: line || undefined, speechMode: context.speechMode }),
+    ...(hasOtherLine && { dialogueOrNarration: line || undefined, speechMode: readContext(source).speechMode }),
     ...(isDescribedByPrompt && { visualDescription: withoutLine({ prompt, dialogue: line }) }),
   }
 }

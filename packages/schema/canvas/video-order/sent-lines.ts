@@ -1,6 +1,16 @@
 import { findUntoldLines } from '../../prompts/untold-lines'
-import { toRecord, toText } from '../../record-reading'
+import { cleanPromptText } from '../../prompts/prompt-text'
+import { type JsonRecord, toRecord, toText } from '../../record-reading'
 import type { VideoOrder } from './video-order'
+
+/** What was said in a take. Earlier versions have run the lines of several speakers together, but not in the settings of the node. */
+export function readSentLine({ promptContext, nodeGenerationSettings }: JsonRecord): string {
+  const known = toText(toRecord(toRecord(nodeGenerationSettings).promptContext).dialogueOrNarration)
+  const sent = promptContext ? toText(toRecord(promptContext).dialogueOrNarration) : known
+  return isSameLine(known, sent) ? known : sent
+}
+
+export const isSameLine = (one: unknown, other: unknown) => cleanPromptText(one) === cleanPromptText(other)
 
 /**
  * The order with the lines that were sent with it. Earlier versions kept those of an agent's shot beside the prompt, which tells them once
@@ -9,7 +19,7 @@ import type { VideoOrder } from './video-order'
 export function withSentLines(made: VideoOrder, generationSource: unknown): VideoOrder {
   const source = toRecord(generationSource)
   const settings = toRecord(source.nodeGenerationSettings)
-  const line = toText(toRecord(source.promptContext ?? settings.promptContext).dialogueOrNarration)
+  const line = readSentLine(source)
   if (!line || made.shot || settings.promptSource === 'user') return made
   const prompt = made.prompt.trim()
   const wasVoiced = made.references.some(({ kind }) => kind === 'audio') || toText(source.originalPrompt).startsWith(`${prompt}\n`)

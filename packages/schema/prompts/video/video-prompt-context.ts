@@ -1,7 +1,7 @@
 import { SHOT_TEXTS, type ShotTexts } from '../../production/generated-script'
 import type { ScriptSpeechMode } from '../../production/voices/speech-mode'
 import { type JsonRecord, toList } from '../../record-reading'
-import { cleanPromptText } from '../prompt-text'
+import { cleanPromptText, normalizeMultiline } from '../prompt-text'
 
 /** What is known about a shot beside its prompt. An empty text counts as absent. */
 export interface VideoPromptContext extends ShotTexts, StoryTexts {
@@ -33,10 +33,11 @@ export const VIDEO_PROMPT_CONTEXT_TEXTS: readonly (readonly [field: keyof ShotTe
   ...Object.entries(SHOT_TEXTS).map(([field, { label }]) => [field as keyof ShotTexts, label] as const),
 ]
 
-/** The context as it is stored with what was generated from it: without anything empty. */
+/** The context as it is stored with what was generated from it: without anything empty. Each line of a dialogue has its own speaker. */
 export function videoPromptContextToJson(context: VideoPromptContext | undefined): JsonRecord | undefined {
   const fields = Object.entries(context ?? {}).flatMap(([key, value]) => {
-    const kept = Array.isArray(value) ? value.map(cleanPromptText).filter(Boolean) : cleanPromptText(value)
+    const clean = key === 'dialogueOrNarration' ? normalizeMultiline : cleanPromptText
+    const kept = Array.isArray(value) ? value.map(clean).filter(Boolean) : clean(value)
     return kept.length > 0 ? [[key, kept]] : []
   })
   return fields.length > 0 ? Object.fromEntries(fields) : undefined
