@@ -60,6 +60,24 @@ test('the image is attached once, and the state follows stages that go back and 
   expect([state().status, images().length, calls.length]).toEqual(['complete', 1, 1])
 })
 
+test.each(['World', 'asset'])('an image that comes while its %s is in the recycle bin is attached once that is back', async (deleted) => {
+  const { store, request, state, images } = queueImage()
+  const { ask, calls } = openTestCapabilities({ store })
+  const outcome = ask('generateImage', request)
+  await settle()
+  const { worldId, entityId } = request.generationSource.assetEditorTarget
+  const bundle = store.worlds.getWorld(worldId)!
+  const remove = () => store.worldAssetDeletion.deleteWorldAssetsWithSnapshot({ worldId, assets: [{ kind: 'character', entityId }] })
+  const deletion = deleted === 'asset' && remove().snapshot
+  if (!deletion) store.worldArchive.archiveWorld(worldId)
+  calls[0]!.succeed()
+  await outcome.catch(() => {})
+  if (deletion) store.worldAssetDeletion.restoreWorldAssetsFromRecycleBin(deletion)
+  else store.worldArchive.restoreArchivedWorldFromRecycleBin(bundle)
+  await settle()
+  expect([state().status, images().length, calls.length]).toEqual(['complete', 1, 1])
+})
+
 test('a changed look waits for the picture of the person that is being made, and is drawn from it', async () => {
   const { store, request, images } = queueImage()
   const { ask, calls } = openTestCapabilities({ store })

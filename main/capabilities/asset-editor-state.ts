@@ -8,7 +8,7 @@ import { isMediaTaskId } from '../provider-keys'
 import type { LocalStore } from '../store'
 import { toStoredJson } from './stored-json'
 
-export type AssetStore = Pick<LocalStore, 'worlds' | 'generatedWorldAssets'>
+export type AssetStore = Pick<LocalStore, 'worlds' | 'generatedWorldAssets' | 'tasks'>
 
 interface AssetEditorTarget {
   worldId: string
@@ -40,16 +40,24 @@ export class AssetEditorState {
     this.#request = request
   }
 
+  isWorldPresent(): boolean {
+    return this.#store.worlds.getWorld(this.#target.worldId) !== null
+  }
+
   findAsset(): { name: string } | undefined {
     const { worldId, entityId, kind } = this.#target
     return this.#store.worlds.getWorld(worldId)?.[ASSET_LISTS[kind]].find(({ id }) => id === entityId)
   }
 
-  /** The image that this run has already made. */
+  /** The image that this run has already made. One that came while the World was in the recycle bin is known from its task alone. */
   savedResult(): GeneratedImageAsset | undefined {
+    const { runId } = this.#request
     const { generationRunId, assetEditorResult } = this.#record()?.state ?? {}
-    const isSaved = generationRunId === this.#request.runId && isRecord(assetEditorResult)
-    return isSaved ? (assetEditorResult as unknown as GeneratedImageAsset) : undefined
+    if (!runId || generationRunId !== runId) return undefined
+    const result = isRecord(assetEditorResult)
+      ? assetEditorResult
+      : this.#store.tasks.getCompletedGenerationTaskOfRun('image', runId)?.result
+    return result ? (result as unknown as GeneratedImageAsset) : undefined
   }
 
   /** The request that follows the run's task, when the provider has one that can be followed. */
