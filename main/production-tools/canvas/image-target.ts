@@ -105,7 +105,7 @@ function createImageTitle(
   { windows }: CanvasDocument,
 ): string {
   const label = readString(source?.worldAssetTarget, 'label')
-  if (label) return createMediaTitle(label)
+  if (label) return label
   const words = readString(source, 'originalPrompt', 'sourceWindowTitle') ?? prompt
   const names = [...new Set(referenceImages.flatMap(({ referenceName }) => referenceName ?? []))]
   const mentions = findNonOverlappingAssetNames(words, names).filter(({ explicit }) => explicit)
@@ -116,4 +116,4 @@ function createImageTitle(
 }
 
 /** What the prompt begins with. */
-export const createMediaTitle = (prompt: string) => cutAtClause(prompt.replace(/\s+/g, ' ').trim(), 40).replace(/\s*[·,;:–-]$/, '')
+export const createMediaTitle = (prompt: string) => cutAtClause(prompt.replace(/\s+/g, ' ').trim(), 40).replace(/\s*[·,;:.。–-]+$/u, '')

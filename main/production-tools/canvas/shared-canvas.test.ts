@@ -427,12 +427,12 @@ test('pictures that an agent orders stand clear of all that is there, also once 
   expect(touching).toEqual([])
 })
 
-test('a full stop in a name or a number ends no title of a picture', async () => {
+test('the title of a picture ends with its sentence, and not at a full stop in a name or a number', async () => {
   const { call, createFilm } = await openTestTools()
   const { projectId, worldId, canvas } = await createFilm()
   const [name, prompt] = ['Captain J. Flint', 'A lamp at 5.30 in the morning']
   const { id: entityId } = await call('create_character', { worldId, name, gender: 'male' })
   await call('submit_image_generation', { projectId, worldId, prompt, targetAsset: { kind: 'character_sheet', entityId } })
-  await call('submit_image_generation', { projectId, worldId, prompt })
+  await call('submit_image_generation', { projectId, worldId, prompt: `${prompt}.` })
   expect(canvas().windows.map(({ title }) => title)).toEqual([name, prompt])
 })
