@@ -74,6 +74,17 @@ test('a refused call is told only where nothing has come of it', () => {
   expect(told).toContain(`"calls":[{"tool":"update_shot","input":{"shotId":"shot_b","prompt":"${second}"},"failure":"Unknown field"}]`)
 })
 
+test('a picture that was refused is told of, though another one was ordered later', () => {
+  const [first, second] = SHOTS
+  const history: ModelMessage[] = [
+    { role: 'user', content: 'Draw both' },
+    ...step(1, 'submit_image_generation', { worldId: 'world_a', prompt: first }, { error: 'The provider refuses this prompt' }),
+    ...step(2, 'submit_image_generation', { worldId: 'world_a', prompt: second }, { id: 'generation_task_a' }),
+    { role: 'user', content: 'Go on' },
+  ]
+  expect(JSON.stringify(shortenFinishedRequests(history, journal)[0])).toContain('The provider refuses this prompt')
+})
+
 test('what the latest change has replaced is told until another one is made, also behind questions', () => {
   const change = (number: number, earlier: string) => [
     { role: 'user', content: `Change ${number}` } as const,

@@ -3,7 +3,7 @@ import { cutText, isRecord, type JsonRecord, toList, toRecord, toText } from '#s
 import { type AssistantJournal, parseEmbeddedJson } from '../../../db'
 import { referenceBlock } from '../../reference-block'
 import { FILM_STATE, REQUEST_RECORD, SELECTION_NOTICE } from '../../request-context'
-import { ASSISTANT_READ_TOOLS } from '../../tools/tool-kinds'
+import { ASSISTANT_READ_TOOLS, mediaTools } from '../../tools/tool-kinds'
 import { archiveModelInput } from './context-size'
 
 /** What the studio has told with a request. */
@@ -133,7 +133,9 @@ function describeCalls(steps: readonly ModelMessage[], results: readonly ToolRes
 }
 
 function isSameWork(one: { toolName: string; input: unknown }, other: { toolName: string; input: unknown }): boolean {
-  const subject = Object.entries(toRecord(one.input)).filter(([key]) => (ID_KEY.test(key) && key !== 'operationId') || key === 'name')
+  // Many pictures belong to nothing that has an id.
+  const names = mediaTools.has(one.toolName) ? ['name', 'prompt'] : ['name']
+  const subject = Object.entries(toRecord(one.input)).filter(([key]) => (ID_KEY.test(key) && key !== 'operationId') || names.includes(key))
   return one.toolName === other.toolName && subject.every(([key, value]) => toRecord(other.input)[key] === value)
 }
 
