@@ -17,3 +17,14 @@ test.each(NAMES)('the first film of "$name" names the project unless somebody ha
   await call('upsert_episode', { projectId, title: 'The Storm' })
   expect(store.requireProject(projectId).name).toBe(expected)
 })
+
+test('a film that gets its title once it is laid out names the project, too', async () => {
+  const { store, call } = await openTestTools()
+  const { id: projectId } = store.projects.createProject('Untitled project 1')
+  const film = { projectId, sourceScriptWindowId: 'film' }
+  const { id: episodeId } = await call('upsert_episode', film)
+  await call('replace_episode_shots', { episodeId, shots: [{ index: 1, prompt: 'Fog' }] })
+  await call('sync_episode_to_canvas', { projectId, episodeId })
+  await call('upsert_episode', { ...film, title: 'The Ferryman' })
+  expect(store.requireProject(projectId).name).toBe('The Ferryman')
+})

@@ -1,7 +1,9 @@
 import { z } from 'zod'
+import { episodeIds } from '#schema/canvas/episode-ids'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { DEFAULT_PROJECT_NAMES, isDefaultName } from '#schema/default-names'
-import { toList, toRecord } from '#schema/record-reading'
+import type { EpisodeRecord } from '#schema/production/shots/shot'
+import { toList, toRecord, toText } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
 import { addShot, replaceShots } from '../canvas/new-shot'
@@ -34,10 +36,11 @@ export const shotFields = {
 const shotIndex = z.int().positive().describe('The first shot has 1.')
 
 /** After its first film, unless the user has named it, or has a storyboard there of their own. */
-function nameProject(store: LocalStore, projectId: string, title: string): void {
+function nameProject(store: LocalStore, { id: episodeId, projectId }: EpisodeRecord, title: string): void {
   const project = findProject(store, projectId)
   const nodes = toList(store.canvas.peekCanvasDocument(projectId)?.windows).map(toRecord)
-  const hasScript = nodes.some(({ type, data }) => type === 'script' && toRecord(data).script)
+  const { ownsWindow } = episodeIds(episodeId)
+  const hasScript = nodes.some(({ id, type, data }) => type === 'script' && toRecord(data).script && !ownsWindow(toText(id)))
   if (!project || hasScript || !isDefaultName(project.name, DEFAULT_PROJECT_NAMES)) return
   store.projects.renameProject(projectId, createUniqueNumberedEntityName(title, store.projects.listProjects(), projectId))
 }
@@ -76,7 +79,7 @@ export const episodeTools = {
       // The store counts from 0, and agents take that for the way to number shots.
       const isFirst = episodes.length === 0 && !given.showId
       const episode = production.upsertEpisode(isFirst ? { index: 1, ...given } : given)
-      if (given.title && episodes.every(({ id }) => id === episode.id)) nameProject(store, projectId, given.title)
+      if (given.title && episodes.every(({ id }) => id === episode.id)) nameProject(store, episode, given.title)
       return before ? { ...episode, replaced: replacedFields(before, episode, Object.keys(given)) } : episode
     },
   }),
