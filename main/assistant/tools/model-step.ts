@@ -22,7 +22,9 @@ export class ModelStep {
     this.#changes.push(own)
     return {
       async run(action) {
-        const failed = earlier.find((call) => call.hasFailed && !areSiblings(call.tool, tool))
+        // What is stopped has been ordered in an earlier step, and soon costs money.
+        const builtOn = tool === 'cancel_generation_task' ? [] : earlier
+        const failed = builtOn.find((call) => call.hasFailed && !areSiblings(call.tool, tool))
         if (failed) {
           own.hasFailed = false
           // The user may have declined the other, which is never mended then.
