@@ -23,7 +23,8 @@ export function suitsTraits({ description }: CatalogueVoice, traits: readonly st
  */
 export function readVoiceTraits(looks: readonly CharacterRecord[], voiceProfile: unknown): string | undefined {
   if (readCharacterVoiceProfile(voiceProfile)?.bindingSource !== 'automatic') return undefined
-  const oldestFirst = looks.toSorted((one, other) => one.createdAt.localeCompare(other.createdAt) || one.name.localeCompare(other.name))
+  const ageOf = ({ createdAt, name }: CharacterRecord) => `${createdAt} ${name}`
+  const oldestFirst = looks.toSorted((one, other) => (ageOf(one) < ageOf(other) ? -1 : 1))
   const [first] = oldestFirst.flatMap(({ dna }) => readCharacterVoiceDirection(dna.voiceDirection) ?? [])
   return first?.traits.join(' ') || undefined
 }
