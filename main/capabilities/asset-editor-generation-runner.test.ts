@@ -78,6 +78,22 @@ test.each(['World', 'asset'])('an image that comes while its %s is in the recycl
   expect([state().status, images().length, calls.length]).toEqual(['complete', 1, 1])
 })
 
+test('an image that the user stopped waiting for is fetched after a restart, not bought again', async () => {
+  const { store, request, state, write, images } = queueImage()
+  const { ask, calls } = openTestCapabilities({ store })
+  void ask('generateImage', request)
+  await settle()
+  const taskId = 'media-image-0c5d4a52-8f5e-4d0e-9a52-2f6f2f1f7c11'
+  calls[0]!.emit({ stage: 'submitted', taskId, provider: 'openrouter' })
+  write({ ...state(), ...stoppedImageGenerationPatch(state()) })
+  const restarted = openTestCapabilities({ store })
+  await settle()
+  expect(restarted.calls).toMatchObject([{ request: { resumeTaskId: taskId } }])
+  restarted.calls[0]!.succeed()
+  await settle()
+  expect([state().status, images().length]).toEqual(['complete', 1])
+})
+
 test('a changed look waits for the picture of the person that is being made, and is drawn from it', async () => {
   const { store, request, images } = queueImage()
   const { ask, calls } = openTestCapabilities({ store })

@@ -1,4 +1,5 @@
 import { UNCONFIRMED_CLOUD_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
+import { isStoppedGeneration } from '#schema/canvas/generation-state/index'
 import { failureMessage, isNetworkFault, normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
@@ -94,12 +95,14 @@ export class AssetEditorGenerationRunner {
 
   async #recoverRecord(stored: JsonRecord): Promise<void> {
     const { status, assetEditorRequest, assetEditorResult } = stored
-    const isOpen = status === 'queued' || status === 'generating' || (status === 'failed' && isRecord(assetEditorResult))
+    const isStopped = isStoppedGeneration(stored)
+    const isOpen = isStopped || status === 'queued' || status === 'generating' || (status === 'failed' && isRecord(assetEditorResult))
     const runId = toText(toRecord(assetEditorRequest).runId)
     if (!isOpen || runId === '' || this.#runs.has(runId)) return
     const request = generateImageInput(assetEditorRequest)
     const state = AssetEditorState.of(this.#store, request)
     if (!state) return
+    if (isStopped) return this.#fetchStopped(state, runId)
 
     const saved = state.savedResult()
     if (saved) return attachOrFail(state, saved)
@@ -111,8 +114,23 @@ export class AssetEditorGenerationRunner {
     }
     const resumption = state.findResumption()
     if (!resumption) return state.fail('The provider does not support resuming this interrupted generation.')
-    if (resumption.generationMode === 'cloud' && this.#store.getAccessContext().userId === null) return
+    if (!this.#canFollow(resumption)) return
     await this.#once(runId, () => this.#execute(state, resumption))
+  }
+
+  /** Whoever stopped waiting was told that the image comes by itself, and may have closed the program since. */
+  async #fetchStopped(state: AssetEditorState, runId: string): Promise<void> {
+    const resumption = state.savedResult() ? undefined : state.findResumption()
+    if (!resumption || !this.#canFollow(resumption)) return
+    await this.#once(runId, async () => {
+      const image = await this.#generate(resumption)
+      if (state.saveResult(image)) state.attach(image)
+      return image
+    })
+  }
+
+  #canFollow({ generationMode }: ImageGenerationRequest): boolean {
+    return generationMode !== 'cloud' || this.#store.getAccessContext().userId !== null
   }
 
   /** The asset, or its whole World, may come back from the recycle bin, and the image is paid for. */

@@ -63,9 +63,11 @@ export class AssetEditorState {
   /** The request that follows the run's task, when the provider has one that can be followed. */
   findResumption(): ImageGenerationRequest | undefined {
     const { generationTaskId, generationProvider } = this.#record()?.state ?? {}
-    const taskId = toText(generationTaskId)
-    if (taskId === '') return undefined
     const request = this.#request
+    // A run that was stopped forgets its task.
+    const { providerTaskId } = (request.runId && this.#store.tasks.getSubmittedGenerationTaskOfRun(request.runId)) || {}
+    const taskId = toText(generationTaskId) || toText(providerTaskId)
+    if (taskId === '') return undefined
     if (request.generationMode === 'cloud' || generationProvider === 'cloud') {
       return { ...request, generationMode: 'cloud', cloudTaskId: taskId }
     }

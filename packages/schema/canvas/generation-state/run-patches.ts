@@ -127,7 +127,7 @@ export function createStoppedGenerationOrderPatch(status: 'idle' | 'complete', n
 
 /** Whether the node's last run may be one that its user stopped. A result from before stays on show. */
 export const isStoppedGeneration = ({ status, startedAt, completedAt }: JsonRecord): boolean =>
-  status === 'idle' || (status === 'complete' && startedAt === completedAt)
+  status === 'idle' || (status === 'complete' && toText(startedAt) !== '' && startedAt === completedAt)
 
 /** For image nodes and world assets. */
 export function stoppedImageGenerationPatch(state: JsonRecord, now?: string): ImageGenerationData {
