@@ -67,6 +67,8 @@ test('a clip that is cancelled before its order has gone out is not ordered', as
   calls[0]!.emit({ stage: 'uploading_references' })
   expect((await call('cancel_generation_task', { taskId: task.id })).charge).toContain('nothing is charged')
   expect(() => calls[0]!.emit({ stage: 'submitting' })).toThrow('[GENERATION_CANCELED_BEFORE_SUBMISSION]')
+  // Whoever repeats the call hears nothing else of the charge.
+  expect((await call('cancel_generation_task', { taskId: task.id })).charge).toContain('was cancelled before')
 })
 
 test('an asset goes back to an earlier picture and what was written beside it, and the list of both is short', async () => {

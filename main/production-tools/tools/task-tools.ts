@@ -11,6 +11,7 @@ import { defineTool } from '../tool'
 const STATUSES = ['queued', 'running', 'completed', 'failed', 'canceled'] as const
 const NO_SUCH_TASKS =
   "Nothing will come of missingTaskIds: no task has them. Don't wait for those; list_generation_tasks has the right ids."
+const CANCELLED_BEFORE = 'The task was cancelled before. That changes nothing of its charge.'
 const statusOnly = z.boolean().default(true).describe('false answers whole records, which are long.')
 
 export const taskTools = {
@@ -19,14 +20,14 @@ export const taskTools = {
       "Cancel an agent's task and free its canvas node. Costs nothing before the provider has it. The answer says whether it is charged.",
     input: { taskId: id },
     run({ taskId }, { localStore, generationTasks, capabilityService }) {
-      const { input } = found(generationTasks.get(taskId), 'Generation task', taskId)
+      const { input, cancelRequested: isRepeated } = found(generationTasks.get(taskId), 'Generation task', taskId)
       // Cancelled, its receipt would end without the result of a run that goes on.
       if (input.surface === 'desktop_ui') throw new Error('The user has started this task in the studio, and only they can stop it.')
       const task = generationTasks.cancel(taskId)
       const isUnsent = capabilityService.cancelVideoBeforeSubmission(toText(input.runId) || taskId) || hasNeverStarted(task)
       const run = findTaskNode(localStore, task)
       if (run) showCancellation(localStore, run)
-      return { ...summarizeTask(task), charge: tellCharge(task, isUnsent) }
+      return { ...summarizeTask(task), charge: isRepeated && !isUnsent ? CANCELLED_BEFORE : tellCharge(task, isUnsent) }
     },
   }),
   get_generation_task: defineTool({
