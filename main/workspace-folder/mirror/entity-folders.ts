@@ -24,7 +24,15 @@ import { assertSafeWorkspacePath, lstatOrNull, numberedName, pathExists } from '
 import { moveWithoutOverwrite, setDamagedFileAside } from '../paths/safe-move'
 import { isSharedScope } from '../projects/canvas-history'
 import { findLiveEntity, relocateRegisteredFiles } from '../recycle-bin'
-import { type EntityFolder, entityIdentity, followMove, type FolderRecord, listScopeEntities, manifestNames } from '../scanning/capture'
+import {
+  type EntityFolder,
+  entityIdentity,
+  followMove,
+  type FolderRecord,
+  listScopeEntities,
+  manifestNames,
+  readEntityManifest,
+} from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { awaitRest } from './arrivals'
 import { unlessHeld } from './held-files'
@@ -152,6 +160,20 @@ export function settleName(context: FolderContext, folder: EntityFolder, entity:
   return entity.name
 }
 
+/**
+ * What the entity is called in its folder, where `sharedName` is written. A number that `settleName` has added stays out of it: every computer
+ * adds the same, and would write over what another is writing there.
+ */
+export function nameInFolder(
+  { store }: FolderContext,
+  { kind }: Pick<EntityFolder, 'kind'>,
+  { id, name }: Pick<NamedEntity, 'id' | 'name'>,
+  sharedName: string,
+): string {
+  if (name === sharedName) return name
+  return createUniqueNumberedEntityName(sharedName, listEntities(store, kind), id) === name ? sharedName : name
+}
+
 const listEntities = ({ projects, worlds }: LocalStore, kind: EntityKind): readonly { id: string; name: string }[] =>
   kind === 'project' ? projects.listProjects() : worlds.listWorlds()
 
@@ -172,7 +194,7 @@ export function takeFolderName(
   entity: NamedEntity & { updatedAt: string },
   manifest: { name: string; updatedAt: string },
 ): void {
-  if (isNamedAfter(folder, entity.name)) return
+  if (isNamedAfter(folder, nameInFolder(context, folder, entity, manifest.name))) return
   const formerName = known?.formerName
   // The name is the entity's own, such as one that the account's sync has brought. The folder follows.
   if (known && formerName === undefined) return
@@ -199,9 +221,15 @@ export function takeNewerFolderName(
 }
 
 /** Answers the folder as it is called afterwards: by its former name while another program has one of its files open. */
-export async function followEntityName(context: FolderContext, folder: EntityFolder, name: string): Promise<EntityFolder> {
+export async function followEntityName(
+  context: FolderContext,
+  folder: EntityFolder,
+  { id, name }: Pick<NamedEntity, 'id' | 'name'>,
+): Promise<EntityFolder> {
   if (isNamedAfter(folder, name)) return folder
-  const wanted = await placeFor(context, folder, { id: context.baseline.get(folder.directory)?.id ?? '', name })
+  const manifest = await readEntityManifest(folder.directory, folder.kind)
+  if (manifest && isNamedAfter(folder, nameInFolder(context, folder, { id, name }, manifest.name))) return folder
+  const wanted = await placeFor(context, folder, { id, name })
   const isUsable = await isOwnDestination(folder.directory, wanted).then(
     () => true,
     () => false,

@@ -45,7 +45,7 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   const { store } = context
   const { projectId, isNew } = await identifyProject(context, found)
   rememberPlace(context, found, projectId)
-  const named = await followEntityName(context, found, store.requireProject(projectId).name)
+  const named = await followEntityName(context, found, store.requireProject(projectId))
   let folder = await (isNew ? openProjectFolder(context, named, projectId) : followNodes(context, adoption.host, named, projectId))
   let files = await listProjectFiles(folder)
   const indexed = new Set(folder.manifest.assets.map(({ relativePath }) => relativePath))

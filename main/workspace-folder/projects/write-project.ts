@@ -17,7 +17,7 @@ import {
   serializeJson,
 } from '../formats'
 import { keepLosingVersion, writeDocumentFile } from '../mirror/document-files'
-import { followEntityName, provideEntityFolder, takeNewerFolderName } from '../mirror/entity-folders'
+import { followEntityName, nameInFolder, provideEntityFolder, takeNewerFolderName } from '../mirror/entity-folders'
 import { withSharedStamps } from '../mirror/own-stamps'
 import { entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
@@ -46,8 +46,8 @@ async function provideProjectFolder(context: FolderContext, projectId: string): 
   if (!found) return undefined
   const folder = await openProjectFolder(context, found, projectId)
   takeNewerFolderName(context, found, context.store.requireProject(projectId), folder.manifest)
-  const { name } = context.store.requireProject(projectId)
-  return name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, name)) }
+  const project = context.store.requireProject(projectId)
+  return project.name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, project)) }
 }
 
 /** Answers whether all is written, or some waits for another turn. */
@@ -71,13 +71,11 @@ async function writeCanvas(
   canWait: () => boolean,
 ): Promise<{ assets: ProjectAsset[]; isFinished: boolean }> {
   const { directory, canvas } = folder
-  const { id, name, workspaceId, activeWorldId, updatedAt } = context.store.requireProject(folder.manifest.projectId)
+  const project = context.store.requireProject(folder.manifest.projectId)
+  const { id, workspaceId, activeWorldId, updatedAt } = project
+  const name = nameInFolder(context, folder, project, folder.manifest.name)
   const manifest = { ...folder.manifest, name, workspaceId, activeWorldId, updatedAt: timestampAfter(folder.manifest.updatedAt, updatedAt) }
   let isFinished = true
-  // Another computer that shares the folder calls it so, and would take the name back: here it belongs to another project.
-  const { name: sharedName } = folder.manifest
-  if (name !== sharedName && context.store.projects.listProjects().some((other) => other.id !== id && other.name === sharedName))
-    manifest.name = sharedName
   if (document && !isCanvasEditedOutside(context, folder)) {
     await keepUnseenCanvas(context, folder, document)
     noteWriting(context, id, listUnwrittenTexts(document, folder.manifest.assets))

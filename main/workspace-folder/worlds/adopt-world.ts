@@ -53,7 +53,7 @@ export async function adoptWorldDirectory(context: FolderContext, found: EntityF
   const opened = await openWorldFolder(context, found, worldId)
   if (!isNewToStore && (opened.isEditedOutside || adoption.folderWins)) await adoptWorldFile(context, opened)
   if (!isNewToStore) takeFolderName(context, found, known, worlds.requireWorld(worldId), opened.manifest)
-  const named = await followEntityName(context, found, worlds.requireWorld(worldId).name)
+  const named = await followEntityName(context, found, worlds.requireWorld(worldId))
 
   const indexed = new Set(opened.manifest.assets.map(({ relativePath }) => relativePath))
   const hasUnknownFiles = (await listImageFiles(named.directory, opened.manifest)).some(({ relativePath }) => !indexed.has(relativePath))

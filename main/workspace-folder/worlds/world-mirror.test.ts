@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { listTextVersions } from '#schema/worlds/earlier-texts'
@@ -306,4 +306,33 @@ test('a shot that has locked an earlier picture has it after a new installation'
   const { references } = anew.production.assembleShotReferences({ worldId, shotId: 'shot', characterRefs })
   expect(references.map(({ blobHash }) => blobHash)).toEqual([locked])
   expect(anew.blobs.getAssetFile(locked)).not.toBeNull()
+})
+
+test('a World keeps what was made in it while another computer, which has called its own World the same, numbers the two', async () => {
+  const { store, service, root } = await openTestFolder()
+  const other = openTestStore()
+  const otherService = await startService(other)
+  await otherService.selectRoot(root)
+  // The later one of two that are called the same gets the number.
+  const [theirs, ours] = ['Quay', 'Pier'].map((name) => store.worlds.createWorld({ name }).id).sort() as [string, string]
+  const settle = async () => {
+    for (const each of [service, otherService, service, otherService]) await each.rescan()
+  }
+  await settle()
+  await service.updateWorld(ours, { name: 'Port' })
+  await otherService.updateWorld(theirs, { name: 'Port' })
+  store.worlds.createProp(ours, { name: 'Lamp' })
+  await otherService.rescan()
+  await settle()
+  const look = () =>
+    [store, other].map(({ worlds }) => {
+      const [one, two] = [theirs, ours].map((id) => worlds.getWorld(id)!)
+      return [one!.world.name, two!.world.name, two!.props.length]
+    })
+  expect(look()).toEqual(Array(2).fill(['Port', 'Port-1', 1]))
+  expect(readdirSync(join(root, 'local')).filter((name) => name.endsWith('.world'))).toHaveLength(2)
+
+  await otherService.updateWorld(ours, { name: 'Port-2' })
+  await settle()
+  expect(look()).toEqual(Array(2).fill(['Port', 'Port-2', 1]))
 })

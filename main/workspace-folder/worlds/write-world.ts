@@ -15,7 +15,14 @@ import {
   worldManifestName,
 } from '../formats'
 import { type DocumentFile, hashDocument, inspectDocumentFile, writeDocumentFile } from '../mirror/document-files'
-import { damagedFolderError, followEntityName, provideEntityFolder, restoreManifest, takeNewerFolderName } from '../mirror/entity-folders'
+import {
+  damagedFolderError,
+  followEntityName,
+  nameInFolder,
+  provideEntityFolder,
+  restoreManifest,
+  takeNewerFolderName,
+} from '../mirror/entity-folders'
 import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry, createReservations, type FileStamp, hasStamp, readStamp } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
@@ -59,8 +66,8 @@ export async function reconcileWorldFromStore(context: FolderContext, worldId: s
   const folder = await openWorldFolder(context, found, worldId)
   const { worlds } = context.store.repositories
   takeNewerFolderName(context, found, worlds.requireWorld(worldId), folder.manifest)
-  const { name } = worlds.requireWorld(worldId)
-  const named = name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, name)) }
+  const world = worlds.requireWorld(worldId)
+  const named = world.name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, world)) }
   await writeWorldFolder(context, named, canWait)
 }
 
@@ -72,6 +79,7 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   for (const name of Object.values(worldAssetDirectoryNames))
     await ensureSafeWorkspaceDirectory(context.requireActiveRoot(), join(directory, name))
   const identity = entityIdentity('world', manifest.worldId)
+  const name = nameInFolder(context, folder, bundle.world, manifest.name)
   const images = listWorldImages(context.store, bundle)
   const described = await readDescribedWorld(folder)
   if (described) await takeReturnedAssets(context, folder.scope, described, bundle)
@@ -94,15 +102,16 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   if (!folder.isEditedOutside) {
     const present = folder.file && pickStamp(folder.file)
     const stored = stableWorldFileBundle(bundle)
+    const shared = name === bundle.world.name ? stored : { ...stored, world: { ...stored.world, name } }
     // An earlier version that shares the folder would leave them out again, without an end.
     const isOfEarlierVersion = described?.revisionSnapshots === undefined && context.writtenDocuments.has(identity)
     const written =
-      present && described && isSameWorld(described, bundle) && (isOfEarlierVersion || holdsLockedMedia(described, bundle))
-        ? { ...present, storedAs: await hashDocument(stored) }
-        : await writeDocumentFile(join(directory, worldFileName), stored, present)
-    context.writtenDocuments.set(identity, written)
+      present && described && isSameWorld(described, shared) && (isOfEarlierVersion || holdsLockedMedia(described, bundle))
+        ? present
+        : await writeDocumentFile(join(directory, worldFileName), shared, present)
+    context.writtenDocuments.set(identity, { ...written, storedAs: await hashDocument(stored) })
   }
-  const { name, workspaceId, updatedAt } = bundle.world
+  const { workspaceId, updatedAt } = bundle.world
   const indexed = withSharedStamps(context, directory, (await readWorldManifest(directory))?.assets, [...assets.values()])
   await atomicWriteJson(join(directory, worldManifestName), { ...manifest, name, workspaceId, assets: indexed, updatedAt })
   return isFinished
