@@ -50,7 +50,7 @@ test.each([
         const { shots, editorialShots } = (merged as CanvasDocument).windows[0]!.data.script as GeneratedScript
         expect(shots.map((shot) => shot.timelineSegments?.map(({ sourceShotId }) => sourceShotId).join(''))).toEqual(expected)
         expect(shots.map(({ index }) => index)).toEqual(expected.map((_, at) => at + 1))
-        expect(editorialShots?.map(({ id }) => id)).toEqual([...expected.join('')])
+        expect(editorialShots?.map(({ id }) => id)).toEqual(expected.join('').split(''))
       }
     }
   },
