@@ -72,7 +72,7 @@ export function queueOnNode(store: LocalStore, canvas: LoadedCanvas, node: Canva
     store.settings.noteAgentWork(canvas.project.id)
     if (findWindow(canvas.document, node.id)) store.mediaVersions.ensureCanvasMediaVersion(canvas.project.id, node.id)
     const kind = node.type === 'video-generation' ? 'video' : 'image'
-    const queued = patchWindow(node, { ...createAgentRunPatch(kind, taskId), ...request })
+    const queued = patchWindow(node, { ...createAgentRunPatch(kind, taskId), settingsBeforeTake: undefined, ...request })
     saveCanvas(store, canvas, withWindow(canvas.document, queued))
   })
 }

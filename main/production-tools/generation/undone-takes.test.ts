@@ -164,6 +164,18 @@ test.each([
   expect([film.clip().data.status, film.isDue()]).toEqual(['complete', false])
 })
 
+test('whoever stops fetching a clip keeps the settings that were chosen since its last take', async () => {
+  const film = await makeFilm()
+  const { store } = film.tools()
+  const document = store.canvas.getCanvasDocument(film.projectId) as CanvasDocument
+  const chosen = { ...film.clip(), data: { ...film.clip().data, aspectRatioId: '9:16' } }
+  const windows = document.windows.map((node) => (node.id === chosen.id ? chosen : node))
+  store.canvas.saveCanvasDocument(film.projectId, { ...document, windows })
+  const { id } = await film.call('resume_video_generation', { providerTaskId: 'task-1', shotId: film.shotId, prompt: 'The lamp' })
+  await film.call('cancel_generation_task', { taskId: id })
+  expect(film.clip().data).toMatchObject({ status: 'complete', aspectRatioId: '9:16' })
+})
+
 test('what was asked for with a cancelled take goes once the clip on show is shown again', async () => {
   const film = await makeFilm()
   const { task } = await film.send({ prompt: 'The lamp burns', durationSeconds: 8 })
