@@ -60,11 +60,17 @@ test('the image is attached once, and the state follows stages that go back and 
   expect([state().status, images().length, calls.length]).toEqual(['complete', 1, 1])
 })
 
-test.each(['World', 'asset'])('an image that comes while its %s is in the recycle bin is attached once that is back', async (deleted) => {
-  const { store, request, state, images } = queueImage()
+test.each([
+  { deleted: 'World', isStopped: false },
+  { deleted: 'World', isStopped: true },
+  { deleted: 'asset', isStopped: false },
+])('an image that comes while its $deleted is deleted is attached once that is back, stopped before: $isStopped', async (given) => {
+  const { deleted, isStopped } = given
+  const { store, request, write, state, images } = queueImage()
   const { ask, calls } = openTestCapabilities({ store })
   const outcome = ask('generateImage', request)
   await settle()
+  if (isStopped) write({ ...state(), ...stoppedImageGenerationPatch(state()) })
   const { worldId, entityId } = request.generationSource.assetEditorTarget
   const bundle = store.worlds.getWorld(worldId)!
   const remove = () => store.worldAssetDeletion.deleteWorldAssetsWithSnapshot({ worldId, assets: [{ kind: 'character', entityId }] })

@@ -102,10 +102,10 @@ export class AssetEditorGenerationRunner {
     const request = generateImageInput(assetEditorRequest)
     const state = AssetEditorState.of(this.#store, request)
     if (!state) return
-    if (isStopped) return this.#fetchStopped(state, runId)
 
     const saved = state.savedResult()
     if (saved) return attachOrFail(state, saved)
+    if (isStopped) return this.#fetchStopped(state, runId)
     if (toText(stored.generationTaskId) === '') {
       // One that was queued since the start is on its way here, or waits for a sign-in.
       const isFromEarlier = (toText(stored.queuedAt) || toText(stored.startedAt)) < this.#createdAt
@@ -120,7 +120,7 @@ export class AssetEditorGenerationRunner {
 
   /** Whoever stopped waiting was told that the image comes by itself, and may have closed the program since. */
   async #fetchStopped(state: AssetEditorState, runId: string): Promise<void> {
-    const resumption = state.savedResult() ? undefined : state.findResumption()
+    const resumption = state.findResumption()
     if (!resumption || !this.#canFollow(resumption)) return
     await this.#once(runId, async () => {
       const image = await this.#generate(resumption)
