@@ -56,6 +56,31 @@ describe('a run', () => {
     expect(statuses(studio)).toEqual(tasks)
   })
 
+  test.each([
+    { kind: 'Image', generationMode: 'local_byok', resumption: { resumeTaskId: 'media-task' } },
+    { kind: 'Image', generationMode: 'cloud', resumption: { cloudTaskId: 'task' } },
+    { kind: 'Video', generationMode: 'local_byok', resumption: { resumeTaskId: 'task' } },
+    { kind: 'Video', generationMode: 'cloud', resumption: { cloudTaskId: 'task', cloudRecoveryOnly: true } },
+  ] as const)('tells of its result what was ordered, whatever its node says after restarts: $kind, $generationMode', async (row) => {
+    const { kind, generationMode, resumption } = row
+    const store = openTestStore()
+    store.setAccessContext('user-1')
+    const order = async (words: string, fields = {}) => {
+      const { ask, calls } = openTestCapabilities({ store })
+      const generationSource = { source: 'canvas', nodeGenerationSettings: { prompt: words } }
+      void ask(`generate${kind}`, { ...video, generationMode, prompt: words, generationSource, windowId: 'node', ...fields })
+      await settle()
+      calls[0]!.emit({ stage: 'polling', taskId: 'task' })
+      return calls[0]!.request
+    }
+    await order('A harbour')
+    for (const words of ['A desert', 'A forest'])
+      expect(await order(words, resumption)).toMatchObject({
+        prompt: expect.stringContaining('A harbour'),
+        generationSource: { nodeGenerationSettings: { prompt: 'A harbour' } },
+      })
+  })
+
   test('counts as sent from the moment at which its order goes out', async () => {
     const { ask, calls } = openTestCapabilities()
     for (const [index, stage] of (['uploading_references', 'submitting'] as const).entries()) {

@@ -3,6 +3,7 @@ import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generatio
 import { answer, type Handlers, type Sender } from '../platform/bridge'
 import type { ScriptSpreadsheetImportRunner } from '../scripts'
 import { type LocalStore, requireArray, requireOneOf, requireRecord, requireString } from '../store'
+import { describeAsOrdered } from './as-ordered'
 import { findSamePicture } from './asset-pictures'
 import type { AssetEditorGenerationRunner } from './asset-editor-generation-runner'
 import type { CapabilityService } from './capability-service'
@@ -36,7 +37,8 @@ export function capabilityRequests({
   }
 
   return {
-    generateImage: answer(one(generateImageInput), async (request, sender) => {
+    generateImage: answer(one(generateImageInput), async (given, sender) => {
+      const request = describeAsOrdered(store, given)
       try {
         // The task can't be recorded before it is known who pays.
         await readyToPay(request, sender)
@@ -55,8 +57,9 @@ export function capabilityRequests({
         throw error
       }
     }),
-    generateVideo: answer(one(generateVideoInput), async (request, sender) => {
-      await readyToPay(request, sender)
+    generateVideo: answer(one(generateVideoInput), async (given, sender) => {
+      await readyToPay(given, sender)
+      const request = describeAsOrdered(store, given)
       return audit.run('video', request, (record) => {
         const takeSame = findSameNodeOrder<GeneratedVideoAsset>(store, 'video', request)
         if (takeSame) return takeSame()
