@@ -100,6 +100,44 @@ test('an image that the user stopped waiting for is fetched after a restart, not
   expect([state().status, images().length]).toEqual(['complete', 1])
 })
 
+test.each([
+  { end: 'has failed', told: { providerStatus: 'failed' }, isAsked: false },
+  { end: 'can’t be reached', told: {}, isAsked: true },
+])('a stopped image that $end is asked for at the next start: $isAsked', async ({ told, isAsked }) => {
+  const { store, request, state, write } = queueImage()
+  const { ask, calls } = openTestCapabilities({ store })
+  void ask('generateImage', request)
+  await settle()
+  calls[0]!.emit({ stage: 'submitted', taskId: 'media-image-0c5d4a52-8f5e-4d0e-9a52-2f6f2f1f7c11', provider: 'openrouter' })
+  write({ ...state(), ...stoppedImageGenerationPatch(state()) })
+  const [second] = await restart()
+  second!.emit({ stage: 'polling', ...told })
+  second!.fail(new Error('No image'))
+  await settle()
+  expect(await restart()).toHaveLength(isAsked ? 1 : 0)
+
+  async function restart() {
+    const restarted = openTestCapabilities({ store })
+    await settle()
+    return restarted.calls
+  }
+})
+
+test('an asset that stays deleted has its World read for it only when it may be back', async () => {
+  const { store, request } = queueImage()
+  const { worldId, entityId } = request.generationSource.assetEditorTarget
+  const other = store.worlds.createCharacter(worldId, { name: 'Ben' }).id
+  const { ask, calls } = openTestCapabilities({ store })
+  const outcome = ask('generateImage', request)
+  await settle()
+  store.worldAssetDeletion.deleteWorldAssetsWithSnapshot({ worldId, assets: [{ kind: 'character', entityId }] })
+  calls[0]!.succeed()
+  await outcome
+  const readWorld = vi.spyOn(store.worlds, 'getWorld')
+  store.worlds.updateCharacter(other, { name: 'Bea' })
+  expect(readWorld).not.toHaveBeenCalled()
+})
+
 test('a changed look waits for the picture of the person that is being made, and is drawn from it', async () => {
   const { store, request, images } = queueImage()
   const { ask, calls } = openTestCapabilities({ store })

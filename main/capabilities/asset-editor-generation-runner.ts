@@ -1,5 +1,5 @@
 import { UNCONFIRMED_CLOUD_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
-import { isStoppedGeneration } from '#schema/canvas/generation-state/index'
+import { isEndOfTaskStatus, isStoppedGeneration, readTaskEnd } from '#schema/canvas/generation-state/index'
 import { failureMessage, isNetworkFault, normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
@@ -105,7 +105,7 @@ export class AssetEditorGenerationRunner {
 
     const saved = state.savedResult()
     if (saved) return attachOrFail(state, saved)
-    if (isStopped) return this.#fetchStopped(state, runId)
+    if (isStopped) return isEndOfTaskStatus(stored.generationProviderStatus) ? undefined : this.#fetchStopped(state, runId)
     if (toText(stored.generationTaskId) === '') {
       // One that was queued since the start is on its way here, or waits for a sign-in.
       const isFromEarlier = (toText(stored.queuedAt) || toText(stored.startedAt)) < this.#createdAt
@@ -123,7 +123,8 @@ export class AssetEditorGenerationRunner {
     const resumption = state.findResumption()
     if (!resumption || !this.#canFollow(resumption)) return
     await this.#once(runId, async () => {
-      const image = await this.#generate(resumption)
+      // Once it is known to have failed, the next start doesn't ask again.
+      const image = await this.#generate(resumption, (event) => emitProgress((told) => state.recordEnd(readTaskEnd(told)), event))
       if (state.saveResult(image)) state.attach(image)
       return image
     })
@@ -135,8 +136,8 @@ export class AssetEditorGenerationRunner {
 
   /** The asset, or its whole World, may come back from the recycle bin, and the image is paid for. */
   #recoverOnReturn(state: AssetEditorState): void {
-    const stop = this.#store.subscribe(({ scope }) => {
-      if (scope !== 'worlds' || !state.findAsset()) return
+    const stop = this.#store.subscribe((change) => {
+      if (!state.mayReturnWith(change) || !state.findAsset()) return
       stop()
       this.recover()
     })

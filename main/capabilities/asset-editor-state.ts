@@ -3,6 +3,7 @@ import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { isOneOf, isRecord, type JsonRecord, toRecord, toText } from '#schema/record-reading'
+import type { LocalStoreChange } from '#schema/records/local-store-change'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
 import { isMediaTaskId } from '../provider-keys'
 import type { LocalStore } from '../store'
@@ -47,6 +48,12 @@ export class AssetEditorState {
   findAsset(): { name: string } | undefined {
     const { worldId, entityId, kind } = this.#target
     return this.#store.worlds.getWorld(worldId)?.[ASSET_LISTS[kind]].find(({ id }) => id === entityId)
+  }
+
+  /** Whether a deleted asset can be back. That is told of its whole World, and reading that at each edit of another asset would take long. */
+  mayReturnWith({ scope, worldId, worldIds, entityId }: LocalStoreChange): boolean {
+    const isOfWorld = worldId ? worldId === this.#target.worldId : !worldIds || worldIds.includes(this.#target.worldId)
+    return scope === 'worlds' && isOfWorld && (entityId === undefined || entityId === this.#target.entityId)
   }
 
   /** The image that this run has already made. One that came while the World was in the recycle bin is known from its task alone. */
@@ -114,6 +121,11 @@ export class AssetEditorState {
       generationRefundableCredits: refundableCredits,
       generationPollAttempt: pollAttempt,
     })
+  }
+
+  /** Of a run that was stopped. */
+  recordEnd(generationProviderStatus: string | undefined): void {
+    if (generationProviderStatus) this.#write({ generationProviderStatus })
   }
 
   /** False when the run is superseded. */

@@ -11,6 +11,7 @@ import {
   claimReconnectRecovery,
   createAssetMaterializationRetryPatch,
   hasPendingAssetMaterialization,
+  isEndOfTaskStatus,
   isGenerationRunning,
   restoreGeneratedImageAsset,
 } from '#schema/canvas/generation-state/index'
@@ -57,8 +58,9 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
 
   /** Whoever stopped waiting was told that the result comes by itself, and may have reloaded the page or closed the program since. */
   async function followStopped(run: MediaRun) {
-    const { status, generationRunId } = run.state
-    if (!generationRunId || (status === 'complete' && (await findVersion(run)))) return
+    const { status, generationRunId, generationProviderStatus } = run.state
+    if (!generationRunId || isEndOfTaskStatus(generationProviderStatus)) return
+    if (status === 'complete' && (await findVersion(run))) return
     const isHere = (await askIsAlive(run)) || (await findCompletion(run)) !== undefined
     const generationTaskId = isHere ? undefined : await findUnstoredTaskId(run)
     if (!isHere && !generationTaskId) return

@@ -132,6 +132,24 @@ test.for(KINDS)('a paid %s that the user stopped waiting for comes after a resta
   expect(kept).toMatchObject([{ windowId: 'shown', blobHash: 'late shown' }])
 })
 
+test.for(KINDS)('a stopped %s is asked for at each start until its provider tells that it has failed', async (kind) => {
+  const { call, calls, capabilities } = installTestBridge()
+  const first = openTestQueue([mediaNode(kind, 'refused'), mediaNode(kind, 'unreachable')])
+  for (const id of ['refused', 'unreachable']) first.queue(id, { generationMode: 'local_byok' })
+  await call(1)
+  for (const windowId of ['refused', 'unreachable']) await generationTaskActions(first.editor).stopQueuedGenerationTask({ kind, windowId })
+  capabilities.getGenerationRunTaskId.mockResolvedValue('task')
+  const second = openTestQueue(first.leave())
+  await call(3)
+  for (const { request, report, fail } of calls.slice(2)) {
+    report({ stage: 'polling', providerStatus: request.windowId === 'refused' ? 'failed' : 'running' })
+    fail('HTTP 500')
+  }
+  await expect.poll(() => second.dataOf('refused')).toMatchObject({ status: 'idle', generationProviderStatus: 'failed' })
+  openTestQueue(second.leave())
+  expect((await call(4)).request.windowId).toBe('unreachable')
+})
+
 test.for(KINDS)('the %s that arrives after the project was left is there on return', async (kind) => {
   const { call, calls } = installTestBridge()
   const first = openTestQueue([mediaNode(kind, 'a')])

@@ -1,4 +1,5 @@
 import { forgetsMediaTasks } from '../../generation/own-key-providers'
+import type { GenerationProgressEvent } from '../../generation/progress'
 import { type JsonRecord, toText } from '../../record-reading'
 import { CLOUD_TRANSPORT_CODES } from './cloud-task-recovery'
 import { isCloudTask, isGenerationRunning, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
@@ -70,6 +71,12 @@ export const isEndOfTask = (code: string): boolean => END_CODES.includes(code)
 
 /** The same for what its provider says of it. */
 export const isEndOfTaskStatus = (providerStatus: unknown): boolean => ENDED.includes(readStatus(providerStatus))
+
+/** The provider status to remember of a task of which, by this event, nothing will come any more. */
+export function readTaskEnd({ provider, providerStatus, errorCode }: GenerationProgressEvent): string | undefined {
+  if (isEndOfTaskStatus(providerStatus)) return providerStatus
+  return provider === 'cloud' && isEndOfTask(toText(errorCode).toUpperCase()) ? TASK_GONE : undefined
+}
 
 const readStatus = (providerStatus: unknown) => toText(providerStatus).toLowerCase()
 
