@@ -23,7 +23,10 @@ export interface ChangedFile extends ListedFile {
 }
 
 const FILE_NODE_PREFIX = 'window_workspace_'
-/** What follows the name when the studio numbers a second file, and when a cloud drive keeps one of two versions. Any other copy is the user's own. */
+/**
+ * What follows the name when the studio numbers a second file, and when a cloud drive keeps one of two versions. Any other copy is the
+ * user's own.
+ */
 const SPARE_COPY = /^-\d+$|[ck]onfli|競合|冲突|衝突/i
 /** From the making of its last node until a canvas is finished. */
 const MERGE_MS = 1000
@@ -83,8 +86,8 @@ export class FileMerge {
   readonly #recentCanvases: readonly JsonRecord[]
 
   /**
-   * `recentCanvases` are those of a folder that other computers share. `missing` are those of the entries whose files are gone. `written` names the nodes of texts that the studio has written itself and
-   * perhaps not indexed any more, by their hashes.
+   * `recentCanvases` are those of a folder that other computers share. `missing` are those of the entries whose files are gone. `written`
+   * names the nodes of texts that the studio has written itself and perhaps not indexed any more, by their hashes.
    */
   constructor(
     document: JsonRecord,
@@ -148,7 +151,10 @@ export class FileMerge {
     } else this.#addNode(file, content)
   }
 
-  /** The document is the given one when nothing has changed in it. A file that could not be read may be a missing one of its kind, and the `awaited` ones may come back. */
+  /**
+   * The document is the given one when nothing has changed in it. A file that could not be read may be a missing one of its kind, and the
+   * `awaited` ones may come back.
+   */
   finish(unreadKinds: ReadonlySet<ProjectFileKind>, awaited: ReadonlySet<string>): { document: JsonRecord; entries: ProjectAsset[] } {
     for (const entry of this.#missing) {
       const { relativePath, windowId, kind, blobHash } = entry
