@@ -23,8 +23,7 @@ import {
 } from '#schema/generation/video-models'
 import { assertDependentShotContinuityReference, assertSharedAnchorMediaConsistency } from '#schema/production/shots/shot-dependency-check'
 import {
-  createDefaultShotGenerationContract,
-  normalizeShotGenerationContract,
+  resolveShotGenerationContract,
   type ShotGenerationContract,
   VIDEO_ASPECT_RATIO_IDS,
   type VideoAspectRatioId,
@@ -90,9 +89,7 @@ export function completeFromClip(store: LocalStore, request: VideoToolRequest, g
   // A mistyped id would otherwise buy a video that lands nowhere.
   const { shot, episode } = request.shotId ? found(findShot(store, request.shotId), 'Shot', request.shotId) : {}
   const clip = findClipData(store, request)
-  const contract = shot
-    ? shotContract(shot)
-    : (normalizeShotGenerationContract(clip.generationContract) ?? createDefaultShotGenerationContract())
+  const contract = shot ? shotContract(shot) : resolveShotGenerationContract(clip.generationContract)
   const given = {
     ...request,
     generationContract: request.generationContract && completeContract(request.generationContract, contract),

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { SCRIPT_RESPONSE_MODES } from '#schema/generation/text-requests'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { createDefaultShotGenerationContract, normalizeShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
+import { resolveShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import type { LocalStore } from '../../store'
@@ -139,7 +139,7 @@ export const textTools = {
       if (!request.resume && !request.prompt) throw new Error('Video prompt must be a non-empty string.')
       const shot = findSelectedShot(sourceScript, request.sourceScriptShotId, request.sourceScriptShotIndex)
       const { generationContract: parts } = request
-      const planned = normalizeShotGenerationContract(shot?.generationContract) ?? createDefaultShotGenerationContract()
+      const planned = resolveShotGenerationContract(shot?.generationContract)
       const contract = parts && completeContract(parts, planned)
       const order = { ...request, generationContract: contract, sourceScript: sourceScript as GeneratedScript | undefined }
       const isBought = request.resume || (request.runId !== undefined && capabilityService.knowsPromptRun(request.runId))

@@ -1,11 +1,7 @@
 import { normalizeVideoDurationSeconds } from '#schema/generation/video-models'
 import { type DirectorPlan, normalizeGeneratedScriptShotGenerationMode } from '#schema/production/director-plan'
 import { type GeneratedScriptShot, mapShotTexts } from '#schema/production/generated-script'
-import {
-  createDefaultShotGenerationContract,
-  normalizeShotGenerationContract,
-  type ShotGenerationContract,
-} from '#schema/production/shots/shot-generation-contract'
+import { resolveShotGenerationContract, type ShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import { normalizeShotSizeValue } from '#schema/production/shots/shot-size'
 import { hasSpokenWords } from '#schema/production/voices/dialogue'
 import { resolveScriptSpeechMode } from '#schema/production/voices/speech-mode'
@@ -35,8 +31,7 @@ export function normalizeScriptShot(item: JsonRecord, position: number, fixedSec
   const dialogueOrNarration = hasSpokenWords(speech) ? speech : undefined
   const speechMode = resolveScriptSpeechMode({ speechMode: readMember(item, 'speechMode'), dialogueOrNarration })
   const defaults = { hasSpeech: speechMode !== 'none', music: 'global_post' } as const
-  const contract =
-    normalizeShotGenerationContract(readMember(item, 'generationContract'), defaults) ?? createDefaultShotGenerationContract(defaults)
+  const contract = resolveShotGenerationContract(readMember(item, 'generationContract'), defaults)
   const emotionChange = readLine(item, 'emotionChange', 160)
   const requiredAssetNames = readStringList(readMember(item, 'requiredAssetNames'), 24)
   const sources = { visualDescription, emotionChange, requiredAssetNames, continuity: contract.continuity }

@@ -1,8 +1,8 @@
 import { isOneOf, isRecord, toText, toTexts } from '../record-reading'
 import { readWrittenLanguage, type WrittenLanguage } from '../text-language'
 import {
-  createDefaultShotGenerationContract,
   normalizeShotGenerationContract,
+  resolveShotGenerationContract,
   type ShotGenerationContract,
   type ShotTransitionType,
 } from './shots/shot-generation-contract'
@@ -88,8 +88,7 @@ export function synchronizeGeneratedScriptShotDirectorPlan<S extends DirectedSho
 ): S & { directorPlan: DirectorPlan; generationContract: ShotGenerationContract; speechMode: ScriptSpeechMode } {
   const speechMode = resolveScriptSpeechMode(shot)
   const defaults = { hasSpeech: speechMode !== 'none', music: 'global_post' } as const
-  const generationContract =
-    normalizeShotGenerationContract(shot.generationContract, defaults) ?? createDefaultShotGenerationContract(defaults)
+  const generationContract = resolveShotGenerationContract(shot.generationContract, defaults)
   // The plan is read with the contract that gets stored, or a second synchronisation would describe other transitions.
   const directorPlan = resolveGeneratedScriptShotDirectorPlan({ ...shot, generationContract })
   const continuity = { incomingState: directorPlan.openingFrame, outgoingState: directorPlan.closingFrame }

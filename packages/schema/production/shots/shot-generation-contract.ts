@@ -74,6 +74,11 @@ export function normalizeShotGenerationContract(
   }
 }
 
+/** The same, and the default one where there is none. */
+export function resolveShotGenerationContract(value: unknown, defaults: ShotGenerationContractDefaults = {}): ShotGenerationContract {
+  return normalizeShotGenerationContract(value, defaults) ?? createDefaultShotGenerationContract(defaults)
+}
+
 function hasContractField(value: JsonRecord): boolean {
   return CONTRACT_KEYS.some((key) => Object.hasOwn(value, key))
 }

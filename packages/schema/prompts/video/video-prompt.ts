@@ -1,8 +1,4 @@
-import {
-  createDefaultShotGenerationContract,
-  normalizeShotGenerationContract,
-  type ShotGenerationContract,
-} from '../../production/shots/shot-generation-contract'
+import { resolveShotGenerationContract, type ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import { hasSpokenWords } from '../../production/voices/dialogue'
 import { describeShotSize } from '../../production/shots/shot-size'
 import { inferScriptSpeechMode, looksLikeNonLinguisticSound, resolveSpeechDelivery } from '../../production/voices/speech-mode'
@@ -77,7 +73,7 @@ function resolveGenerationContract(
   const hasSpeech = resolveSpeechMode(context) !== 'none' || (generateAudio !== false && dialogue === '')
   // A shot without an edit around it may have music, though only when the prompt asks for it.
   const defaults = { hasSpeech, music: 'native' } as const
-  return normalizeShotGenerationContract(contract, defaults) ?? createDefaultShotGenerationContract(defaults)
+  return resolveShotGenerationContract(contract, defaults)
 }
 
 /** The prompt with the World's present style in the place of any older one. */
