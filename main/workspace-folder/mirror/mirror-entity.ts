@@ -79,6 +79,7 @@ export async function mirrorFolder(
     if (!(error instanceof ArrivingDocumentError)) throw error
   })
   if (!adopted) return lookAgain(context, folder)
+  context.arrivals.delete(folder.directory)
   const { directory, readOn, isUnsettled, isArriving } = adopted
   context.watchers.watchEntity(directory)
   if (readOn) return { ...folder, directory, readOn }

@@ -220,7 +220,6 @@ async function adoptCanvas(
   if (!isSaved) return adoptCanvas(context, folder, { folderWins, isNewToStore })
   await rememberAdopted(context, folder, isUnited ? settled : (store.canvas.peekCanvasDocument(projectId) ?? arriving))
   if (isContinued && !folder.histories.isTold) await shareHistory(context, folder)
-  context.arrivals.delete(directory)
   const { hash, sizeBytes, modifiedAtMs, placedAtMs } = canvas
   // The folder has yet to get what was united.
   const editedAt = isUnited ? undefined : store.requireProject(projectId).updatedAt
@@ -241,11 +240,14 @@ async function isAheadOfFolder({ store, baseline, writtenDocuments }: FolderCont
 }
 
 /** A canvas that came with its manifest, as from a backup, looks unedited, and the store's will replace it. */
-async function keepForeignCanvas(context: FolderContext, { directory, manifest }: ProjectFolder, canvas: DocumentFile): Promise<void> {
+async function keepForeignCanvas(context: FolderContext, folder: ProjectFolder, canvas: DocumentFile): Promise<void> {
+  const { directory, manifest } = folder
   const { projectId } = manifest
   const identity = entityIdentity('project', projectId)
   const written = context.writtenDocuments.get(identity)
   if (written?.hash === canvas.hash || hasStamp(canvas, context.baseline.get(directory)?.entries.get(canvasFileName))) return
+  // Another computer tells of its next canvas before it writes it.
+  if (compareCanvas(context, folder) === 'earlier') awaitRest(context, directory)
   const document = written || isForeign(context.store, projectId, canvas) ? await canvas.read() : undefined
   if (isCanvasDocument(document) && hasCanvasProjectContentChanged(context.store.canvas.peekCanvasDocument(projectId), document)) {
     await keepLosingVersion(join(directory, canvasFileName), document, 'folder')

@@ -934,6 +934,23 @@ for (const hours of [-1, 1]) {
   )
 }
 
+test('an earlier canvas that is still there when another computer tells of its next one leaves no copy', async () => {
+  const { service, root, projectId, path, save } = await openTestFolder()
+  await save(textNode('Story', 'one'))
+  const { other, otherService, settle } = await joinFolder(service, root)
+  await settle()
+  await save(textNode('Story', 'typo'))
+  const files = ['canvas.json', '.tovan-project.json'].map((name) => [path(name), read(path(name))] as const)
+  await save(textNode('Story', 'one'))
+  const later = files.map(([file]) => [file, read(file)] as const)
+  for (const [file, content] of files) writeFileSync(file, content)
+  await otherService.rescan()
+  for (const [file, content] of later) writeFileSync(file, content)
+  await settle()
+  expect(other.canvas.getCanvasDocument(projectId)).toMatchObject({ windows: [{ data: { text: 'one' } }] })
+  expect(listVisible(path())).toEqual(['Story.md'])
+})
+
 test('of two edits that two computers make in the shared folder at the same time both stay on the canvas', async () => {
   const { service, root, projectId, save, nodes, path } = await openTestFolder()
   await save(textNode('Story', 'one'), textNode('Notes', 'one'))

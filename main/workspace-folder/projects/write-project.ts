@@ -21,7 +21,7 @@ import { followEntityName, nameInFolder, provideEntityFolder, takeNewerFolderNam
 import { withSharedStamps } from '../mirror/own-stamps'
 import { entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
-import { rememberWritten } from './canvas-history'
+import { compareCanvas, rememberWritten } from './canvas-history'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import { writeNodeFiles } from './node-files'
 import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
@@ -130,7 +130,9 @@ function listUnwrittenTexts(document: JsonRecord, assets: readonly ProjectAsset[
 }
 
 /** Another computer that shares the folder has written it since the last scan, and this one a later edit. */
-async function keepUnseenCanvas(context: FolderContext, { directory, manifest, canvas }: ProjectFolder, document: JsonRecord) {
+async function keepUnseenCanvas(context: FolderContext, folder: ProjectFolder, document: JsonRecord) {
+  const { directory, manifest, canvas } = folder
+  if (compareCanvas(context, folder) === 'earlier') return
   const written = context.writtenDocuments.get(entityIdentity('project', manifest.projectId))
   const unseen = written && canvas && canvas.hash !== written.hash ? await canvas.read() : undefined
   if (isCanvasDocument(unseen) && hasCanvasProjectContentChanged(unseen, document))
