@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startStandIns } from '../stand-ins'
 import { makeSampleVoice } from '../stand-ins/sample-media'
+import { clickForNotice } from './generation-steps'
 import { startKeychain } from './keychain'
 import { newUserDataFolder, startStudio } from './studio'
 
@@ -32,8 +33,7 @@ test('a character is drawn, refined, taken back to its first picture and given a
 
   const download = join(newUserDataFolder(), 'Ann.png')
   chooseInDialogs(download)
-  await button('Download').click()
-  await page.getByText('File saved').waitFor()
+  await clickForNotice(button('Download'), 'File saved')
   expect(`sha256:${createHash('sha256').update(readFileSync(download)).digest('hex')}`).toBe(first)
 
   await button('Refine image').click()

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { probeVideoFrameMetadata } from '../main/media/probe-media'
 import { decodeMedia, makeMedia } from '../main/media/test-media'
 import { dropFiles } from './drop-files'
+import { clickForNotice } from './generation-steps'
 import { newUserDataFolder, startStudio } from './studio'
 
 /** Three seconds of one colour under enough grain for several megabytes, with its index at the end. */
@@ -75,8 +76,7 @@ test('clips are cut into a film, and the export shows what the preview showed', 
   expect(await button('Export film').isDisabled()).toBe(true)
 
   choose(makeMedia('damaged.mp4'))
-  await button('Upload video').click()
-  await page.getByText('That file could not be added').waitFor()
+  await clickForNotice(button('Upload video'), 'That file could not be added')
   for (const file of [makeClip('red', '1920x1080', 24), makeClip('blue', '1080x1920', 30)]) {
     choose(file)
     await button('Upload video').click()

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { probeVideoFrameMetadata } from '../main/media/probe-media'
 import { makeMedia } from '../main/media/test-media'
+import { clickForNotice } from './generation-steps'
 import { newUserDataFolder, startStudio } from './studio'
 
 const readNodes = (page: Page) =>
@@ -42,8 +43,7 @@ test('a stage is set and filmed, and its picture and preview video reach the can
   await (await choosing).setFiles(makeMedia('street.png', '-f', 'lavfi', '-i', 'testsrc=s=1024x512', '-frames:v', '1'))
   await page.getByRole('slider', { name: 'Panorama radius' }).waitFor()
   await page.getByRole('navigation').getByRole('button', { name: 'Camera 1' }).click()
-  await button('Send to the canvas').click()
-  await page.getByText('That could not be saved').waitFor()
+  await clickForNotice(button('Send to the canvas'), 'That could not be saved')
   await button('Capture').click()
   await page.locator('button:enabled', { hasText: /^Capture$/ }).waitFor()
   await button('Send to the canvas').click()

@@ -1,6 +1,9 @@
-import type { Page } from 'playwright'
+import type { Locator, Page } from 'playwright'
 
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+/** A notice is shown for three seconds, and on a busy machine the click may end later than that. */
+export const clickForNotice = (target: Locator, notice: string) => Promise.all([target.page().getByText(notice).waitFor(), target.click()])
 
 export async function generate(page: Page, kind: 'Image' | 'Video', prompt: string) {
   await button(page, 'Add a node').click()

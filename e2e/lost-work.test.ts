@@ -92,7 +92,7 @@ test('a cut film comes back step by step, and with each clip that is deleted and
   await expect.poll(readCut).toEqual(cut)
 })
 
-test('a storyboard that was corrected and then written again comes back with one undo', async () => {
+test('a storyboard that was corrected and then written again comes back with one undo, and the new one from the recycle bin', async () => {
   const standIns = await startStandIns()
   onTestFinished(standIns.close)
   const { page } = await startStudio({ environment: standIns.env })
@@ -116,8 +116,17 @@ test('a storyboard that was corrected and then written again comes back with one
   await expect.poll(readScript).not.toContain('By my own hand.')
   await button('Close').last().click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
+  const written = await readScript()
   await page.keyboard.press('Control+z')
   await expect.poll(readScript).toContain('By my own hand.')
+  await button('Add a node').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Image' }).first().click()
+  await expect.poll(() => button('Redo').isDisabled()).toBe(true)
+  const listItems = () => page.evaluate(() => window.tovan!.localStore.listLocalRecycleBinItems())
+  await expect.poll(listItems).toMatchObject([{ nodeType: 'script' }])
+  const [item] = await listItems()
+  await page.evaluate((id) => window.tovan!.localStore.restoreLocalRecycleBinItems([id]), item!.id)
+  await expect.poll(readScript).toBe(written)
 })
 
 test('after signing in a new project can use a World from before', async () => {

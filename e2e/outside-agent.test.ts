@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startStandIns } from '../stand-ins'
 import { connectAgent, endpointEnvironment } from './agent-client'
 import { expectAgentFilm, finishTasks, makeFilm } from './agent-film'
-import { button } from './generation-steps'
+import { button, clickForNotice } from './generation-steps'
 import { startKeychain } from './keychain'
 import { readChapter } from './main-road'
 import { startStudio } from './studio'
@@ -16,8 +16,7 @@ test('an agent that is connected from the settings makes a film while the user w
     await page.getByRole('tab', { name: 'Assistants' }).click()
   }
   await openConnections()
-  await button(page, 'Copy connection').click()
-  await page.getByText('Copied. Paste it to your assistant.').waitFor()
+  await clickForNotice(button(page, 'Copy connection'), 'Copied. Paste it to your assistant.')
   const handoff = await page.evaluate(() => navigator.clipboard.readText())
   const call = await connectAgent(JSON.parse(handoff.slice(handoff.indexOf('{'))).mcpServers['tovan-studio'])
 

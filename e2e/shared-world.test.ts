@@ -53,14 +53,19 @@ test.each([
       }
       return world.id
     }, createCanvas())
+    let accept = () => {}
     let finish = () => {}
-    const until = new Promise<void>((resolve) => (finish = resolve))
-    media.kie.faults.at('poll', { kind: 'stall', until }, { times: 1000 })
+    const accepted = new Promise<void>((resolve) => (accept = resolve))
+    const finished = new Promise<void>((resolve) => (finish = resolve))
+    // The first film is left before it learns that its orders are taken.
+    media.kie.faults.at('submit', { kind: 'delay', until: accepted }, { times: 4 })
+    media.kie.faults.at('poll', { kind: 'stall', until: finished }, { times: 1000 })
     await openAssets(studio.page, 'First film')
     await button(studio.page, 'Generate all assets').click()
     await expect.poll(() => ledger.charges).toHaveLength(4)
     await openAssets(studio.page, 'Second film')
     await expect.poll(() => studio.page.getByRole('dialog').getByText('Generating image').count()).toBe(4)
+    accept()
     // Of an order that is killed before it is answered, nobody could tell whether it was taken.
     await expect.poll(() => media.kie.requests.filter(({ step }) => step === 'poll').length).toBeGreaterThanOrEqual(4)
     if (isKilled) {

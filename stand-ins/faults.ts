@@ -6,6 +6,8 @@ export type Fault =
   | { kind: 'disown'; status: number }
   /** Holds the request until `until` settles, and then serves it. Without `until` it is held until the service closes. */
   | { kind: 'stall'; until?: Promise<unknown> }
+  /** Does the work and charges it, and answers once `until` settles. */
+  | { kind: 'delay'; until: Promise<unknown> }
   /** Drops the connection: before the work, after it (it is charged, but no answer arrives), or after half of the answer. */
   | { kind: 'cut'; when: 'before' | 'after' | 'midway' }
 

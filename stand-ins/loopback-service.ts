@@ -104,6 +104,7 @@ export async function startLoopbackService(definition: ServiceDefinition): Promi
     if (cut === 'before') return void response.destroy()
     const answer = await route.answer(request, (charge) => ledger.record({ service: name, step, ...charge }))
     received.answer = answer
+    if (fault?.kind === 'delay') await fault.until
     if (cut === 'after') return void response.destroy()
     if (fault?.kind === 'disown') return send(response, { status: fault.status }, false)
     await send(response, answer, cut === 'midway')

@@ -19,13 +19,13 @@ function openFilms() {
     const windowId = `ann-${film}`
     const run = { ...createNewRunPatch(`run-${film}`, queuedAt), prompt: 'Ann', scriptAssetBinding: {}, targetAsset: { entityId } }
     store.canvas.saveCanvasDocument(films[film]!, { windows: [createSampleWindow({ id: windowId, type: 'image-generation', data: run })] })
-    const tell = (status: string) =>
+    const tell = (state: { status: string; generationStage?: string }) =>
       store.worlds.upsertWorldAssetGenerationState({
         ...asset,
         ...{ sourceProjectId: films[film]!, sourceWindowId: windowId },
-        state: { ...run, status },
+        state: { ...run, ...state },
       })
-    tell('queued')
+    tell({ status: 'queued' })
     const worldAssetTarget = { kind: 'character_sheet', entityId }
     const generationSource = { worldId, worldAssetTarget, windowId, generationRunId: `run-${film}` }
     const request = { prompt: 'Ann', windowId, runId: `run-${film}`, generationMode: 'local_byok', generationSource }
@@ -40,16 +40,18 @@ function openFilms() {
 test.each(['is left', 'is deleted', 'loses its node'])(
   'a picture is under way for all films of its World while it is made, and comes, also when its own %s',
   async (fate) => {
-    const { store, films, calls, page, queue, open, readRuns, readPictures } = openFilms()
+    const { store, films, asset, calls, page, queue, open, readRuns, readPictures } = openFilms()
     open(0)
     const { tell, order } = queue(0)
     const ordered = order()
     await settle()
-    tell('generating')
+    // The film is left before it learns that the service has taken the order.
+    tell({ status: 'generating', generationStage: 'submitting' })
     if (fate === 'loses its node') store.canvas.saveCanvasDocument(films[0]!, { windows: [] })
     else open(1)
     if (fate === 'is deleted') store.projects.deleteProject(films[0]!)
     expect(readRuns()).toEqual(['generating'])
+    expect(store.worlds.listWorldAssetPictureRuns(asset.worldId)[0]!.state).not.toHaveProperty('generationStage')
     page.isListening = false
     calls[0]!.succeed()
     await ordered
@@ -64,7 +66,7 @@ test('a picture that had come when the program ended is given to its World at th
   const { tell, order } = queue(0)
   const ordered = order()
   await settle()
-  tell('generating')
+  tell({ status: 'generating' })
   calls[0]!.succeed()
   await ordered
   expect(readPictures()).toEqual([])
@@ -106,7 +108,7 @@ test('what a film has ordered, may have paid for and cannot fetch is ordered for
   const { tell, order } = queue(0)
   void order()
   await settle()
-  tell('generating')
+  tell({ status: 'generating' })
   calls[0]!.emit({ stage: 'submitting' })
   const restarted = new LocalStore(store)
   restarted.settings.setActiveProjectId(null)

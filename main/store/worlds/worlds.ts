@@ -1,6 +1,7 @@
 import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
-import { toText } from '#schema/record-reading'
+import { setFields } from '#schema/production/set-fields'
+import { type JsonRecord, toText } from '#schema/record-reading'
 import { compareGenerationStateOrder } from '#schema/records/generation-state-order'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
 import {
@@ -197,10 +198,12 @@ export class Worlds {
     const openProjectId = this.#settings.getActiveProjectId()
     return this.#core.repositories.worldAssetGenerationStates.list(worldId).flatMap((run) => {
       const { sourceProjectId, sourceWindowId, state } = run
-      if (!isGenerationRunning(state) || !sourceProjectId || orderedIds.has(toText(state.generationRunId))) return run
-      // What isn't ordered yet waits for its canvas, which may never be opened again.
+      if (!isGenerationRunning(state) || !sourceProjectId) return run
       const isOpen = sourceProjectId === openProjectId && (!sourceWindowId || this.#canvas.mayHaveNode(sourceProjectId, sourceWindowId))
-      return isOpen ? run : this.#tellLostOrder(run)
+      if (isOpen) return run
+      // What isn't ordered yet waits for its canvas, which may never be opened again. Nor does that canvas tell how far an order has come.
+      if (!orderedIds.has(toText(state.generationRunId))) return this.#tellLostOrder(run)
+      return { ...run, state: setFields<JsonRecord>({ ...state, status: 'generating', generationStage: undefined }) }
     })
   }
 
