@@ -63,7 +63,7 @@ test.each(['local_byok', 'cloud'])(
 
 test('whoever was shown that a storyboard is written never buys another one', async () => {
   const { calls, order, ask, written } = open()
-  const isWritten = () => ask('isScriptWritten', { ...STORY, generationMode: 'cloud' })
+  const isWritten = () => ask('isScriptWritten', { ...STORY, windowId: 'script', generationMode: 'cloud' })
   const write = (runId: string, change = {}) => order(runId, { generationMode: 'cloud', ...change })
   expect(await isWritten()).toBe(false)
   const stopped = write('stopped')
@@ -110,4 +110,23 @@ test('a script that is waited for again answers no other order', async () => {
   for (const isLeft of [true, false]) await ask('leaveScriptGenerationRun', 'restored', isLeft)
   void order('next')
   await written(2)
+})
+
+test('two nodes that order the same each get what they have paid for, also after a restart', async () => {
+  const { calls, order, ask, written, restart } = open()
+  const orders = ['a', 'b'].map((windowId) => order(`run-${windowId}`, { windowId }))
+  await written(2)
+  for (const call of calls) call.succeed({ script: call.request.windowId })
+  expect(await Promise.all(orders)).toEqual([{ script: 'a' }, { script: 'b' }])
+  // It is about to be stored, and no other node's.
+  const third = order('run-c', { windowId: 'c' })
+  await written(3)
+  calls[2]!.fail(new Error('HTTP 500'))
+  await third
+  await ask('settleScriptGenerationRun', 'run-a')
+
+  const later = await restart()
+  expect(await later.order('run-b', { windowId: 'b', isWritten: true })).toEqual({ script: 'b' })
+  void later.order('run-d', { windowId: 'd' })
+  await later.written(1)
 })

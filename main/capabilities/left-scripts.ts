@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GenerationProgressEvent, ProgressListener } from '#schema/generation/progress'
 import type { ScriptGenerationResult } from '#schema/generation/results'
@@ -10,6 +10,7 @@ import { createQueue, isMissingFile, replacePrivateFile } from '../platform/priv
 type Write = (emit: ProgressListener) => Promise<ScriptGenerationResult>
 
 interface Writing {
+  order: string
   fileName: string
   answer: Promise<ScriptGenerationResult>
   /** Changes with whoever waits for it. */
@@ -18,8 +19,9 @@ interface Writing {
 }
 
 /**
- * The storyboards that are paid for and that no page has stored yet, because the user has stopped waiting or the program has ended. The next
- * order of the same story with the same settings gets them, and again until a page tells that it has one on the disk.
+ * The storyboards that are paid for and that no page has stored yet, because the user has stopped waiting or the program has ended. Each has a
+ * file of its own. The next order of the same story with the same settings gets one that no other node waits for, and again until a page tells
+ * that it has it on the disk.
  */
 export class LeftScripts {
   readonly #folder: string
@@ -28,7 +30,8 @@ export class LeftScripts {
   readonly #writings = new Map<string, Writing>()
   /** The runs that nobody waits for. A page may tell so before its order is here. */
   readonly #leftRuns = new Set<string>()
-  readonly #fileNames = new Map<string, string>()
+  /** Who has ordered or got what a file holds, or is to hold. */
+  readonly #takers = new Map<string, Pick<ScriptGenerationRequest, 'runId' | 'windowId'>>()
 
   constructor(folder: string) {
     this.#folder = folder
@@ -40,18 +43,18 @@ export class LeftScripts {
     const runId = toText(request.runId)
     // Of anything else no page tells that it's stored.
     if (!runId || request.responseMode !== 'text_parallel_pipeline') return write(listener)
-    const fileName = nameOrder(request, writer)
-    this.#fileNames.set(runId, fileName)
+    const order = nameOrder(request, writer)
     // Who follows a task has its own answer coming.
     const isOrder = !toText(request.cloudTaskId)
-    const left = isOrder ? this.#findLeft(fileName) : undefined
-    const kept = isOrder && !left ? await this.#read(fileName) : undefined
+    const left = isOrder ? this.#findLeft(order) : undefined
+    const kept = isOrder && !left ? await this.#take(order, request) : undefined
     if (kept) return kept
     if (isOrder && !left && request.isWritten)
       throw Object.assign(new Error('The storyboard is gone.'), { code: 'GENERATION_PRICE_CHANGED' })
 
     if (left) this.#writings.delete(left.runId)
-    const writing = left?.writing ?? this.#begin(fileName, write)
+    const writing = left?.writing ?? this.#begin(order, runId, write)
+    this.#takers.set(writing.fileName, { runId, windowId })
     writing.tell = (event) => listener({ ...event, runId: request.runId, windowId })
     if (writing.latest) writing.tell(writing.latest)
     this.#writings.set(runId, writing)
@@ -64,8 +67,8 @@ export class LeftScripts {
 
   /** Whether this very order gets a storyboard that is paid for. */
   async has(request: ScriptGenerationRequest, writer: object): Promise<boolean> {
-    const fileName = nameOrder(request, writer)
-    return this.#findLeft(fileName) !== undefined || (await this.#read(fileName)) !== undefined
+    const order = nameOrder(request, writer)
+    return this.#findLeft(order) !== undefined || (await this.#inTurn(() => this.#findFile(order, request))) !== undefined
   }
 
   leave(runId: string, isLeft: boolean): void {
@@ -75,8 +78,11 @@ export class LeftScripts {
 
   /** The page has the run's storyboard on the disk, or can't use it. */
   async settle(runId: string): Promise<void> {
-    const fileName = this.#fileNames.get(runId)
-    if (fileName) await this.#inTurn(() => rm(join(this.#folder, fileName), { force: true })).catch(warnUnlessMissing)
+    for (const [fileName, taker] of this.#takers) {
+      if (taker.runId !== runId) continue
+      await this.#inTurn(() => rm(join(this.#folder, fileName), { force: true })).catch(warnUnlessMissing)
+      this.#takers.delete(fileName)
+    }
   }
 
   /** The user has cancelled it, and whoever orders the same now wants a new one. */
@@ -84,13 +90,14 @@ export class LeftScripts {
     for (const [runId, { latest }] of this.#writings) if (latest?.taskId === taskId) this.#writings.delete(runId)
   }
 
-  #findLeft(fileName: string) {
-    for (const [runId, writing] of this.#writings) if (writing.fileName === fileName && this.#leftRuns.has(runId)) return { runId, writing }
+  #findLeft(order: string) {
+    for (const [runId, writing] of this.#writings) if (writing.order === order && this.#leftRuns.has(runId)) return { runId, writing }
     return undefined
   }
 
-  #begin(fileName: string, write: Write): Writing {
-    const writing: Writing = { fileName, tell: () => {}, answer: undefined! }
+  #begin(order: string, runId: string, write: Write): Writing {
+    const fileName = nameFile(order, runId)
+    const writing: Writing = { order, fileName, tell: () => {}, answer: undefined! }
     const emit: ProgressListener = (event) => {
       writing.latest = event
       writing.tell(event)
@@ -103,10 +110,24 @@ export class LeftScripts {
     return writing
   }
 
-  #read(fileName: string): Promise<ScriptGenerationResult | undefined> {
-    return this.#inTurn(async () => JSON.parse(await readFile(join(this.#folder, fileName), 'utf8')) as ScriptGenerationResult).catch(
-      warnUnlessMissing,
-    )
+  #take(order: string, { runId, windowId }: ScriptGenerationRequest): Promise<ScriptGenerationResult | undefined> {
+    return this.#inTurn(async () => {
+      const fileName = await this.#findFile(order, { runId, windowId })
+      if (fileName === undefined) return undefined
+      const answer = JSON.parse(await readFile(join(this.#folder, fileName), 'utf8')) as ScriptGenerationResult
+      this.#takers.set(fileName, { runId, windowId })
+      return answer
+    }).catch(warnUnlessMissing)
+  }
+
+  /** After a restart a run finds what it has paid for itself, beside that of another node. */
+  async #findFile(order: string, { runId, windowId }: Pick<ScriptGenerationRequest, 'runId' | 'windowId'>): Promise<string | undefined> {
+    const names = (await readdir(this.#folder).catch(() => [])).filter((name) => name.startsWith(order))
+    const isFree = (name: string) => {
+      const taker = this.#takers.get(name)
+      return !taker || taker.windowId === windowId || this.#leftRuns.has(toText(taker.runId))
+    }
+    return names.find((name) => name === nameFile(order, toText(runId))) ?? names.find(isFree)
   }
 
   async #keep(fileName: string, answer: ScriptGenerationResult): Promise<void> {
@@ -127,8 +148,12 @@ function nameOrder(request: ScriptGenerationRequest, writer: object): string {
     ...order
   } = request
   const told = JSON.stringify([writer, { ...order, worldId: toRecord(worldContext).worldId }])
-  return `${createHash('sha256').update(told).digest('hex')}.json`
+  return hash(told)
 }
+
+const nameFile = (order: string, runId: string) => `${order}-${hash(runId)}.json`
+
+const hash = (text: string) => createHash('sha256').update(text).digest('hex')
 
 /** Whatever happens here, the order itself goes on. */
 function warnUnlessMissing(error: unknown): undefined {
