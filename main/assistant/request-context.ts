@@ -65,8 +65,24 @@ export function listUnchangedTargets(
   return targets.filter((target) => isEqual(target, current.get(target.windowId)))
 }
 
+/** Tells whoever has called what others have changed there. */
 export function assertTargetsUnchanged(store: LocalStore, projectId: string, targets: readonly AssistantRequestTarget[]): void {
-  if (listUnchangedTargets(store, projectId, targets).length < targets.length) throw new Error('AGENT_CONTEXT_CHANGED')
+  const unchanged = listUnchangedTargets(store, projectId, targets)
+  const changed = targets.filter((target) => !unchanged.includes(target))
+  if (changed.length === 0) return
+  const changedIds = changed.map(({ windowId }) => windowId)
+  const current = readTargets(store, projectId, changedIds)
+  const changes = changed.map((target) => tellChange(target, current.get(target.windowId)))
+  const next = 'Read it with get_project_context and view=selection, keep what they did, and make this call again if it is still right.'
+  throw new Error('AGENT_CONTEXT_CHANGED', {
+    cause: `Since this request has seen it, somebody else has ${changes.join(', and ')}. ${next}`,
+  })
+}
+
+function tellChange({ title, nodeType, windowId }: AssistantRequestTarget, current: AssistantRequestTarget | undefined): string {
+  const name = `the selected ${nodeType} "${title}" (${windowId})`
+  if (!current) return `deleted ${name}`
+  return current.title === title ? `edited ${name}` : `renamed ${name} to "${current.title}"`
 }
 
 /** Those nodes as they are now, by id. */

@@ -15,7 +15,7 @@ import { normalizeAssistantSkills } from '#schema/records/assistant-schemas'
 import { describeFilm } from '../../production-tools'
 import type { LocalStore } from '../../store'
 import { readSavedHistory } from '../engines/builtin/saved-history'
-import { followOwnGenerations } from '../harness/own-generations'
+import { followSelection, noteDecisions } from '../harness/known-selection'
 import { selectedShotIds } from '../harness/repair-scope'
 import { captureAssistantInput, recoverAssistantInputs } from '../inputs'
 import { assertTargetsUnchanged, captureRequestContext, requestContextPrompt } from '../request-context'
@@ -107,7 +107,9 @@ function newRequest(store: LocalStore, turn: AssistantTurnInput): Request {
   const id = randomUUID()
   const context = selection?.length ? captureRequestContext(store, projectId, selection) : undefined
   const input = captureAssistantInput(store, projectId, attachments, mentions)
-  return { message: { id, requestId: id, role: 'user', text: turn.prompt, input, context }, run: newRun(id, turn, context) }
+  const run = newRun(id, turn, context)
+  noteDecisions(store, run)
+  return { message: { id, requestId: id, role: 'user', text: turn.prompt, input, context }, run }
 }
 
 /** It keeps the request's id, so that it finds what the earlier attempts did, and its run, so that they count against its budget. */
@@ -118,7 +120,7 @@ function retriedRequest(store: LocalStore, state: AssistantConversation, turn: A
     throw new Error('AGENT_CONTEXT_INVALID')
   const run = state.run ?? newRun(requestId, turn, retried.context)
   assertRepairable(run, turn)
-  followOwnGenerations(store, run)
+  followSelection(store, run)
   assertTargetsUnchanged(store, state.projectId, run.targetBaseline?.targets ?? [])
   return { message: { ...retried, id: randomUUID(), requestId }, run }
 }

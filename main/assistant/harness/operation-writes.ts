@@ -4,7 +4,7 @@ import type { AssistantOperation } from '#schema/records/assistant-journal'
 import type { AssistantJournal } from '../../db'
 import type { LocalStore } from '../../store'
 import { listUnchangedTargets, readTargets } from '../request-context'
-import { noteOwnGenerations } from './own-generations'
+import { followSelection, noteDecisions } from './known-selection'
 import { journalMutation, localMutations } from './store-mutations'
 import type { OperationPlan } from './tool-plan'
 
@@ -41,12 +41,12 @@ export class OperationWrites {
   #change<Result>(plan: OperationPlan, action: () => Result): Result {
     const { run, operation } = plan
     if (!this.#hasWorkUnderWay(operation)) this.#deps.assertMayAct(plan)
-    const [{ targetBaseline, generatingTargets }, { resultId }] = [run, operation]
+    const [{ targetBaseline, targetDecisions }, { resultId }] = [run, operation]
     this.#isChanging = true
     try {
       return this.#deps.journal.atomic(() => this.#keepingBaseline(run, action))
     } catch (error) {
-      Object.assign(run, { targetBaseline, generatingTargets })
+      Object.assign(run, { targetBaseline, targetDecisions })
       operation.resultId = resultId
       throw error
     } finally {
@@ -56,6 +56,7 @@ export class OperationWrites {
 
   /** The selection follows the assistant's own change. A node that somebody else has changed stays known as changed. */
   #keepingBaseline<Result>(run: AssistantRun, action: () => Result): Result {
+    followSelection(this.#deps.store, run)
     const baseline = run.targetBaseline
     if (!baseline) return action()
     const { projectId } = baseline
@@ -66,7 +67,7 @@ export class OperationWrites {
     const changedIds = targets.filter((target, index) => !isEqual(target, baseline.targets[index])).map(({ windowId }) => windowId)
     if (changedIds.length > 0) {
       run.targetBaseline = { ...baseline, targets }
-      noteOwnGenerations(this.#deps.store, run, projectId, changedIds)
+      noteDecisions(this.#deps.store, run, changedIds)
       this.#deps.checkpoint()
     }
     return answer

@@ -13,9 +13,9 @@ import { ASSISTANT_READ_TOOLS, mediaTools, paidTextTools, repeatableTools, submi
 import { response } from '../tools/tool-results'
 import { affectedTargets } from './affected-targets'
 import { isOfChangedWork } from './changed-since'
+import { acceptSelection, followSelection } from './known-selection'
 import { OperationWrites } from './operation-writes'
 import { OrderedTakes } from './ordered-takes'
-import { followOwnGenerations } from './own-generations'
 import { assertRepairScope, noteRepairInputs } from './repair-scope'
 import { type Preview, toolCost } from './tool-cost'
 import type { OperationPlan, ToolPlan } from './tool-plan'
@@ -189,6 +189,12 @@ export class StudioHarness {
     return { isError, content: JSON.stringify(notes).length <= LONGEST_RESULT ? [...content, ...notes] : content }
   }
 
+  /** The model is given the selected nodes, or those of them. From then on it may change what others have made of them. */
+  noteSelectionRead(windowIds?: readonly string[]): void {
+    acceptSelection(this.#store, this.run(), windowIds)
+    this.#deps.checkpoint()
+  }
+
   readEvidence(evidenceId: string, pointer: string, offset: number, limit: number) {
     return { evidenceId, ...evidencePage(this.journal.read(evidenceId), pointer, offset, limit) }
   }
@@ -338,11 +344,11 @@ export class StudioHarness {
 
   #assertMayAct(plan: ToolPlan): void {
     this.assertRunning()
-    this.#assertTargets(plan)
+    if (plan.operation) this.#assertTargets(plan)
   }
 
   #assertTargets({ run, tool, args }: ToolPlan): void {
-    followOwnGenerations(this.#store, run)
+    followSelection(this.#store, run)
     assertTargetsUnchanged(this.#store, this.state.projectId, affectedTargets(run.targetBaseline, tool, args))
   }
 }

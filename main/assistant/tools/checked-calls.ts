@@ -94,8 +94,8 @@ export class CheckedCalls {
       const dispatched = dispatchedAt !== undefined
       if (plan && !plan.replay) harness.abandon(plan, dispatched)
       note({ ...interruptedOperation({ ...receipt, dispatched }), finishedAt: Date.now() })
-      // An agent behind the gateway hears no thrown reason, and this one tells what can still be ordered.
-      if (agentErrorCode(error)?.startsWith('AGENT_BUDGET_')) return refusal(explain(error as Error))
+      // An agent behind the gateway hears no thrown reason, and these tell what can still be done.
+      if (/^AGENT_(?:BUDGET_|CONTEXT_CHANGED)/.test(agentErrorCode(error) ?? '')) return refusal(explain(error as Error))
       throw error
     } finally {
       const now = Date.now()

@@ -53,7 +53,10 @@ export async function createConversationServer({ services, harness, checkAccess,
     },
     ({ view = 'summary', offset, ...options }) => {
       const request = state.messages.findLast(({ role }) => role === 'user')
-      return readProjectContext(store, state.projectId, view, request?.context, offset, options)
+      const context = readProjectContext(store, state.projectId, view, request?.context, offset, options)
+      if (view === 'full' || view === 'selection') harness.noteSelectionRead()
+      else if (options.windowIds) harness.noteSelectionRead(options.windowIds)
+      return context
     },
   )
   add(

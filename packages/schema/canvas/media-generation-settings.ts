@@ -133,6 +133,12 @@ const CHOSEN_KEYS = [
 ] as const
 const PICTURE_KEYS = ['manualReferenceImages', 'manualReferenceMedia', 'pinnedReferenceIds'] as const
 
+/** The settings and pictures that a node has. */
+export function readSettings(data: JsonRecord): JsonRecord {
+  const isFilled = (value: unknown) => value != null && !(Array.isArray(value) && value.length === 0)
+  return Object.fromEntries([...CHOSEN_KEYS, ...PICTURE_KEYS].flatMap((key) => (isFilled(data[key]) ? [[key, data[key]]] : [])))
+}
+
 /** The settings and pictures in `after` that are others than those that the node had. What only spells out a default is no change. */
 export function listNewSettings(before: JsonRecord, after: JsonRecord): JsonRecord {
   const isNew = (key: string) => Object.hasOwn(after, key) && !isEqual(before[key], after[key])

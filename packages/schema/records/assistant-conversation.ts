@@ -66,8 +66,8 @@ export interface AssistantRun {
   goal?: AssistantGoal
   /** The request's selection, kept in step with the assistant's own changes. */
   targetBaseline?: AssistantRequestContext
-  /** The selected nodes that are generating for this request, each with a fingerprint of its task, title and prompt. */
-  generatingTargets?: Record<string, string>
+  /** What people have decided in each of its nodes, as the assistant knows it. */
+  targetDecisions?: Record<string, string>
   usage: AssistantUsage
   status: 'working' | 'waiting' | 'completed' | 'needs_attention' | 'budget_exhausted' | 'stopped'
   repairPasses: number

@@ -14,6 +14,7 @@ export {
   recordReplacedWork,
   restoreReplacedWork,
   returnToSeenWork,
+  signDecisions,
   withoutReplacedWork,
 } from './node-work'
 export {

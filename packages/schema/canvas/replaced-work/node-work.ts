@@ -2,8 +2,9 @@ import { isEqual } from '../../is-equal'
 import { isGeneratedScript, mapShotTexts } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { isRecord, type JsonRecord, readString, toList } from '../../record-reading'
+import type { CanvasWindow } from '../canvas-document'
 import { createId } from '../create-id'
-import { capturePromptSettings, listNewSettings } from '../media-generation-settings'
+import { capturePromptSettings, listNewSettings, readSettings } from '../media-generation-settings'
 import { unlessScriptIsDamaged } from '../script-shots'
 import { hashStableValue } from '../stable-hash'
 import { listReplacedChoices, readLengths, returnChoices, withPresentLengths } from './own-choices'
@@ -177,6 +178,12 @@ export const exchangeWork = (type: string, data: JsonRecord, other: JsonRecord):
   setFields({ ...withoutFields(data, listKeptFields(type)), ...pickKeptWork(type, other) })
 
 export const isSameWork = (type: string, one: JsonRecord, other: JsonRecord) => signWork(type, one) === signWork(type, other)
+
+/** Stands for what people decide in a node. All else follows by itself: from the World, from other nodes, or from the run that makes it. */
+export function signDecisions({ type, title, data }: Pick<CanvasWindow, 'type' | 'title' | 'data'>): string {
+  const choices = MADE_OF_PROMPTS.includes(type) ? readSettings(data) : readLengths(data)
+  return hashStableValue([title, signWork(type, data), choices])
+}
 
 function readOutsideWork(type: string, data: JsonRecord): OutsideWork | undefined {
   const { agentWork } = data
