@@ -11,7 +11,13 @@ export {
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './canvas/generation-operation'
 export { OPERATION_CONFLICT } from './canvas/generation-tasks'
 export { isOfInterface, readPicturedAsset } from './canvas/pictured-assets'
-export { type CanvasHistory, type CanvasVersion, readCanvasHistory, readCanvasVersion, type WrittenCanvas } from './folders/canvas-history'
+export {
+  type DocumentHistory,
+  type DocumentVersion,
+  readDocumentHistory,
+  readDocumentVersion,
+  type WrittenVersion,
+} from './folders/document-history'
 export { LocalStore } from './local-store'
 export { isGenerating, withOwnGenerationOnly } from './packages/executable-generation'
 export { isStarterProjectDocument } from './packages/starter-project'

@@ -6,7 +6,7 @@ import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { WorldBundle } from '#schema/records/world'
 import { toOwnerKey } from '../../db'
 import { sameWorkspaceDirectory } from './folder-bindings'
-import { type CanvasHistory, readCanvasHistory } from './canvas-history'
+import { type DocumentHistory, readDocumentHistory } from './document-history'
 import type { FolderSnapshotUpdate } from './folder-snapshots'
 import type { StoreCore } from '../store-core'
 import { workspaceFailure } from './workspace-failure'
@@ -24,7 +24,7 @@ const RELOCATION_KEY = 'local_workspace.pending_relocation.v1'
 const RECOVERY_STATE_KEY = 'local_workspace.recovery_state.v1'
 const WRITTEN_FILES_PREFIX = 'local_workspace.written_files.v1:'
 const COMPUTER_ID_KEY = 'local_workspace.computer.v1'
-const CANVAS_HISTORY_PREFIX = 'local_workspace.canvas_history.v1:'
+const DOCUMENT_HISTORY_PREFIX = 'local_workspace.canvas_history.v1:'
 const AWAITED_NODES_PREFIX = 'local_workspace.awaited_nodes.v1:'
 const UPGRADE_BACKUP_KEY = 'local_workspace.upgrade_backup.v1'
 
@@ -194,18 +194,18 @@ export class WorkspaceFolders {
     return id
   }
 
-  /** What the canvas in the project's folder goes back to. */
-  getCanvasHistory(projectId: string): CanvasHistory {
-    return readCanvasHistory(this.#settings.getJson(CANVAS_HISTORY_PREFIX + projectId))
+  /** What the document in the folder of the project or World goes back to. */
+  getDocumentHistory(id: string): DocumentHistory {
+    return readDocumentHistory(this.#settings.getJson(DOCUMENT_HISTORY_PREFIX + id))
   }
 
-  setCanvasHistory(projectId: string, history: CanvasHistory): void {
-    this.#settings.setJson(CANVAS_HISTORY_PREFIX + projectId, history)
+  setDocumentHistory(id: string, history: DocumentHistory): void {
+    this.#settings.setJson(DOCUMENT_HISTORY_PREFIX + id, history)
   }
 
-  /** For the canvases that this computer and others have had in common. */
-  getKeptCanvasesFolder(projectId: string): string {
-    return join(this.#core.userDataFolder, 'shared-canvases', createHash('sha256').update(projectId).digest('hex').slice(0, 32))
+  /** For the documents that this computer and others have had in common. */
+  getKeptDocumentsFolder(id: string): string {
+    return join(this.#core.userDataFolder, 'shared-canvases', createHash('sha256').update(id).digest('hex').slice(0, 32))
   }
 
   /** By their ids, the project's deleted nodes whose files can't go to the recycle bin yet, each with what was connected to it. */

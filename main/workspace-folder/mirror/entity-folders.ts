@@ -22,7 +22,6 @@ import {
 } from '../formats'
 import { assertSafeWorkspacePath, lstatOrNull, numberedName, pathExists } from '../paths'
 import { moveWithoutOverwrite, setDamagedFileAside } from '../paths/safe-move'
-import { isSharedScope } from '../projects/canvas-history'
 import { findLiveEntity, relocateRegisteredFiles } from '../recycle-bin'
 import {
   type EntityFolder,
@@ -37,6 +36,7 @@ import type { FolderContext } from '../service/folder-context'
 import { awaitRest } from './arrivals'
 import { unlessHeld } from './held-files'
 import { takeReturnedFolder } from './returned-folders'
+import { isSharedScope } from './shared-histories'
 import { uniqueDirectory } from '../structure/layout-migrations'
 
 export interface NamedEntity {

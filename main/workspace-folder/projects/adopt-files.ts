@@ -112,7 +112,7 @@ export async function adoptProjectFiles(
   const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
   const merge = new FileMerge(stored, [...entries.values()], missing, store.workspaces.getWrittenFiles(projectId) ?? {}, {
     projectId,
-    recentCanvases: hasOthers ? (context.keptCanvases.get(projectId) ?? []).map(({ document }) => document) : [],
+    recentCanvases: hasOthers ? (context.keptDocuments.get(projectId) ?? []).map(({ document }) => document) : [],
   })
   for (const file of changed) {
     try {

@@ -23,13 +23,13 @@ import { createTurnLimit, hasStamp, stampOf } from '../mirror/indexed-files'
 import { registerStoredMedia } from '../mirror/media-files'
 import { rememberEntries } from '../mirror/own-stamps'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
+import { compareDocument, findCommonDocument, rememberAdopted, shareHistory } from '../mirror/shared-histories'
 import { lstatOrNull, pathExists } from '../paths'
 import { setDamagedFileAside } from '../paths/safe-move'
 import { projectFromManifest } from '../recycle-bin'
 import { captureEntityFolder, type EntityFolder, entityIdentity, isSameRecord } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { adoptProjectFiles, listProjectFiles } from './adopt-files'
-import { compareCanvas, findCommonCanvas, rememberAdopted, shareHistory } from './canvas-history'
 import { withoutStandIns } from './file-merge'
 import { removeManifestCopies } from './manifest-copies'
 import { listNodes } from './node-content'
@@ -165,7 +165,7 @@ async function adoptCanvas(
   { folderWins, isNewToStore }: { folderWins: boolean; isNewToStore: boolean },
 ): Promise<string | null> {
   const { store } = context
-  const { canvas, manifest, directory, scope } = folder
+  const { file: canvas, manifest, directory, scope } = folder
   const { projectId } = manifest
   if (!canvas) return null
   if (!folderWins && !isCanvasEditedOutside(context, folder)) {
@@ -186,7 +186,7 @@ async function adoptCanvas(
     await rememberAdopted(context, folder, document)
     return canvas.hash
   }
-  const relation = compareCanvas(context, folder)
+  const relation = compareDocument(context, folder)
   const isByStudio = stored !== null && (await hashDocument(document)) === canvas.hash
   // A cloud drive may bring another computer's canvas before what tells of it.
   const isUntold = isByStudio && !relation && !folderWins && folder.histories.isShared
@@ -205,7 +205,7 @@ async function adoptCanvas(
   // What another computer has gone on with replaces nothing. Where this one has gone on, too, the canvas has what both have made.
   const isUnited = isContinued && hasStoreChanged === true
   const arriving = isUnited
-    ? withoutStandIns(context.deps.uniteCanvases(findCommonCanvas(context, folder), settled, stored), manifest.assets)
+    ? withoutStandIns(context.deps.uniteCanvases(findCommonDocument(context, folder), settled, stored), manifest.assets)
     : stored && !isContinued
       ? replaceCanvasWork(stored, settled, 'folder')
       : settled
@@ -247,7 +247,7 @@ async function keepForeignCanvas(context: FolderContext, folder: ProjectFolder, 
   const written = context.writtenDocuments.get(identity)
   if (written?.hash === canvas.hash || hasStamp(canvas, context.baseline.get(directory)?.entries.get(canvasFileName))) return
   // Another computer tells of its next canvas before it writes it.
-  if (compareCanvas(context, folder) === 'earlier') awaitRest(context, directory)
+  if (compareDocument(context, folder) === 'earlier') awaitRest(context, directory)
   const document = written || isForeign(context.store, projectId, canvas) ? await canvas.read() : undefined
   if (isCanvasDocument(document) && hasCanvasProjectContentChanged(context.store.canvas.peekCanvasDocument(projectId), document)) {
     await keepLosingVersion(join(directory, canvasFileName), document, 'folder')

@@ -1,25 +1,23 @@
 import { join } from 'node:path'
 import type { LocalStore } from '../../store'
 import { canvasFileName, type ProjectAsset, type ProjectManifest, readProjectManifest } from '../formats'
-import { type DocumentFile, inspectDocumentFile } from '../mirror/document-files'
+import { inspectDocumentFile } from '../mirror/document-files'
 import { damagedFolderError, restoreManifest } from '../mirror/entity-folders'
 import { hasStamp } from '../mirror/indexed-files'
 import { withOwnStamps } from '../mirror/own-stamps'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext, WrittenDocument } from '../service/folder-context'
-import { compareCanvas, readHistories, type SharedHistories } from './canvas-history'
+import { compareDocument, readHistories, type SharedDocument } from '../mirror/shared-histories'
 
-export interface ProjectFolder extends EntityFolder {
+export interface ProjectFolder extends EntityFolder, SharedDocument {
   manifest: ProjectManifest
-  canvas: DocumentFile | undefined
-  histories: SharedHistories
 }
 
 /** Fails unless the folder is that of this project. What it has lost of its documents is written again. */
 export async function openProjectFolder(context: FolderContext, folder: EntityFolder, projectId: string): Promise<ProjectFolder> {
   const { directory, scope } = folder
   await restoreManifest(context, folder, projectId)
-  const [manifest, canvas] = await Promise.all([
+  const [manifest, file] = await Promise.all([
     readProjectManifest(directory),
     inspectDocumentFile(join(directory, canvasFileName), context.writtenDocuments.get(entityIdentity('project', projectId))),
   ])
@@ -28,7 +26,7 @@ export async function openProjectFolder(context: FolderContext, folder: EntityFo
   if (manifest?.projectId !== projectId || manifest.workspaceId !== scope.workspace.id) throw damagedFolderError(folder)
   const listed = withOwnStamps(context, directory, manifest.assets)
   const assets = histories.isShared ? [...listed, ...listUntold(context, directory, listed)] : listed
-  return { ...folder, manifest: { ...manifest, assets }, canvas, histories }
+  return { ...folder, manifest: { ...manifest, assets }, id: projectId, file, histories }
 }
 
 /** When two computers write the manifest at the same time, a cloud drive keeps that of one, which knows nothing of the other's new files. */
@@ -42,9 +40,9 @@ function listUntold({ ownEntries }: FolderContext, directory: string, listed: re
 }
 
 export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFolder): boolean {
-  const { canvas, manifest } = folder
+  const { file: canvas, manifest } = folder
   const written = context.writtenDocuments.get(entityIdentity('project', manifest.projectId))
-  if (!canvas || canvas.hash === written?.hash || compareCanvas(context, folder) === 'same') return false
+  if (!canvas || canvas.hash === written?.hash || compareDocument(context, folder) === 'same') return false
   if (isContinuedElsewhere(context, folder)) return true
   if (canvas.hash === manifest.canvasHash) return false
   // Killed before it wrote the manifest, the studio finds its own canvas there, and may have stored later edits and runs.
@@ -58,9 +56,9 @@ export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFol
  */
 export function isContinuedElsewhere(context: FolderContext, folder: ProjectFolder): boolean {
   const { store, baseline, writtenDocuments } = context
-  const { canvas, manifest, directory } = folder
+  const { file: canvas, manifest, directory } = folder
   const { projectId, canvasHash, updatedAt } = manifest
-  const relation = compareCanvas(context, folder)
+  const relation = compareDocument(context, folder)
   if (relation) return relation === 'continued' || relation === 'apart'
   if (canvas?.hash !== canvasHash || updatedAt < store.requireProject(projectId).updatedAt) return false
   const written = writtenDocuments.get(entityIdentity('project', projectId))

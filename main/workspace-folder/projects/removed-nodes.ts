@@ -81,7 +81,7 @@ async function withoutLeaving(context: FolderContext, folder: ProjectFolder, ids
   if (!folder.histories.isShared) return ids
   const recorded = new Set(await listTrashedEntityIds(folder.scope, 'node'))
   const [own, others] = [ids.filter((id) => recycledNodes.has(id)), ids.filter((id) => recorded.has(id) && !recycledNodes.has(id))]
-  const shown = others.length > 0 ? await folder.canvas?.read() : undefined
+  const shown = others.length > 0 ? await folder.file?.read() : undefined
   const known = isCanvasDocument(shown) ? listNodeIds(shown) : new Set()
   return [...own, ...others.filter((id) => !known.has(id))]
 }
@@ -111,7 +111,7 @@ function excerptOf(document: JsonRecord, id: string): JsonRecord {
 
 /** What the cloud sync or an agent has removed, and any node after a kill, is known only from the canvas file. */
 async function readDescribedNodes(context: FolderContext, folder: ProjectFolder, indexed: ReadonlySet<string>): Promise<RemovedNodes> {
-  const described = isCanvasEditedOutside(context, folder) ? undefined : await folder.canvas?.read()
+  const described = isCanvasEditedOutside(context, folder) ? undefined : await folder.file?.read()
   if (!isCanvasDocument(described)) return new Map()
   const recorded = new Set(await listTrashedEntityIds(folder.scope, 'node'))
   const isDone = (id: string) => recorded.has(id) && (folder.histories.isShared || !indexed.has(id))

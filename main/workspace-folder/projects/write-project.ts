@@ -19,9 +19,9 @@ import {
 import { keepLosingVersion, writeDocumentFile } from '../mirror/document-files'
 import { followEntityName, nameInFolder, provideEntityFolder, takeNewerFolderName } from '../mirror/entity-folders'
 import { withSharedStamps } from '../mirror/own-stamps'
+import { compareDocument, rememberWritten } from '../mirror/shared-histories'
 import { entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
-import { compareCanvas, rememberWritten } from './canvas-history'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import { writeNodeFiles } from './node-files'
 import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
@@ -55,7 +55,7 @@ export async function writeProjectFolder(context: FolderContext, folder: Project
   const { projectId } = folder.manifest
   await context.store.canvas.readAhead(projectId)
   const stored = context.store.canvas.peekCanvasDocument(projectId)
-  const document = stored ?? (folder.canvas ? undefined : createEmptyDocument('solo'))
+  const document = stored ?? (folder.file ? undefined : createEmptyDocument('solo'))
   // The folder has a canvas that the store has yet to get.
   if (!document && folder.manifest.assets.length > 0) return true
   const { assets, isFinished } = await writeCanvas(context, folder, document, canWait)
@@ -70,7 +70,7 @@ async function writeCanvas(
   document: JsonRecord | undefined,
   canWait: () => boolean,
 ): Promise<{ assets: ProjectAsset[]; isFinished: boolean }> {
-  const { directory, canvas } = folder
+  const { directory, file: canvas } = folder
   const project = context.store.requireProject(folder.manifest.projectId)
   const { id, workspaceId, activeWorldId, updatedAt } = project
   const name = nameInFolder(context, folder, project, folder.manifest.name)
@@ -98,7 +98,7 @@ async function writeCanvas(
 
 /** Answers its hash. */
 async function writeCanvasFile(context: FolderContext, folder: ProjectFolder, document: JsonRecord, editedAt: string): Promise<string> {
-  const { directory, canvas, manifest } = folder
+  const { directory, file: canvas, manifest } = folder
   const { projectId } = manifest
   const startedAt = performance.now()
   const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas, async (hash) => {
@@ -131,8 +131,8 @@ function listUnwrittenTexts(document: JsonRecord, assets: readonly ProjectAsset[
 
 /** Another computer that shares the folder has written it since the last scan, and this one a later edit. */
 async function keepUnseenCanvas(context: FolderContext, folder: ProjectFolder, document: JsonRecord) {
-  const { directory, manifest, canvas } = folder
-  if (compareCanvas(context, folder) === 'earlier') return
+  const { directory, manifest, file: canvas } = folder
+  if (compareDocument(context, folder) === 'earlier') return
   const written = context.writtenDocuments.get(entityIdentity('project', manifest.projectId))
   const unseen = written && canvas && canvas.hash !== written.hash ? await canvas.read() : undefined
   if (isCanvasDocument(unseen) && hasCanvasProjectContentChanged(unseen, document))

@@ -3,9 +3,9 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore, MediaTools } from '../../store'
 import type { WorkspaceSnapshot } from '../formats'
 import type { FileStamp } from '../mirror/indexed-files'
+import type { KeptDocument } from '../mirror/kept-documents'
 import type { IndexedFile } from '../mirror/own-stamps'
 import type { ChangedFile } from '../projects/file-merge'
-import type { KeptCanvas } from '../projects/kept-canvases'
 import type { RecycleBinDeps } from '../recycle-bin'
 import { Baseline } from '../scanning/baseline'
 import { FolderWatchers } from '../scanning/folder-watchers'
@@ -100,8 +100,8 @@ export class FolderContext {
   readonly writtenDocuments = new Map<string, WrittenDocument>()
   /** By their paths. Reading one may take many seconds, so it happens outside the folder's turns, and not with every scan. */
   readonly fileReadings = new Map<string, FileReading>()
-  /** By project, canvases that its folder and the store have had in common, latest first. */
-  readonly keptCanvases = new Map<string, KeptCanvas[]>()
+  /** By project or World, documents that its folder and the store have had in common, latest first. */
+  readonly keptDocuments = new Map<string, KeptDocument[]>()
   /** The nodes that this computer has moved to the recycle bin since the service began. */
   readonly recycledNodes = new Set<string>()
   /** The paths at which files of projects have been since the service began. */

@@ -1,22 +1,21 @@
 import { expect, test } from 'vitest'
-import type { CanvasHistory } from '../../store'
+import type { DocumentHistory } from '../../store'
 import { openTestStore } from '../../store/test-store'
 import type { FolderContext } from '../service/folder-context'
-import { compareCanvas, findCommonCanvas, rememberAdopted, rememberWritten } from './canvas-history'
-import type { ProjectFolder } from './project-folder'
+import { compareDocument, findCommonDocument, rememberAdopted, rememberWritten, type SharedDocument } from './shared-histories'
 
 const LONG_AFTER = 300
 
-type Version = CanvasHistory['version']
+type Version = DocumentHistory['version']
 
 const folderWith = (hash: string, written: Record<string, Version>) => {
   const others = [{ canvas: hash, version: {}, written: Object.entries(written).map(([of, version]) => ({ hash: of, version })) }]
-  return { canvas: { hash }, histories: { others, isTold: false }, manifest: { projectId: 'pilot' } } as unknown as ProjectFolder
+  return { id: 'pilot', file: { hash }, histories: { others, isTold: false } } as unknown as SharedDocument
 }
 
 /** This computer has written "one" and then "two". */
 async function openHistory() {
-  const context = { store: openTestStore(), keptCanvases: new Map() } as unknown as FolderContext
+  const context = { store: openTestStore(), keptDocuments: new Map() } as unknown as FolderContext
   const own = context.store.workspaces.getComputerId().slice(0, 16)
   for (const hash of ['one', 'two']) await rememberWritten(context, folderWith('', {}), { hash, document: { hash } })
   return { context, own }
@@ -47,14 +46,14 @@ const cases: { name: string; canvas: string; others: (own: string) => Record<str
 ]
 test.each(cases)('a computer that shares the folder recognises $name', async ({ canvas, others, expected }) => {
   const { context, own } = await openHistory()
-  expect(compareCanvas(context, folderWith(canvas, others(own)))).toBe(expected)
+  expect(compareDocument(context, folderWith(canvas, others(own)))).toBe(expected)
 })
 
 test('what a computer writes after it has united two canvases goes on from both', async () => {
   const { context, own } = await openHistory()
   await rememberAdopted(context, folderWith('three', { three: { [own]: 1, other: 1 } }), {})
   await rememberWritten(context, folderWith('three', {}), { hash: 'united', document: {} })
-  expect(context.store.workspaces.getCanvasHistory('pilot').version).toEqual({ [own]: 3, other: 1 })
+  expect(context.store.workspaces.getDocumentHistory('pilot').version).toEqual({ [own]: 3, other: 1 })
 })
 
 test('the canvas that another computer has gone on from is kept, however often this one has written since', async () => {
@@ -62,5 +61,5 @@ test('the canvas that another computer has gone on from is kept, however often t
   const folder = folderWith('theirs', { theirs: { [own]: 2, other: 1 } })
   folder.histories.others[0]!.version = { [own]: 2 }
   for (let count = 0; count < LONG_AFTER; count++) await rememberWritten(context, folder, { hash: `later ${count}`, document: {} })
-  expect(findCommonCanvas(context, folder)).toEqual({ hash: 'two' })
+  expect(findCommonDocument(context, folder)).toEqual({ hash: 'two' })
 })
