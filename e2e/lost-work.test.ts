@@ -126,7 +126,7 @@ test('a storyboard that was corrected and then written again comes back with one
   await expect.poll(listItems).toMatchObject([{ nodeType: 'script' }])
   const [item] = await listItems()
   await page.evaluate((id) => window.tovan!.localStore.restoreLocalRecycleBinItems([id]), item!.id)
-  await expect.poll(readScript).toBe(written)
+  await expect.poll(async () => JSON.parse(await readScript())).toEqual(JSON.parse(written))
 })
 
 test('after signing in a new project can use a World from before', async () => {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { isGeneratedScript } from '#schema/production/generated-script'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { provideLocalStore } from '../test-bridge'
 import { followHistoryStep, keepReplacedWork } from './keep-replaced-work'
@@ -9,12 +10,14 @@ const write = (...prompts: string[]) => ({
   script: createSampleScript(prompts.map((finalPrompt, at) => createSampleShot({ id: `${at + 1}`, index: at + 1, finalPrompt }))),
 })
 
-function openRecycleBin(): Set<string> {
-  const items = new Set<string>()
+/** What its items say, in the order in which they came. */
+function openRecycleBin(): () => string[] {
+  const items = new Map<string, string>()
   provideLocalStore({
-    async keepReplacedWork() {
+    async keepReplacedWork({ work: { node } }) {
       const id = crypto.randomUUID()
-      items.add(id)
+      const { text, script } = node.data
+      items.set(id, isGeneratedScript(script) ? script.shots.map(({ finalPrompt }) => finalPrompt).join(' ') : String(text))
       return id
     },
     async removeLocalRecycleBinItems({ itemIds }) {
@@ -22,51 +25,68 @@ function openRecycleBin(): Set<string> {
       return { items: [], failures: [] }
     },
   })
-  return items
+  return () => [...items.values()]
 }
 
-test.each<[type: string, deletedShotId: string | undefined, states: CanvasWindow['data'][]]>([
-  ['text-editor', undefined, [{ text: 'Mi' }, { text: 'Mine' }, { text: 'Imported' }, { text: 'Imported, and more' }]],
-  ['script', '2', [write('Pier', 'Sto'), write('Pier', 'Storm'), write('Pier'), write('The pier')]],
-])(
-  'what was replaced in a %s leaves the recycle bin with the undo of just that, and is there again after its redo',
-  async (type, ...kept) => {
-    const [deletedShotId, states] = kept
-    const items = openRecycleBin()
-    const keeper = { t: (key: string) => key, project: { id: type } }
-    const documents = states.map((data) => createSampleDocument([createSampleWindow({ id: 'node', type, data })]))
-    keepReplacedWork(keeper, documents[1]!.windows[0], deletedShotId)
-    for (const [from, to, count] of [
-      [3, 2, 1],
-      [2, 1, 0],
-      [1, 0, 0],
-      [0, 1, 0],
-      [1, 2, 1],
-      [2, 1, 0],
-    ] as const) {
-      followHistoryStep(keeper, to < from ? 'undo' : 'redo', documents[from]!, documents[to]!)
-      await vi.waitFor(() => expect(items.size).toBe(count))
-    }
+test.each<{ of: string; type: string; states: CanvasWindow['data'][]; deletedShotId?: string; kept: string; undone: string[] }>([
+  {
+    of: 'a text',
+    type: 'text-editor',
+    states: [{ text: 'Mi' }, { text: 'Mine' }, { text: 'Imported' }, { text: 'Imported, and more' }],
+    kept: 'Mine',
+    undone: ['Imported'],
   },
-)
+  {
+    of: 'a storyboard',
+    type: 'script',
+    states: [write('Sto'), write('Storm'), write('Harbour', 'Gulls'), write('Harbour', 'Two gulls')],
+    kept: 'Storm',
+    undone: ['Harbour Gulls'],
+  },
+  {
+    of: 'a storyboard without one of its clips',
+    type: 'script',
+    states: [write('Pier', 'Sto'), write('Pier', 'Storm'), write('Pier'), write('The pier')],
+    deletedShotId: '2',
+    kept: 'Storm',
+    undone: [],
+  },
+])('the undo of just the step that replaced $of puts into the recycle bin what is undone, and the redo what that replaces', async (row) => {
+  const { of, type, states, deletedShotId, kept, undone } = row
+  const listItems = openRecycleBin()
+  const keeper = { t: (key: string) => key, project: { id: of } }
+  const documents = states.map((data) => createSampleDocument([createSampleWindow({ id: 'node', type, data })]))
+  keepReplacedWork(keeper, documents[1]!.windows[0], deletedShotId)
+  for (const [from, to, items] of [
+    [3, 2, [kept]],
+    [2, 1, undone],
+    [1, 0, undone],
+    [0, 1, undone],
+    [1, 2, [kept]],
+    [2, 1, undone],
+  ] as const) {
+    followHistoryStep(keeper, to < from ? 'undo' : 'redo', documents[from]!, documents[to]!)
+    await vi.waitFor(() => expect(listItems()).toEqual(items))
+  }
+})
 
 test('a text that is replaced twice has an item for each time, and an undo takes only its own', async () => {
-  const items = openRecycleBin()
+  const listItems = openRecycleBin()
   const keeper = { t: (key: string) => key, project: { id: 'twice' } }
   const [mine, first, second] = ['Mine', 'First', 'Second'].map((text) =>
     createSampleDocument([createSampleWindow({ id: 'node', type: 'text-editor', data: { text } })]),
   )
   const replace = () => keepReplacedWork(keeper, mine!.windows[0])
-  const expectItems = (count: number) => vi.waitFor(() => expect(items.size).toBe(count))
+  const expectItems = (...items: string[]) => vi.waitFor(() => expect(listItems().sort()).toEqual(items))
   replace()
   // Written once more by hand, and replaced by another.
   replace()
-  await expectItems(2)
+  await expectItems('Mine', 'Mine')
   followHistoryStep(keeper, 'undo', second!, mine!)
-  await expectItems(1)
+  await expectItems('Mine', 'Second')
   followHistoryStep(keeper, 'undo', mine!, first!)
   followHistoryStep(keeper, 'undo', first!, mine!)
-  await expectItems(0)
+  await expectItems('First', 'Second')
   followHistoryStep(keeper, 'redo', mine!, first!)
-  await expectItems(1)
+  await expectItems('Mine', 'Second')
 })

@@ -1,5 +1,5 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
-import { isOwnWorkBack, type OwnReplacedWork, takeOwnWork } from '#schema/canvas/replaced-work/index'
+import { isOwnWorkBack, type OwnReplacedWork, takeDisplacedWork, takeOwnWork } from '#schema/canvas/replaced-work/index'
 import { isGeneratedScript } from '#schema/production/generated-script'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -12,8 +12,8 @@ interface Keeper {
 }
 
 interface KeptWork {
-  name: string
   work: OwnReplacedWork
+  /** Of the work, or once that is undone, of what had replaced it. */
   itemId: Promise<string | undefined>
   isUndone?: boolean
 }
@@ -29,11 +29,10 @@ export function keepReplacedWork(keeper: Keeper, node: CanvasWindow | undefined,
   const work = node && takeOwnWork(node, deletedShotId)
   if (!work) return
   const { id } = keeper.project
-  const name = nameWork(keeper.t, work)
-  keptWorks.set(id, [...(keptWorks.get(id) ?? []), { name, work, itemId: putIntoRecycleBin(keeper, name, work) }])
+  keptWorks.set(id, [...(keptWorks.get(id) ?? []), { work, itemId: putIntoRecycleBin(keeper, work) }])
 }
 
-/** Work that an undo has brought back leaves the recycle bin, and goes there again with the redo. */
+/** Work that an undo has brought back changes places with what had replaced it, which the next edit would take from redo. */
 export function followHistoryStep(keeper: Keeper, direction: 'undo' | 'redo', before: CanvasDocument, after: CanvasDocument): void {
   const isUndo = direction === 'undo'
   const [earlier, later] = isUndo ? [after, before] : [before, after]
@@ -46,16 +45,21 @@ export function followHistoryStep(keeper: Keeper, direction: 'undo' | 'redo', be
     if (isUndo || !ofStep.has(place)) ofStep.set(place, kept)
   }
   for (const kept of ofStep.values()) {
-    const { name, work, itemId } = kept
+    const { work, itemId } = kept
+    const node = later.windows.find(({ id }) => id === work.node.id)
+    const leaving = isUndo ? node && takeDisplacedWork(node, work) : work
     kept.isUndone = isUndo
-    if (isUndo) void itemId.then(removeFromRecycleBin)
-    else kept.itemId = itemId.then(() => putIntoRecycleBin(keeper, name, work))
+    kept.itemId = itemId.then(async (returned) => {
+      const next = leaving && (await putIntoRecycleBin(keeper, leaving))
+      await removeFromRecycleBin(returned)
+      return next
+    })
   }
 }
 
-async function putIntoRecycleBin({ t, project }: Keeper, name: string, work: OwnReplacedWork): Promise<string | undefined> {
+async function putIntoRecycleBin({ t, project }: Keeper, work: OwnReplacedWork): Promise<string | undefined> {
   try {
-    return await localStore()?.keepReplacedWork({ projectId: project.id, name, work })
+    return await localStore()?.keepReplacedWork({ projectId: project.id, name: nameWork(t, work), work })
   } catch (error) {
     appToast.errorFrom(error, t('replacedWork.notKept'))
     return undefined
