@@ -5,7 +5,10 @@ import { asNode } from '#schema/canvas/node-data'
 import { canGenerateScriptNode } from '#interface-rules/canvas/is-canvas-node-workflow-active'
 import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
-import { writtenScriptSlot } from '../../workbench/features/script-generation-slots'
+import { writtenScripts, writtenScriptSlot } from '../../workbench/features/script-generation-slots'
+
+/** The whole story goes with the question, and can be a novel. */
+const TYPING_PAUSE_MS = 400
 
 /** Whether the user's credits have paid already for the script that the node would order. */
 export function useWrittenScript(windowId: string | undefined): boolean {
@@ -21,11 +24,20 @@ export function useWrittenScript(windowId: string | undefined): boolean {
   const [written, setWritten] = useState<typeof order>()
   useEffect(() => {
     if (!order) return undefined
-    let isShown = true
-    void writtenScriptSlot
-      .of(editor)?.(order.windowId)
-      .then((isWritten) => isShown && setWritten(isWritten ? order : undefined))
-    return () => void (isShown = false)
+    const shown = writtenScripts(editor)
+    // Whoever orders before the answer has seen the price of a new one.
+    shown.delete(order.windowId)
+    let isAsked = true
+    const timer = setTimeout(async () => {
+      const isWritten = await writtenScriptSlot.of(editor)?.(order.windowId)
+      if (!isAsked) return
+      if (isWritten) shown.add(order.windowId)
+      setWritten(isWritten ? order : undefined)
+    }, TYPING_PAUSE_MS)
+    return () => {
+      isAsked = false
+      clearTimeout(timer)
+    }
   }, [editor, order])
   return order !== undefined && written === order
 }

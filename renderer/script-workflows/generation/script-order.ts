@@ -6,7 +6,6 @@ import { describeScriptPacing, renderScriptSourceText } from '#interface-rules/s
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import { getStoredWorld } from '../../library/worlds/stored-worlds'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import { perEditor } from '../../workbench/features/per-editor'
 import { readCloudGroupingLimits } from '../grouping/grouping-limits'
 import { describeScriptModel, findScriptNode, requireCapabilities } from './script-requests'
 
@@ -34,17 +33,10 @@ export async function isScriptWritten(editor: CanvasEditor, node: CanvasNode<'sc
   return requireCapabilities(editor).isScriptWritten(order)
 }
 
-/** The nodes whose price tells the user that their storyboard is written. */
-export const writtenScripts = perEditor(() => new Set<string>())
-
 /** For the price that the node's button shows. */
 export async function reviewWrittenScript(editor: CanvasEditor, windowId: string): Promise<boolean> {
-  const written = writtenScripts(editor)
-  written.delete(windowId)
   const node = findScriptNode(editor, windowId)
-  const isWritten = node !== undefined && (await isScriptWritten(editor, node).catch(() => false))
-  if (isWritten) written.add(windowId)
-  return isWritten
+  return node !== undefined && isScriptWritten(editor, node).catch(() => false)
 }
 
 /** Before anything is paid for: without a world the answer could not be used. */

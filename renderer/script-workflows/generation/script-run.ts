@@ -15,8 +15,9 @@ import { localizeUserError, readTechnicalErrorCode, readTechnicalErrorMessage } 
 import { appToast } from '../../foundation/toasts'
 import { notifyCloudCreditError } from '../../generation-controls'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { writtenScripts } from '../../workbench/features/script-generation-slots'
 import { completeScriptGenerationRun } from './script-completion'
-import { describeScriptOrder, isScriptWritten, writtenScripts } from './script-order'
+import { describeScriptOrder, isScriptWritten } from './script-order'
 import {
   canResumeScriptRun,
   describeScriptModel,
