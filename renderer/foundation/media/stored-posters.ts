@@ -5,6 +5,8 @@ import { JobLane } from './job-lane'
 /** The longest that a request waits for a page that is never idle. */
 const REQUEST_MS = 1200
 const DRAWING_MS = 100
+/** Between a failure and the next attempt, and twice as long after each further one: a video may be broken, or the machine only busy. */
+const RETRY_MS = 5000
 
 /** Stills of stored videos, which the main process keeps as images of their own. */
 class StoredPosters {
@@ -12,6 +14,7 @@ class StoredPosters {
   readonly #asked = new Set<string>()
   /** How many displays want each poster now. */
   readonly #wanted = new Map<string, number>()
+  readonly #retries = new Map<string, ReturnType<typeof setTimeout>>()
   readonly #listeners = new Set<() => void>()
   readonly #making = new JobLane(1)
 
@@ -33,8 +36,9 @@ class StoredPosters {
     return () => {
       cancelIdleCallback(scheduled)
       const left = (this.#wanted.get(key) ?? 0) - 1
-      if (left > 0) this.#wanted.set(key, left)
-      else this.#wanted.delete(key)
+      if (left > 0) return void this.#wanted.set(key, left)
+      this.#wanted.delete(key)
+      clearTimeout(this.#retries.get(key))
     }
   }
 
@@ -52,16 +56,20 @@ class StoredPosters {
     this.#tell()
   }
 
-  async #request(videoBlobHash: string, frame: PosterFrame): Promise<void> {
+  async #request(videoBlobHash: string, frame: PosterFrame, retryMs = RETRY_MS): Promise<void> {
     const key = posterCacheKey(videoBlobHash, frame)
     if (this.#asked.has(key) || this.#assets.has(key)) return
     this.#asked.add(key)
     const assets = this.#assets
     const make = async () => (this.#wanted.has(key) ? makePoster(videoBlobHash, frame) : undefined)
-    // Whoever wants the poster next asks again.
     const asset = await this.#making.run(make).catch(() => undefined)
     this.#asked.delete(key)
-    if (!asset) return
+    if (!asset) {
+      clearTimeout(this.#retries.get(key))
+      const retry = () => void this.#request(videoBlobHash, frame, 2 * retryMs)
+      if (this.#wanted.has(key)) this.#retries.set(key, setTimeout(retry, retryMs))
+      return
+    }
     assets.set(key, asset)
     this.#tell()
   }
