@@ -63,6 +63,19 @@ test('a picture that was made by way of another one, and from several assets, is
   expect(await order('@Ann in the @Lamp room', { blobHash: night })).toEqual(['Ann: character @Ann', 'night: scene @Lamp room'])
 })
 
+test.each([
+  {},
+  { referenceName: 'Lamp room at night' },
+  { referenceName: 'the ruined Lamp room' },
+  { referenceName: 'Lamp room·burnt down' },
+])('a place from outside that is passed with %o takes the place of that in which the clip plays', async (reference) => {
+  const { order, upload } = await openWorld()
+  const passed = { blobHash: upload, referenceRole: 'scene', ...reference }
+  expect(await order('@Ann in the @Lamp room', passed)).toEqual(['Ann: character @Ann', 'upload: scene @Lamp room'])
+  const street = { ...passed, referenceName: 'street' }
+  expect(await order('@Ann in the @Lamp room above the street', street)).toContain('Lamp room: scene @Lamp room')
+})
+
 test('a person who is called otherwise keeps the look that was passed', async () => {
   const { call, characterId, shotIds, order, upload } = await openWorld()
   const [shotId] = shotIds
@@ -77,6 +90,11 @@ test('a person who is called otherwise keeps the look that was passed', async ()
 
 test.each<{ name: string; prompt?: string; reference: object; sends?: string }>([
   { name: 'says nothing', reference: {} },
+  {
+    name: 'may be called after the place or a thing there',
+    prompt: 'Fog in the @Lamp room',
+    reference: { referenceName: 'Lamp room key' },
+  },
   { name: 'is called a character', reference: { referenceRole: 'character' } },
   { name: 'may be called after a person or a thing of theirs', reference: { referenceName: 'Ann in red' } },
   { name: 'tells a look', reference: { referenceName: 'Ann in red', referenceRole: 'character' }, sends: 'upload: character @Ann' },
@@ -90,7 +108,7 @@ test.each<{ name: string; prompt?: string; reference: object; sends?: string }>(
     const { call, calls, projectId, order, upload } = await openWorld()
     const passed = { blobHash: upload, ...reference }
     if (sends) return expect(await order(prompt, passed)).toContain(sends)
-    await expect(order(prompt, passed)).rejects.toThrow(/REFERENCE_UNCLEAR.*another look of Ann/)
+    await expect(order(prompt, passed)).rejects.toThrow(/REFERENCE_UNCLEAR.*another look of (?:Ann|Lamp room)/)
     expect(calls).toEqual([])
     expect(await call('preview_video_generation_batch', { items: [{ projectId, prompt, referenceMedia: [passed] }] })).toMatchObject({
       valid: false,

@@ -89,19 +89,26 @@ function tellSubject(store: LocalStore, reference: VideoReference, world: WorldB
   const drawnIds = listDrawnAssets(store, world, blobHash)
   const drawn = assets.filter(({ id }) => drawnIds.has(id))
   // A room is seen behind somebody, but nobody is in the picture of a room.
-  const people = drawn.filter(({ kind }) => kind === 'character')
-  const subjects = people.length > 0 ? people : drawn
+  const drawnPeople = drawn.filter(({ kind }) => kind === 'character')
+  const subjects = drawnPeople.length > 0 ? drawnPeople : drawn
   const present = subjects.length > 1 ? subjects.filter(isPictured) : subjects
   if (present.length > 1) throw unclear(reference, present)
-  const [subject] = present
-  if (subject) return showLook(subject, label)
-  if (subjects.length > 0 || role === 'scene' || role === 'prop') return given
+  if (present[0]) return showLook(present[0], label)
+  if (subjects.length > 0 || role === 'prop') return given
 
-  const possible = listPictured().filter(({ kind, name }) => kind === 'character' && (!label || holdsAssetName(label, name)))
-  const [person, another] = possible
-  if (!person) return given
+  const isCalledAfter = ({ name }: Asset) => label !== undefined && holdsAssetName(label, name)
+  const places = listPictured().filter(({ kind }) => kind === 'scene')
+  if (role === 'scene') {
+    // A clip plays in one place, be it at night or in ruins. Of a house and its kitchen, the longer name tells more.
+    const [place] = label ? places.filter(isCalledAfter).sort((one, other) => other.name.length - one.name.length) : places
+    return place && (label || places.length === 1) ? showLook(place, label) : given
+  }
+  const people = listPictured().filter((asset) => asset.kind === 'character' && (!label || isCalledAfter(asset)))
+  const possible = role === 'character' ? people : [...people, ...places.filter(isCalledAfter)]
+  const [subject, another] = possible
+  if (!subject) return given
   if (role !== 'character' || !label || another) throw unclear(reference, possible)
-  return showLook(person, label)
+  return showLook(subject, label)
 }
 
 /** "Ann·red coat" is a look of Ann. */
