@@ -71,6 +71,13 @@ describe('a script that is generated again', () => {
     ])
   })
 
+  test('knows by its rows whom their frames name without showing them', () => {
+    const answer = createRainNightScript()
+    const { id: shotId, visualDescription } = answer.shots[1]!
+    const { framesWithUnseen, shots } = generate({ ...answer, framesWithUnseen: [{ shotId, visualDescription, unseenNames: ['陈伯'] }] })
+    expect(framesWithUnseen?.[0]?.shotId).toBe(shots[0]?.timelineSegments?.[1]?.sourceShotId)
+  })
+
   test('keeps a composed prompt ready when the same clip is made again', () => {
     const composed = { ...first, shots: first.shots.map((shot) => applyOptimizedScriptShotPrompt(shot, { prompt: 'Paid' }, first)) }
     expect(generate(createRainNightScript(), composed).shots).toMatchObject([

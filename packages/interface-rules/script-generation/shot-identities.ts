@@ -30,7 +30,8 @@ export function reconcileGeneratedScriptShotIdentities(
     const [fromShotId, toShotId] = [ids.get(link.fromShotId), ids.get(link.toShotId)]
     return fromShotId && toShotId ? { ...link, fromShotId, toShotId, id: `script_shot_link:${fromShotId}:${toShotId}` } : link
   })
-  return { ...generated, shots, shotLinks }
+  const framesWithUnseen = generated.framesWithUnseen?.map((frame) => ({ ...frame, shotId: ids.get(frame.shotId ?? '') }))
+  return { ...generated, shots, shotLinks, ...(framesWithUnseen && { framesWithUnseen }) }
 }
 
 /** Grouping makes its units anew, without prompts. One that has the id of an earlier unit gets back what was written for that. */

@@ -134,6 +134,11 @@ export function foldWords(text: string | null | undefined): string {
   return spaced.replace(/(?<![\p{Script=Latin}\p{Nd}]) | (?![\p{Script=Latin}\p{Nd}])/gu, '')
 }
 
+/** In small letters. Each character of a Chinese or Japanese text is one. */
+export function listWords(text: string): string[] {
+  return text.toLowerCase().match(/[\p{Script=Latin}\p{Nd}'’]+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]/gu) ?? []
+}
+
 /** Where a folded text has the name: no inn is where people sit at dinner. */
 export function findWords(folded: string, name: string): readonly number[] {
   const words = foldWords(name)

@@ -1,14 +1,13 @@
 import { splitClauses } from '../../clauses'
 import type { DirectorPlan } from '../../production/director-plan'
 import type { GeneratedScriptAsset } from '../../production/generated-script'
-import { holdsAssetName } from '../../prompts/mentions/asset-name-search'
+import { holdsAssetName, listWords } from '../../prompts/mentions/asset-name-search'
 import { nameInScript, splitFormName } from '../assets/character-forms'
 import { listAssetNames, listMentionableNames } from './mention-candidates'
 
 const PREPOSITION = 'with|over|under|in|on|at|of|from|to|below|above|around|round|across|into'
 /** Ends what a description calls a single thing: "a blue coat | with brass buttons", "a jersey | darned at the elbows", "赤いマント | を羽織る". */
 const BETWEEN_THINGS = new RegExp(`[、()（）]|\\band\\b|\\b(?:[a-z]{3,}(?:ed|ing) )?(?:${PREPOSITION})\\b|和(?!服)|[与及をがにで]`, 'iu')
-const WORDS = /[\p{Script=Latin}\p{Nd}'’]+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]/gu
 const EMPTY_WORD = /^(?:the|an?|his|her|their|my|的|の|い|な|色)$/u
 /** What becomes of a thing that isn't worn, or not any longer. */
 const HANDLED =
@@ -31,15 +30,15 @@ export function withoutWornThings(
 
 /** By the name of their look, or by what their picture was ordered with. */
 function wears(wearer: GeneratedScriptAsset, thing: GeneratedScriptAsset): boolean {
-  const look = listWords(splitFormName(nameInScript(wearer))?.form ?? '')
+  const look = listFullWords(splitFormName(nameInScript(wearer))?.form ?? '')
   const clothes = [wearer.clothing, wearer.visualDescription].flatMap(splitClauses).flatMap((clause) => clause.split(BETWEEN_THINGS))
-  const name = listWords(nameInScript(thing))
+  const name = listFullWords(nameInScript(thing))
   // "The dress" may be any, so other names have to tell all that the look's does.
-  const isNamesake = listMentionableNames(thing).some((other) => endsAlike(listWords(other), look))
-  return isNamesake || [look, ...clothes.map(listWords)].some((told) => endsAlike(told, name))
+  const isNamesake = listMentionableNames(thing).some((other) => endsAlike(listFullWords(other), look))
+  return isNamesake || [look, ...clothes.map(listFullWords)].some((told) => endsAlike(told, name))
 }
 
-const listWords = (text: string) => (text.toLowerCase().match(WORDS) ?? []).filter((word) => !EMPTY_WORD.test(word))
+const listFullWords = (text: string) => listWords(text).filter((word) => !EMPTY_WORD.test(word))
 
 /** Whether one tells all that the name does, of the same thing: "long green silk dress" of a "green dress", but no "watch chain" of a "watch". */
 function endsAlike(told: readonly string[], name: readonly string[]): boolean {

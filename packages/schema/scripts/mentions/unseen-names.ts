@@ -1,0 +1,73 @@
+import type {
+  FrameWithUnseen,
+  GeneratedScript,
+  GeneratedScriptShot,
+  GeneratedScriptTimelineSegment,
+} from '../../production/generated-script'
+import { listRowIds } from '../../production/shots/editorial-shots'
+import { findNonOverlappingAssetNames, listWords } from '../../prompts/mentions/asset-name-search'
+import { toText } from '../../record-reading'
+import { extractPlainNamedAssetIds, type MentionCandidate, resolveRequiredAssetIds } from './mention-candidates'
+
+// Whoever wrote a frame has said whom it names without showing them. That goes for a name for as long as it stands there in the same
+// sense, whatever else the user corrects. Only what is newly written is read as it stands.
+
+interface ToldNames extends Pick<GeneratedScript, 'framesWithUnseen'> {
+  candidates: readonly MentionCandidate[]
+  narratorId: string | undefined
+}
+
+/** The assets that the text of a clip or of one of its rows names without showing them. */
+export function listUnseenIds(
+  { framesWithUnseen = [], candidates, narratorId }: ToldNames,
+  row: GeneratedScriptShot | GeneratedScriptTimelineSegment,
+): string[] {
+  const text = toText(row.visualDescription)
+  const rowIds = 'sourceShotId' in row ? [row.sourceShotId] : listRowIds(row)
+  const frames = framesWithUnseen.filter(
+    ({ shotId, visualDescription }) => text.includes(visualDescription) || (shotId !== undefined && rowIds.includes(shotId)),
+  )
+  if (frames.length === 0) return []
+  const listUnseen = ({ unseenNames }: FrameWithUnseen) => resolveRequiredAssetIds(unseenNames, candidates, narratorId)
+  const rest = frames.reduce((told, frame) => withoutToldNames(told, frame.visualDescription, listUnseen(frame), candidates), text)
+  const seenIds = extractPlainNamedAssetIds(rest, candidates)
+  return [...new Set(frames.flatMap(listUnseen))].filter((id) => !seenIds.includes(id))
+}
+
+/** What of the text the frame hasn't told already. */
+function withoutToldNames(text: string, frame: string, unseenIds: readonly string[], candidates: readonly MentionCandidate[]): string {
+  if (text.includes(frame)) return text.replace(frame, '')
+  const names = candidates.map(({ name }) => name)
+  const unseenNames = new Set(candidates.flatMap(({ id, name }) => (unseenIds.includes(id) ? name : [])))
+  const findNames = (told: string) => findNonOverlappingAssetNames(told, names).filter(({ label }) => unseenNames.has(label))
+  const senses = findNames(frame).map((name) => readSense(frame, name))
+  return findNames(text)
+    .filter((name) => senses.some((sense) => isSameSense(sense, readSense(text, name))))
+    .sort((first, second) => second.start - first.start)
+    .reduce((rest, { start, end }) => `${rest.slice(0, start)} ${rest.slice(end)}`, text)
+}
+
+const SENTENCE_END = /[.。!?！？;；:：)）\]\n]/u
+const WORDS_BEFORE = 4
+
+/** "A portrait of an old man", "the old man's hat": the words in front of a name tell what it means there, and so does the next one. */
+function readSense(text: string, { start, end }: { start: number; end: number }): readonly string[] {
+  const before = listWords(text.slice(0, start).split(SENTENCE_END).at(-1) ?? '')
+  const [behind = ''] = /^\s*[\p{L}\p{Nd}'’]+/u.exec(text.slice(end)) ?? []
+  return [...before.slice(-WORDS_BEFORE), '…', ...listWords(behind).slice(0, 1)]
+}
+
+const isSameSense = (sense: readonly string[], other: readonly string[]) =>
+  sense.length === other.length && sense.every((word, place) => isSameWord(word, other[place] ?? ''))
+
+/** Also when one of its letters was put right. In Chinese and Japanese a single character is a word, and another one says something else. */
+function isSameWord(word: string, other: string): boolean {
+  if (word === other) return true
+  if (!/^\p{Script=Latin}{2}/u.test(word)) return false
+  let [start, end] = [0, 0]
+  while (word[start] === other[start]) start += 1
+  while (end < Math.min(word.length, other.length) - start && word.at(-1 - end) === other.at(-1 - end)) end += 1
+  const rest = word.slice(start, word.length - end)
+  const otherRest = other.slice(start, other.length - end)
+  return Math.max(rest.length, otherRest.length) === 1 || (rest.length === 2 && rest === `${otherRest.charAt(1)}${otherRest.charAt(0)}`)
+}
