@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 afterAll(() => studio?.close())
 
-test('a window that the user closes stays while its page objects, and until its work is finished', async () => {
+test('a window that the user closes or loads anew stays until its work is finished, and isn’t closed while its page objects', async () => {
   const { window } = studio
   let finish = () => {}
   const work = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)))
@@ -17,9 +17,12 @@ test('a window that the user closes stays while its page objects, and until its 
   for (const reload of reloads) {
     await window.evaluate('void (stays = true)')
     await reload()
+    await vi.waitFor(() => expect(work).toHaveBeenCalledOnce())
+    expect(await window.evaluate('typeof stays')).toBe('boolean')
+    finish()
     await vi.waitFor(async () => expect(await window.evaluate('typeof stays')).toBe('undefined'))
+    work.mockClear()
   }
-  expect(work).not.toHaveBeenCalled()
   const closeAsUser = () => void window.page.send('Page.close').catch(() => {})
 
   await window.evaluate(`void (onbeforeunload = () => { window.asked = (window.asked ?? 0) + 1; return 'open changes' })`)

@@ -10,24 +10,28 @@ const OBJECTS = `(() => {
 const HOLD = `addEventListener('beforeunload', (event) => { if (event.isTrusted) event.preventDefault() })`
 
 /**
- * From now on the window of the present page closes only after `finish` when the user closes it, and stays open when the page
- * objects. Returns the function that lets the page go.
+ * From now on the window of the present page closes or loads the page anew only after `finish` when the user wants that, and doesn't
+ * close when the page objects. Returns the function that lets the page go.
  */
 export async function holdClosing(window: AppWindow, finish: () => Promise<unknown>): Promise<() => void> {
   const { page } = window
   let held = true
-  let closing = false
+  let leaving = false
+  let reloading = false
   /** Why the page wants to show another document, while it does. */
   let navigation: string | undefined
 
   async function close() {
-    try {
-      if (await window.evaluate<boolean>(OBJECTS)) return
-      await finish()
-      await window.close()
-    } finally {
-      closing = false
-    }
+    if (await window.evaluate<boolean>(OBJECTS)) return
+    await finish()
+    await window.close()
+  }
+
+  /** What a page sends while it goes away may not arrive: of a long storyboard the last edit didn't. */
+  async function reload() {
+    await finish()
+    reloading = true
+    await page.send('Page.reload')
   }
 
   page.on('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
@@ -35,10 +39,16 @@ export async function holdClosing(window: AppWindow, finish: () => Promise<unkno
     const reason = navigation
     navigation = undefined
     // The browser's own question goes before anybody can read it.
-    page.send('Page.handleJavaScriptDialog', { accept: !held || reason === 'reload' }).catch(() => {})
-    if (!held || closing || reason) return
-    closing = true
-    close().catch((error) => console.warn('[TovanStudio][window] The window could not be closed as the user wished.', error))
+    const goes = !held || reloading
+    page.send('Page.handleJavaScriptDialog', { accept: goes }).catch(() => {})
+    if (goes || leaving || (reason && reason !== 'reload')) return
+    leaving = true
+    const left = reason ? reload() : close()
+    left
+      .catch((error) => console.warn('[TovanStudio][window] The window could not be closed or loaded anew as the user wished.', error))
+      .finally(() => {
+        leaving = false
+      })
   })
   page.on('Page.frameRequestedNavigation', ({ frameId, reason }: { frameId: string; reason: string }) => {
     if (frameId === window.id) navigation = reason
@@ -51,7 +61,9 @@ export async function holdClosing(window: AppWindow, finish: () => Promise<unkno
   const hold = (script: string) => window.evaluate(script, { userGesture: true })
   page.on('Page.frameNavigated', ({ frame }: { frame: { parentId?: string } }) => {
     navigation = undefined
-    if (held && frame.parentId === undefined) hold('0').catch(() => {})
+    if (frame.parentId !== undefined) return
+    reloading = false
+    if (held) hold('0').catch(() => {})
   })
   // Also when the page is loaded anew, by the user or after a crash.
   await page.send('Page.addScriptToEvaluateOnNewDocument', { source: HOLD })
