@@ -7,7 +7,7 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { LocalStore } from '../main/store'
-import { uniteCanvases } from '../main/sync'
+import { uniteCanvases, uniteWorlds } from '../main/sync'
 import { LocalWorkspaceService } from '../main/workspace-folder'
 import { againstAim } from './figures/against-aim'
 
@@ -24,6 +24,7 @@ const createService = () =>
     platform: { trashItem: nothing, showItemInFolder: nothing, openPath: nothing },
     probeMedia: async () => null,
     uniteCanvases,
+    uniteWorlds,
   })
 
 let service = createService()

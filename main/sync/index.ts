@@ -1,4 +1,4 @@
 export { PersonalAutoSync } from './personal-auto-sync'
 export { PersonalSyncService } from './personal-sync-service'
 export { syncRequests } from './sync-requests'
-export { uniteCanvases } from './unite-snapshots'
+export { uniteCanvases, uniteWorlds } from './unite-snapshots'

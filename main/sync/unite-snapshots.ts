@@ -94,6 +94,11 @@ export function uniteCanvases(base: JsonRecord | undefined, theirs: JsonRecord, 
   return toRecord(uniteSnapshots(base && { canvas: base }, { canvas: theirs }, { canvas: ours }).canvas)
 }
 
+/** The same for two Worlds. */
+export function uniteWorlds(base: JsonRecord | undefined, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
+  return toRecord(uniteSnapshots(base && { bundle: base }, { bundle: theirs }, { bundle: ours }).bundle)
+}
+
 /** What one side deleted and the other has edited, or is generating something for, which is paid. */
 function findContinued([base, ...sides]: readonly [Lists, Lists, Lists], generating: ReadonlySet<unknown>): Map<string, Set<unknown>> {
   const continued = new Map<string, Set<unknown>>()

@@ -133,6 +133,33 @@ for (const seed of SEEDS) {
   })
 }
 
+for (const seed of SEEDS) {
+  test(`two computers that work on the same World at once end alike, and lose nothing of either (${seed})`, async () => {
+    const { random, studios, settle, wait } = await openStudios(seed)
+    const worldId = studios[0]!.store.worlds.createWorld({ name: 'Harbour' }).id
+    const quay = studios[0]!.store.worlds.createScene(worldId, { name: 'Quay', description: 'Stones.' })
+    const ship = studios[0]!.store.worlds.createProp(worldId, { name: 'Ship' })
+    await settle()
+    const made: string[] = []
+    studios[0]!.store.worlds.deleteProp(ship.id)
+    await wait(() => {
+      const [{ worlds }, text] = [studios[random(2)]!.store, `Lamp ${made.length}.`]
+      const { description } = worlds.getWorld(worldId)!.scenes[0]!
+      if (random(2)) worlds.createProp(worldId, { name: text })
+      else worlds.updateScene(quay.id, { description: `${description} ${text}` })
+      made.push(text)
+    })
+    await settle()
+    const [one, other] = studios.map(({ store }) => {
+      const { scenes, props } = store.worlds.getWorld(worldId)!
+      return [scenes[0]!.description, ...props.map(({ name }) => name).sort()]
+    })
+    expect(one).toEqual(other)
+    expect(one).not.toContain('Ship')
+    expect(made.filter((text) => !one!.join().includes(text))).toEqual([])
+  })
+}
+
 test('what two computers have done apart, one of them for long and the other before it was closed, is put together', async () => {
   const { studios, settle } = await openStudios(1)
   const [desk, laptop] = studios as [Studio, Studio]

@@ -8,7 +8,7 @@ import { onTestFinished, vi } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore } from '../store'
 import { openTestStore } from '../store/test-store'
-import { uniteCanvases } from '../sync'
+import { uniteCanvases, uniteWorlds } from '../sync'
 import { LocalWorkspaceService } from './local-workspace-service'
 import { listNodes } from './projects/node-content'
 
@@ -42,6 +42,7 @@ export async function startService(store: LocalStore) {
     platform: { trashItem: nothing, showItemInFolder: nothing, openPath: nothing },
     probeMedia,
     uniteCanvases,
+    uniteWorlds,
     timeLimits,
   })
   running.add(service)

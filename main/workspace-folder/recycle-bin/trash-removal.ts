@@ -42,8 +42,7 @@ export async function removeTrashItems(
       await assertSafeWorkspacePath(scope.rootPath, itemPath)
       await (trashItem ? trashItem(itemPath) : rm(itemPath, { recursive: true, force: true }))
       forgetRegisteredFiles(store, itemPath)
-      if (manifest.kind === 'project')
-        await rm(store.workspaces.getKeptDocumentsFolder(manifest.entityId), { recursive: true, force: true })
+      if (isParent) await rm(store.workspaces.getKeptDocumentsFolder(manifest.entityId), { recursive: true, force: true })
       remaining.delete(entry)
       items.push(toRecycleBinItem(entry))
     } catch (error) {

@@ -21,6 +21,8 @@ export interface FolderDeps {
   probeMedia: MediaTools['probeCanvasExternalMedia']
   /** What two computers have made of the same canvas, which both go back to `base` where that is known. */
   uniteCanvases: (base: JsonRecord | undefined, theirs: JsonRecord, ours: JsonRecord) => JsonRecord
+  /** The same for the file of a World. */
+  uniteWorlds: FolderDeps['uniteCanvases']
   timeLimits?: typeof TIME_LIMITS
 }
 

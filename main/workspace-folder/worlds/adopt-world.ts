@@ -1,7 +1,8 @@
 import { join } from 'node:path'
-import type { WorldBundle } from '#schema/records/world'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
+import type { TravellingWorldBundle, WorldBundle } from '#schema/records/world'
 import { withImagesOfBoth } from '#schema/worlds/merged-images'
-import { readWorldBundle } from '#schema/worlds/read-world-bundle'
+import { readWorldBundle, type WrittenWorldBundle } from '#schema/worlds/read-world-bundle'
 import { withReplacedTexts } from '#schema/worlds/replaced-texts'
 import { duplicateWorldBundleWithMap } from '#schema/worlds/world-bundle-copy'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
@@ -19,13 +20,14 @@ import {
   type WorldManifest,
   worldManifestName,
 } from '../formats'
-import { assertArrived } from '../mirror/arrivals'
+import { assertArrived, awaitRest } from '../mirror/arrivals'
 import { hashDocument, keepLosingVersion } from '../mirror/document-files'
 import {
   createManifest,
   damagedFolderError,
   followEntityName,
   nameForAdoption,
+  nameInFolder,
   rememberPlace,
   restoreManifest,
   settleName,
@@ -33,7 +35,9 @@ import {
 } from '../mirror/entity-folders'
 import { compareWithEntry, createTurnLimit, stampOf } from '../mirror/indexed-files'
 import { registerStoredMedia } from '../mirror/media-files'
+import { removeManifestCopies } from '../mirror/manifest-copies'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
+import { compareDocument, findCommonDocument, rememberAdopted, shareHistory } from '../mirror/shared-histories'
 import { assertSafeWorkspacePath, lstatOrNull, pathExists } from '../paths'
 import { setDamagedFileAside } from '../paths/safe-move'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
@@ -51,7 +55,7 @@ export async function adoptWorldDirectory(context: FolderContext, found: EntityF
   const { worldId, isNewToStore } = await identifyWorld(context, found)
   rememberPlace(context, found, worldId)
   const opened = await openWorldFolder(context, found, worldId)
-  if (!isNewToStore && (opened.isEditedOutside || adoption.folderWins)) await adoptWorldFile(context, opened)
+  if (!isNewToStore && (opened.isEditedOutside || adoption.folderWins)) await adoptWorldFile(context, opened, adoption)
   if (!isNewToStore) takeFolderName(context, found, known, worlds.requireWorld(worldId), opened.manifest)
   const named = await followEntityName(context, found, worlds.requireWorld(worldId))
 
@@ -59,8 +63,14 @@ export async function adoptWorldDirectory(context: FolderContext, found: EntityF
   const hasUnknownFiles = (await listImageFiles(named.directory, opened.manifest)).some(({ relativePath }) => !indexed.has(relativePath))
   if (hasUnknownFiles) await adoption.takeBackFromRecycleBin()
   const { assets, ...left } = await adoptWorldImages(context, await openWorldFolder(context, named, worldId), { isNewToStore })
-  if (isNewToStore) await context.store.sync.rememberArrival('world', worldId)
   const folder = await openWorldFolder(context, named, worldId)
+  if (isNewToStore) {
+    await context.store.sync.rememberArrival('world', worldId)
+    const document = readWorldBundle(await folder.file?.read())
+    if (document) await rememberAdopted(context, folder, document)
+  }
+  if (isNewToStore || folder.histories.isTold) await shareHistory(context, folder)
+  if (folder.histories.isShared) await removeManifestCopies(folder)
   // An image that was not read yet may be one that an asset seems to lack.
   const canWait = left.readOn ? () => true : createTurnLimit()
   const isFinished = await writeWorldFolder(context, { ...folder, manifest: { ...folder.manifest, assets } }, canWait)
@@ -129,16 +139,54 @@ async function separateCopy(directory: string, manifest: WorldManifest, document
   return { manifest: separated, bundle }
 }
 
-async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Promise<void> {
-  const { file, manifest, agreed } = folder
+async function adoptWorldFile(context: FolderContext, folder: WorldFolder, { folderWins }: Pick<Adoption, 'folderWins'>): Promise<void> {
+  const { file, manifest } = folder
   const stored = context.store.repositories.worlds.getTravellingWorld(manifest.worldId)
   if (!file || !stored) return
-  const bundle = readWorldBundle(await file.read())
+  const document = await file.read()
+  const bundle = readWorldBundle(document)
   // Also for that of another world, whose manifest may be still to come.
   if (bundle?.world.id !== manifest.worldId) assertArrived(file)
   // The store holds all of it, and writes it again.
   if (!bundle) return setDamagedFileAside(join(folder.directory, worldFileName))
   assertIdentity(bundle, manifest)
+  const relation = compareDocument(context, folder)
+  // A cloud drive may bring another computer's file before what tells of it.
+  const isUntold = !relation && folder.histories.isShared && (await hashDocument(toRecord(document))) === file.hash
+  if (isUntold && !folderWins) awaitRest(context, folder.directory)
+  if (!folderWins && (relation || isUntold)) await adoptContinuedWorld(context, folder, bundle, stored)
+  else await adoptEditedWorld(context, folder, bundle, stored)
+  const { hash, sizeBytes, modifiedAtMs, placedAtMs } = file
+  context.writtenDocuments.set(entityIdentity('world', manifest.worldId), { hash, sizeBytes, modifiedAtMs, placedAtMs })
+}
+
+/** Another computer that shares the folder has gone on with the World, and this one perhaps, too. It has what both have made. */
+async function adoptContinuedWorld(
+  context: FolderContext,
+  folder: WorldFolder,
+  bundle: WrittenWorldBundle,
+  stored: TravellingWorldBundle,
+): Promise<void> {
+  const theirs = structuredClone(bundle)
+  const name = nameInFolder(context, folder, stored.world, bundle.world.name)
+  const ours = stableWorldFileBundle({ ...stored, world: { ...stored.world, name } })
+  // In the same order on both computers, so that they come to the same.
+  const isLater = ours.world.updatedAt > bundle.world.updatedAt
+  const sides = isLater ? ([bundle, ours] as const) : ([ours, bundle] as const)
+  const base = findCommonDocument(context, folder)
+  const united = context.deps.uniteWorlds(base, ...(sides.map(toRecord) as [JsonRecord, JsonRecord])) as unknown as WrittenWorldBundle
+  united.world.name = united.world.name === name ? stored.world.name : settleName(context, folder, united.world)
+  if (!isSameWorld(united, stored) || !holdsLockedMedia(stored, united)) await storeBundle(context, folder, united)
+  await rememberAdopted(context, folder, theirs)
+}
+
+async function adoptEditedWorld(
+  context: FolderContext,
+  folder: WorldFolder,
+  bundle: WrittenWorldBundle,
+  stored: TravellingWorldBundle,
+): Promise<void> {
+  const { manifest, agreed } = folder
   bundle.world.name = settleName(context, folder, bundle.world)
   if (!isSameWorld(bundle, stored) || !holdsLockedMedia(stored, bundle)) {
     const ours = stableWorldFileBundle(stored)
@@ -150,8 +198,6 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Prom
     if (isAheadOfFolder) await keepLosingVersion(join(folder.directory, worldFileName), ours, 'studio')
     await storeBundle(context, folder, bundle, (arriving) => withReplacedWork(context, arriving, isAheadOfFolder))
   }
-  const { hash, sizeBytes, modifiedAtMs, placedAtMs } = file
-  context.writtenDocuments.set(entityIdentity('world', manifest.worldId), { hash, sizeBytes, modifiedAtMs, placedAtMs })
 }
 
 /** Media that is found neither in the world's folder nor in the media store is left out. */

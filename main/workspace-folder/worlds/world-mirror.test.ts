@@ -1,7 +1,6 @@
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { listTextVersions } from '#schema/worlds/earlier-texts'
 import { copyFolder } from '../../../scripts/copy-folder.mjs'
 import { openTestStore } from '../../store/test-store'
 import { listMissing } from '../mirror/indexed-files'
@@ -251,6 +250,9 @@ test('an edited world file is taken in, also when the studio writes first', asyn
 })
 
 test.each([-1, 1])('what two computers write of one asset at the same time is all kept when their clocks differ by %s h', async (hours) => {
+  // The studios scan only when they are told to.
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const { store, service, root } = await openTestFolder()
   const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
   const { id } = store.worlds.createScene(worldId, { name: 'Quay', description: 'Old' })
@@ -260,13 +262,12 @@ test.each([-1, 1])('what two computers write of one asset at the same time is al
   await otherService.selectRoot(root)
   other.worlds.updateScene(id, { description: 'Theirs' })
   await otherService.flushPendingChanges()
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + hours * 3_600_000 })
-  onTestFinished(() => void vi.useRealTimers())
+  const now = Date.now()
+  vi.setSystemTime(now + hours * 3_600_000)
   store.worlds.updateScene(id, { description: 'Mine' })
-  vi.useRealTimers()
+  vi.setSystemTime(now)
   await service.rescan()
-  const scene = store.worlds.getWorld(worldId)!.scenes[0]!
-  expect(JSON.stringify([scene.description, listTextVersions('scene', scene)])).toMatch(/Theirs.*Mine/)
+  expect(store.worlds.getWorld(worldId)!.scenes[0]!.description).toMatch(/^(Theirs\n\nMine|Mine\n\nTheirs)$/)
 })
 
 test('a deleted asset comes back with its picture, until it is removed for good', async () => {

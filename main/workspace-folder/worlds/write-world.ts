@@ -28,6 +28,7 @@ import { compareWithEntry, createReservations, type FileStamp, hasStamp, readSta
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { withOwnStamps, withSharedStamps } from '../mirror/own-stamps'
 import { createNameChooser, writeNewFiles } from '../mirror/new-files'
+import { compareDocument, readHistories, rememberWritten, type SharedDocument } from '../mirror/shared-histories'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, manifestPath } from '../paths'
 import { findUnrecordedDeletions, recordAssetDeletion, type WorldAssetTrashSnapshot } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
@@ -37,9 +38,8 @@ import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage
 
 type AssetDeletions = Awaited<ReturnType<typeof findUnrecordedDeletions>>
 
-export interface WorldFolder extends EntityFolder {
+export interface WorldFolder extends EntityFolder, SharedDocument {
   manifest: WorldManifest
-  file: DocumentFile | undefined
   /** The file as it was when the store and the folder last agreed on it. */
   agreed: FileStamp | undefined
   isEditedOutside: boolean
@@ -54,9 +54,13 @@ export async function openWorldFolder(context: FolderContext, folder: EntityFold
   const manifest = await readWorldManifest(directory)
   const file = await inspectDocumentFile(join(directory, worldFileName), written)
   if (manifest?.worldId !== worldId || manifest.workspaceId !== scope.workspace.id) throw damagedFolderError(folder)
-  const isEditedOutside = file !== undefined && agreed !== undefined && (written ? file.hash !== written.hash : !hasStamp(file, agreed))
+  const histories = await readHistories(context, directory, worldId)
+  const shared = { id: worldId, directory, file, histories }
+  const relation = compareDocument(context, shared)
+  const isChanged = file !== undefined && agreed !== undefined && (written ? file.hash !== written.hash : !hasStamp(file, agreed))
+  const isEditedOutside = relation ? relation === 'continued' || relation === 'apart' : isChanged
   const assets = withOwnStamps(context, directory, manifest.assets)
-  return { ...folder, manifest: { ...manifest, assets }, file, agreed, isEditedOutside }
+  return { ...folder, ...shared, manifest: { ...manifest, assets }, agreed, isEditedOutside }
 }
 
 /** Store to folder. What was edited in the folder stays as it is, for the scan that will take it in. */
@@ -105,10 +109,10 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
     const shared = name === bundle.world.name ? stored : { ...stored, world: { ...stored.world, name } }
     // An earlier version that shares the folder would leave them out again, without an end.
     const isOfEarlierVersion = described?.revisionSnapshots === undefined && context.writtenDocuments.has(identity)
-    const written =
-      present && described && isSameWorld(described, shared) && (isOfEarlierVersion || holdsLockedMedia(described, bundle))
-        ? present
-        : await writeDocumentFile(join(directory, worldFileName), shared, present)
+    const isThere = described && isSameWorld(described, shared) && (isOfEarlierVersion || holdsLockedMedia(described, bundle))
+    const remember = (hash: string) => rememberWritten(context, folder, { hash, document: shared })
+    const written = present && isThere ? present : await writeDocumentFile(join(directory, worldFileName), shared, present, remember)
+    await remember(written.hash)
     context.writtenDocuments.set(identity, { ...written, storedAs: await hashDocument(stored) })
   }
   const { workspaceId, updatedAt } = bundle.world
