@@ -172,7 +172,8 @@ test('a picture is bought once, whichever of the user, an agent and the assistan
     /picture of Mara made, by task generation_task_/,
   )
   await button(page, 'Close').click()
-
+  // The canvas may still show what the assistant has made.
+  await page.keyboard.press('Control+0')
   await button(page, 'Open storyboard').click()
   const dialog = page.getByRole('dialog')
   await dialog.getByRole('tab', { name: /Assets/ }).click()
