@@ -90,9 +90,12 @@ export function releaseRows(
   const units = script.shots.filter((unit) => listRowIds(unit).some((rowId) => isReleased(rowId, unit)))
   if (units.length === 0) return undefined
   const others = script.shots.filter((unit) => !units.includes(unit))
+  const parts = new Map(units.map((unit) => [unit, listParts(unit, (rowId) => isReleased(rowId, unit))]))
+  const partIds = new Set([...parts.values()].flat().map(({ id }) => id))
   const shots = script.shots.flatMap((unit) => {
-    if (!units.includes(unit)) return unit
-    return listParts(unit, (rowId) => isReleased(rowId, unit)).map((part) => claimIdentity(part, [unit], others, createShotId))
+    // A unit whose first row plays elsewhere stays the one that its video and other devices know.
+    const ownIds = partIds.has(unit.id) ? [] : [unit.id]
+    return parts.get(unit)?.map((part) => claimIdentity(part, [unit], others, () => ownIds.pop() ?? createShotId())) ?? unit
   })
   return arrange(script, shots)
 }
