@@ -11,6 +11,7 @@ import { isEditInPlace, modeBeforeUpscale, NO_FAILURE, takeBackEditOrder, withIm
 import { captureMediaGenerationSettings } from '../media-generation-settings'
 import type { ImageGenerationData, VideoGenerationData } from '../node-data'
 import { updateMediaWindow } from '../normalize-canvas-window'
+import { followShotLength } from '../shot-length'
 import { createPendingVideoProductionReview } from '../video-production-review'
 import { createSuperResolutionRetryPatch } from '../video-upscale'
 import { type ImageRun, isUpscaleRun, type MediaRun, type VideoRun } from './media-run'
@@ -59,21 +60,18 @@ export function withVideoResult(run: VideoRun, video: VideoResult): VideoGenerat
   }
   const generated = {
     canvasRole: undefined,
+    ...(state.videoDurationSource === 'script' && followShotLength(video, state.videoDurationSeconds)),
     ...{ generatedOrder: state.generationOrder, generationOrder: undefined },
     ...{ inputSignature: undefined, generatedInputSignature: undefined },
     productionReview: state.sourceScriptWindowId
       ? { ...createPendingVideoProductionReview(promptContext, generationGenerateAudio, done.completedAt) }
       : undefined,
   }
-  const made: VideoGenerationData = toRecord(video.generationSource.nodeGenerationSettings)
-  const hasShotLengthAgain =
-    state.videoDurationSource === 'script' && made.cloudDurationSeconds && made.videoDurationSeconds === state.videoDurationSeconds
   const askedSeconds = isUpscaleRun(run) ? Number(state.generationSource?.sourceDuration) || undefined : state.generationDurationSeconds
   return {
     ...state,
     ...done,
     ...(isUpscaleRun(run) ? { ...modeBeforeUpscale(state), ...enhanced } : generated),
-    ...(hasShotLengthAgain && { cloudDurationSeconds: made.cloudDurationSeconds }),
     resultUrl: video.videoUrl,
     videoBlobHash: video.blobHash,
     videoMimeType: video.mimeType ?? undefined,
