@@ -379,8 +379,8 @@ test('a stage and the clip of a shot are as before once an agent passes back wha
   }
   const red = await place('red')
   expect(red).not.toHaveProperty('replaced')
-  const [replaced] = (await place('blue')).replaced
-  await call('activate_canvas_media_version', { projectId, ...replaced })
+  const { replaced } = await place('blue')
+  await call('sync_episode_to_canvas', { projectId, episodeId, ...replaced })
   expect(node(episodeIds(episodeId).video(shotIds[0])).data.videoBlobHash).toBe(red.blobHash)
 })
 

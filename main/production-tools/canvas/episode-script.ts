@@ -3,6 +3,7 @@ import { mergeJsonValue } from '#schema/canvas/merge-json-value'
 import { editScriptAsAgent, readCameraFields } from '#schema/canvas/production-shots'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import type { ScriptData, WorldAssetData } from '#schema/canvas/node-data'
+import { normalizeNameKey } from '#schema/entity-names'
 import { normalizeVideoDurationSeconds } from '#schema/generation/video-models'
 import { isEqual } from '#schema/is-equal'
 import {
@@ -88,18 +89,21 @@ export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData
   const { episode, shots, bundle, assets } = contents
   const episodeShotsSignature = hashStableValue(shots.map(({ shot, policy }) => [shot.id, policy]))
   const laidOut = stored.script?.shots ?? []
-  const known = new Set(laidOut.map(({ id }) => id))
+  const laidOutIds = new Set(laidOut.map(({ id }) => id))
   // New shots for all of them are another storyboard.
   const isAnother =
-    !shots.some(({ scriptShotId }) => known.has(scriptShotId)) && (shots.length > 0 || laidOut.some((shot) => shot.productionShotId))
+    !shots.some(({ scriptShotId }) => laidOutIds.has(scriptShotId)) && (shots.length > 0 || laidOut.some((shot) => shot.productionShotId))
   const kept = isAnother ? undefined : stored.script
-  // Who is called by a single character has no other name in the texts.
-  const namesInShots = new Map(WORLD_ASSET_KINDS.flatMap((kind) => kept?.[`${kind}s`] ?? []).map((asset) => [asset.id, asset.nameInShots]))
+  // Who is called by a single character has no other name in the texts, and who was renamed is known by both names.
+  const known = new Map(WORLD_ASSET_KINDS.flatMap((kind) => kept?.[`${kind}s`] ?? []).map((asset) => [asset.id, asset]))
+  const taken = assets.map(({ data }) => normalizeNameKey(data.entityName ?? ''))
+  const namesOf = (entityId: string) => {
+    const { nameInShots, aliases } = known.get(entityId) ?? {}
+    return { nameInShots, aliases: aliases?.filter((alias) => !taken.includes(normalizeNameKey(alias))) }
+  }
   const listAssets = (kind: WorldAssetKind) => [
     ...assets.flatMap((asset) =>
-      bundle && asset.kind === kind
-        ? setFields<GeneratedScriptAsset>({ ...toScriptAsset(asset, bundle), nameInShots: namesInShots.get(asset.entityId) })
-        : [],
+      bundle && asset.kind === kind ? setFields<GeneratedScriptAsset>({ ...toScriptAsset(asset, bundle), ...namesOf(asset.entityId) }) : [],
     ),
     ...(kept?.[`${kind}s`]?.filter(({ promotedEntityId }) => !promotedEntityId) ?? []),
   ]

@@ -137,6 +137,32 @@ test.each(Object.keys(CHANGES).flatMap((name) => [false, true].map((isEarlier) =
   },
 )
 
+test.each([{ order: ['clip', 'words', 'name'] }, { order: ['name', 'clip', 'words'] }, { order: ['clip', 'name', 'words'] }] as const)(
+  'a take of somebody who was renamed is undone wholly in the order $order, and names nobody who is gone',
+  async ({ order }) => {
+    const film = await makeFilm()
+    const { projectId, characterId, shotId, clip, call } = film
+    const name = await call('update_character', { characterId, name: 'Mira' })
+    const words = await call('update_shot', { shotId, prompt: '@Mira drops the lamp', dialogue: 'Mira: Oh!' })
+    await film.take('blue')
+    const undo = {
+      name: () => call('update_character', { characterId, ...name.replaced }),
+      words: () => call('update_shot', { shotId, ...words.replaced }),
+      clip: () => call('activate_canvas_media_version', { projectId, windowId: clip().id, blobHash: film.first.blobHash }),
+    }
+    let [gone, present] = ['Ann', 'Mira']
+    for (const step of order) {
+      await undo[step]()
+      if (step === 'name') [gone, present] = [present, gone]
+      const { prompt, dialogue } = await call('get_shot', { shotId })
+      const told = JSON.stringify([prompt, dialogue, clip().data.prompt, film.row().finalPrompt])
+      expect([told.includes(`@${present}`), told.includes(gone)]).toEqual([true, false])
+    }
+    expect(film.isDue()).toBe(false)
+    expect((await film.send()).sent.request.prompt).toBe(film.first.prompt)
+  },
+)
+
 test.each([false, true])(
   'whoever speaks behind a narrator keeps line and voice once a take with other words was undone, also in a film of an earlier version: %s',
   async (isEarlier) => {

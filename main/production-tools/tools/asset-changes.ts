@@ -8,12 +8,12 @@ import { voiceNameInAllLanguages } from '#schema/production/voices/voice-present
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import { readVoiceWish, tellVoiceWish } from '#schema/production/voices/voice-wish'
 import type { ShotRecord } from '#schema/production/shots/shot'
-import { mentionsAssetName } from '#schema/prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames, mentionsAssetName } from '#schema/prompts/mentions/asset-name-search'
 import { isRecord, type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import { isSameText, readAssetTexts } from '#schema/worlds/image-version-texts'
 import type { LocalStore } from '../../store'
-import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
+import { readToldStory, refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
 import { orderSurroundings, requireCanvas } from '../canvas/project-canvas'
 import { findClipData, listShotClips } from '../canvas/video-target'
@@ -49,10 +49,33 @@ export function changeAsset<Changed extends Asset>(
   const replaced = { ...replacedFields(earlier, current), ...replacedFacts(before, changed) }
   const isNewLook = lookOf(earlier) !== lookOf(current)
   const isOtherPerson = earlier.gender !== current.gender
-  const warnings = [isNewLook && warnOfLook(store, changed, isOtherPerson), warnOfVoice(store, before, changed, asksForVoice)]
+  const warnings = [
+    tellOfNewName(store, before, changed),
+    isNewLook && warnOfLook(store, changed, isOtherPerson),
+    warnOfVoice(store, before, changed, asksForVoice),
+  ]
   const told = warnings.filter(Boolean).join(' ')
   const warning = told.includes(ONLY_IF_ASKED) ? `${told.replaceAll(` ${ONLY_IF_ASKED}`, '')} ${ONLY_IF_ASKED}` : told || undefined
   return { ...withVoiceName(changed), earlierTexts: undefined, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
+}
+
+/** Where it is told already, and where the former name still stands. An agent would rewrite the shots once more, and leave out the story. */
+function tellOfNewName(store: LocalStore, { name: former }: Asset, { name, worldId }: Asset): string | undefined {
+  if (former === name) return undefined
+  const calls = (text: string, label: string) => findNonOverlappingAssetNames(text, [former, name]).some((found) => found.label === label)
+  const episodes = listWorldEpisodes(store, worldId)
+  const shots = episodes
+    .flatMap(({ id }) => store.production.listShots(id))
+    .map(({ id, prompt, dialogue }) => ({ id, text: `${prompt}\n${dialogue}` }))
+  const isTold = shots.some(({ text }) => calls(text, name))
+  const spokenIn = shots.filter(({ text }) => calls(text, former)).map(({ id }) => id)
+  const keepsStory = followChange(() => episodes.some((episode) => calls(readToldStory(store, episode), former)))
+  const told = [
+    isTold && `The shots, their prompts and the storyboard say ${name} now.`,
+    spokenIn.length > 0 && `Somebody still says "${former}" in ${list(spokenIn)}.`,
+    keepsStory && `The story on the canvas still says ${former}: to change it, give its new storyText to sync_episode_to_canvas.`,
+  ]
+  return told.filter(Boolean).join(' ') || undefined
 }
 
 /** The present picture, as `activate_world_asset_image_version` brings it back. */

@@ -148,12 +148,12 @@ export const episodeTools = {
     run: ({ shotVideos = [], ...input }, { localStore: store }) =>
       store.write(() => {
         const result = syncEpisodeToCanvas(store, input)
-        const replaced = shotVideos.flatMap(({ shotId, blobHash: next }) => {
-          const { windowId, blobHash = next } = findClip(store, { shotId }) ?? {}
-          return blobHash === next ? [] : { windowId, blobHash }
+        const replacedVideos = shotVideos.flatMap(({ shotId, blobHash: next }) => {
+          const { blobHash = next } = findClip(store, { shotId }) ?? {}
+          return blobHash === next ? [] : { shotId, blobHash }
         })
         placeShotVideos(store, input.projectId, input.episodeId, shotVideos)
-        return { ...result, replaced: replaced.length > 0 ? replaced : undefined }
+        return replacedVideos.length > 0 ? { ...result, replaced: { ...result.replaced, shotVideos: replacedVideos } } : result
       }),
   }),
 }

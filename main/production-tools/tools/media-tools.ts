@@ -2,9 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { constants, copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
-import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
-import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
-import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { readStoredOrder } from '#schema/canvas/video-order/video-order'
 import { readString } from '#schema/record-reading'
@@ -12,9 +9,8 @@ import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-versi
 import { expandHomePath } from '../../platform/app-life'
 import { inTemporaryFolder } from '../../platform/temporary-folder'
 import type { LocalStore } from '../../store'
-import { settleAgentEdit } from '../canvas/episode-canvas'
-import { findCanvas, findWindow, type LoadedCanvas, patchWindow, requireCanvas } from '../canvas/project-canvas'
-import { assertNothingToFetch } from '../canvas/task-node'
+import { findCanvas, findWindow, requireCanvas } from '../canvas/project-canvas'
+import { MEDIA_KINDS, showVersion } from '../canvas/show-version'
 import { findShotOfNode } from '../canvas/video-target'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
 import { blobHash, id, text } from '../input-fragments'
@@ -32,7 +28,6 @@ const bitrate = z
   .regex(/^\d{1,3}[kKmM]$/)
   .optional()
 const LONGEST_PROMPT = 200
-const MEDIA_KINDS: Record<string, 'image' | 'video' | undefined> = { 'image-generation': 'image', 'video-generation': 'video' }
 
 export const mediaTools = {
   list_canvas_media_versions: defineTool({
@@ -215,21 +210,4 @@ function earlierLooks(store: LocalStore, { projectId, generationSnapshot }: Loca
     return name && look ? [[name, look.slice(0, LONGEST_PROMPT)]] : []
   })
   return looks.length > 0 ? Object.fromEntries(looks) : undefined
-}
-
-function showVersion(store: LocalStore, { document }: LoadedCanvas, version: LocalCanvasMediaVersion) {
-  const window = findWindow(document, version.windowId)
-  if (!window || MEDIA_KINDS[window.type] !== version.mediaKind) throw new Error('Media version and canvas node types do not match.')
-  if (isGenerationRunning(window.data))
-    throw new Error('This media node has an active generation; cancel or finish it before switching versions.')
-  assertNothingToFetch(window)
-  if (!store.blobs.getAssetFile(version.blobHash)) throw new Error('Version asset is not accessible.')
-  const shown = activateCanvasMediaVersionInDocument(document, version)
-  const windows = shown.windows.map((node) => {
-    const before = node.type === 'script' ? findWindow(document, node.id) : undefined
-    return before && before.data.script !== node.data.script
-      ? patchWindow(node, recordReplacedWork('script', before.data, node.data))
-      : node
-  })
-  return settleAgentEdit(document, { ...shown, windows })
 }

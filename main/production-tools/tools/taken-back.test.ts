@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { episodeIds } from '#schema/canvas/episode-ids'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { readString } from '#schema/record-reading'
 import { addTestBlob } from '../../store/test-store'
 import { openTestTools } from '../test-tools'
@@ -12,7 +13,9 @@ type Answer = { undoToken?: string; undo?: { tool: string; args: object }; repla
 /** What is counted, or worked out anew for each order. */
 const UNSEEN = [
   ...['updatedAt', 'revision', 'entityRevision', 'zIndex', 'attachmentId', 'promotedAssetId'],
-  ...['generationSource', 'assembledReferences', 'filmedReferences'],
+  ...['generationSource', 'assembledReferences', 'filmedReferences', 'agentWork', 'lastGivenStory'],
+  // Who was renamed is known by both names.
+  ...['aliases', 'proposedName', 'nameInShots', 'earlierTexts'],
 ]
 
 /** A film with a clip and pictures, laid out on its canvas. */
@@ -27,7 +30,10 @@ async function openFilm() {
   }
   await call('save_world_asset_image', { worldId, entityKind: 'scene', entityId: sceneId, blobHash: addTestBlob(store, 'room') })
   await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: shotIds.map((shotId) => ({ shotId, blobHash })) })
-  await call('sync_episode_to_canvas', { projectId, episodeId })
+  await call('sync_episode_to_canvas', { projectId, episodeId, storyText: 'Ann climbs, and lights the lamp.' })
+  const targetAsset = { kind: 'character_sheet', entityId: characterId, name: 'Ann' }
+  const picture = createSampleWindow({ id: 'sheet', type: 'image-generation', title: 'Ann', data: { targetAsset } })
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: [...canvas().windows, picture] })
   const readState = () => {
     const { characters, scenes, props, assetImageVersions } = store.worlds.getWorld(worldId)!
     const { windows, connections } = canvas() as CanvasDocument
@@ -68,6 +74,10 @@ const CALLS: Record<string, (film: Film) => Call[]> = {
       .assetImageVersions.find((version) => version.entityId === entityId && !version.isCurrent)!
     return [['activate_world_asset_image_version', { worldId, entityKind: 'character', entityId, versionId }]]
   },
+  'a new name, told in the story, too': ({ projectId, episodeId, characterId }) => [
+    ['update_character', { characterId, name: 'Mira' }],
+    ['sync_episode_to_canvas', { projectId, episodeId, storyTitle: 'Mira', storyText: 'Mira climbs, and lights the lamp.' }],
+  ],
   everything: ({ worldId, characterId, sceneId, episodeId }) => [
     ['replace_episode_shots', { episodeId, shots: [] }],
     ['delete_world_assets', { worldId, assets: [{ kind: 'character', entityId: characterId }] }],
@@ -92,6 +102,14 @@ test.each(Object.entries(CALLS))('%s is taken back wholly by the calls that it a
   const before = film.readState()
   await takeBack(film, listCalls(film))
   expect(film.readState()).toEqual(before)
+})
+
+test('a new name is in shots and titles at once, and the answer tells where the former one still stands', async () => {
+  const { call, characterId, shotIds, node, store } = await openFilm()
+  await call('update_shot', { shotId: shotIds[1], dialogue: 'Ann: I am Ann.' })
+  const { warning } = await call('update_character', { characterId, name: 'Mira' })
+  expect([node('sheet').title, store.production.getShot(shotIds[0])?.prompt]).toEqual(['Mira', '@Mira climbs the stairs'])
+  for (const told of ['say Mira now', `says "Ann" in ${shotIds[1]}`, 'story on the canvas still says Ann']) expect(warning).toContain(told)
 })
 
 test('a clip that an agent has put another in the place of comes back', async () => {

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { setFields } from '#schema/production/set-fields'
 import { isRecord, readString, toText } from '#schema/record-reading'
-import type { SceneRecord, WorldAssetImageVersion } from '#schema/records/world'
+import type { SceneRecord, WorldAssetImageVersion, WorldBundle } from '#schema/records/world'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
@@ -120,12 +120,14 @@ export const worldEditingTools = {
   list_world_asset_image_versions: defineTool({
     description: "List the earlier and present pictures of a World's assets, with their texts.",
     input: { worldId: id, entityKind: assetKind.optional(), entityId: id.optional() },
-    run: ({ worldId, entityKind, entityId }, { localStore }) =>
-      requireWorld(localStore, worldId)
-        .assetImageVersions.filter(
+    run({ worldId, entityKind, entityId }, { localStore }) {
+      const bundle = requireWorld(localStore, worldId)
+      return bundle.assetImageVersions
+        .filter(
           (version) => version.entityKind === (entityKind ?? version.entityKind) && version.entityId === (entityId ?? version.entityId),
         )
-        .map(summarizeVersion),
+        .map((version) => summarizeVersion(version, bundle))
+    },
   }),
   activate_world_asset_image_version: defineTool({
     description: "Go back to an earlier picture of an asset, with that version's description and prompt.",
@@ -135,15 +137,20 @@ export const worldEditingTools = {
       const { version } = store.worldImageHistory.activateWorldAssetImageVersion(key)
       refreshMaterializedWorldCanvases(store, key.worldId)
       const replaced = earlier && { versionId: earlier.versionId }
-      return { ...summarizeVersion(version), replaced, warning: warnOfEarlierPictures(store, key.worldId, [key.entityId]) }
+      return {
+        ...summarizeVersion(version, requireWorld(store, key.worldId)),
+        replaced,
+        warning: warnOfEarlierPictures(store, key.worldId, [key.entityId]),
+      }
     },
   }),
 }
 
 /** Each picture with the texts that it brings back. What it was ordered with has thousands of characters. */
-function summarizeVersion(version: WorldAssetImageVersion) {
+function summarizeVersion(version: WorldAssetImageVersion, bundle: WorldBundle) {
   const { id, entityKind, entityId, blobHash, source, isCurrent, createdAt, description, basePrompt, generationSource } = version
-  const { assetTexts, originalPrompt, entityName } = generationSource
+  const { assetTexts, originalPrompt } = generationSource
+  const entityName = listWorldEntities(bundle, entityKind).find((entity) => entity.id === entityId)?.name
   const texts = isRecord(assetTexts) ? assetTexts : { description, imagePrompt: basePrompt }
   const written = Object.fromEntries(Object.entries(texts).filter(([, value]) => value))
   return { id, entityKind, entityId, entityName, blobHash, source, isCurrent, createdAt, texts: written, prompt: originalPrompt }

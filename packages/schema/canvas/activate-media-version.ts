@@ -14,6 +14,7 @@ import { findScriptShot, mapGeneratedScripts, readGuideBoardBinding, unlessScrip
 import { followShotLength } from './shot-length'
 import { returnShotOfTake } from './shot-of-take'
 import { readStoredOrder } from './video-order/video-order'
+import { callVersionByPresentNames } from './take-names'
 import { createPendingVideoProductionReview } from './video-production-review'
 
 type GuideBoardBinding = NonNullable<ReturnType<typeof readGuideBoardBinding>>
@@ -22,7 +23,10 @@ type GuideBoardBinding = NonNullable<ReturnType<typeof readGuideBoardBinding>>
  * Shows a stored version on its node, with the settings it was made with; the shot of a clip says again what it said then. The caller makes
  * sure that the version is of the node's kind and that no generation is running there.
  */
-export function activateCanvasMediaVersionInDocument(stored: CanvasDocument, version: LocalCanvasMediaVersion): CanvasDocument {
+export function activateCanvasMediaVersionInDocument(stored: CanvasDocument, made: LocalCanvasMediaVersion): CanvasDocument {
+  const clip = made.mediaKind === 'video' && stored.windows.find(({ id }) => id === made.windowId)
+  const { script } = (clip && findVideoSourceShot(clip.data, stored)) || {}
+  const version = script ? callVersionByPresentNames(made, script) : made
   const document = version.mediaKind === 'video' ? unlessScriptIsDamaged(stored, () => returnShotOfTake(stored, version)) : stored
   const now = new Date().toISOString()
   const source = document.windows.find(({ id }) => id === version.windowId)

@@ -152,6 +152,8 @@ export type ScriptData = Fields<
 export type MediaGenerationState = Fields<MediaFields>
 
 interface MediaFields extends PromptFields, RunFields {
+  /** By the hash of another version, what was chosen since that one was made. */
+  unusedGenerationSettings: JsonRecord
   status: 'idle' | 'queued' | 'generating' | 'complete' | 'failed'
   canvasRole: 'external_reference'
   aspectRatioId: string

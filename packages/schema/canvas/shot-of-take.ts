@@ -18,6 +18,7 @@ import { asNode, type VideoGenerationData } from './node-data'
 import { editScriptAsAgent } from './production-shots'
 import { followStoryboardEdit } from './removed-shots'
 import { toClipSeconds } from './shot-length'
+import { callByPresentNames, type Take } from './take-names'
 import { isSameLine, readSentLine, withSentLines } from './video-order/sent-lines'
 import { hasSamePrompt, readStoredOrder, type VideoOrder } from './video-order/video-order'
 
@@ -33,12 +34,6 @@ const TIMED_LINE = /^\[[\d.]+-[\d.]+(?:s|秒)\]/u
 
 /** What a shot of these rows said, and what an order has put in its place. */
 type KeptShot = Partial<GeneratedScriptShot> & { rows?: string[]; replacedBy?: { prompt: string; durationSeconds?: number | undefined } }
-
-/** What a take was ordered with. */
-interface Take {
-  order: VideoOrder
-  source: unknown
-}
 
 /**
  * The canvas whose storyboard says what the version was made with that a shot's clip is to show, whoever shows it. What the shot has said until
@@ -61,7 +56,8 @@ export function returnShotOfTake(document: CanvasDocument, version: LocalCanvasM
   const isShown = videoBlobHash === version.blobHash
   const lastOrder = isShown ? replacedBy && { ...replacedBy, references: [] } : readStoredOrder(clip.data.generatedOrder)
   if (!lastOrder) return document
-  const last = { order: setFields<VideoOrder>(lastOrder), source: isShown ? undefined : clip.data.generationSource }
+  const shown = isShown ? undefined : clip.data.generationSource
+  const last = callByPresentNames({ order: setFields<VideoOrder>(lastOrder), source: shown }, script)
 
   const isOtherLength = order.durationSeconds !== lastOrder.durationSeconds && playsShot({ order, source }, shot)
   const seconds = kept.durationSeconds ?? (isOtherLength ? order.durationSeconds : undefined)

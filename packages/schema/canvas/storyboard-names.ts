@@ -1,11 +1,12 @@
 import { isEqual } from '../is-equal'
 import type { GeneratedScript } from '../production/generated-script'
 import { getScriptAssetCandidates } from '../scripts/mentions/mention-candidates'
-import { renameScriptAssetsInShots } from '../scripts/shots/renamed-asset'
+import { mapNamesInShots, renameScriptAssetsInShots } from '../scripts/shots/renamed-asset'
 import type { CanvasWindow } from './canvas-document'
 import type { CanvasGraph } from './generation-inputs/index'
 import { asNode } from './node-data'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
+import { renameInOtherTakes } from './take-names'
 import { readOrderSources } from './video-order/planned-order'
 import { readStoredOrder } from './video-order/video-order'
 
@@ -22,7 +23,13 @@ export function renameInStoryboard<Canvas extends CanvasGraph>(
   const data = { script: renameScriptAssetsInShots(script, newNames) }
   const windows = document.windows.map((window) => (window.id === scriptId ? { ...window, data: { ...window.data, ...data } } : window))
   const renamed = { ...document, windows }
-  return { ...renamed, windows: windows.map((window) => followNewWords(window, scriptId, document, renamed)) }
+  const namesInShots = mapNamesInShots(script, newNames)
+  const rename = (window: CanvasWindow) => {
+    const data = asNode(window, 'video-generation')?.data
+    if (data?.sourceScriptWindowId !== scriptId) return window
+    return followNewWords({ ...window, data: renameInOtherTakes(data, script, namesInShots) }, scriptId, document, renamed)
+  }
+  return { ...renamed, windows: windows.map(rename) }
 }
 
 /** What a clip was ordered with of its shot's words is compared with what they are now. */

@@ -8,14 +8,14 @@ import { setFields } from '#schema/production/set-fields'
 import { isRecord } from '#schema/record-reading'
 import { compareGenerationStateOrder } from '#schema/records/generation-state-order'
 import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
-import { lookUpWorldAsset } from '#schema/canvas/world-assets/canonical-data'
+import { callAfterAsset, lookUpWorldAsset } from '#schema/canvas/world-assets/canonical-data'
 import {
   type ImageGenerationState,
   parseWorldAssetGenerationState,
   reconcileWorldAssetGenerationWithCanonical,
 } from './world-asset-generation'
 
-/** Brings every world asset node up to date with its world, and numbers the nodes of one asset. The very list when nothing changes. */
+/** Brings every world asset node up to date with its world, and every picture's name, and numbers the nodes of one asset. The very list when nothing changes. */
 export function resolveWorldAssetWindows(
   windows: CanvasWindow[],
   bundle: WorldBundle,
@@ -24,7 +24,7 @@ export function resolveWorldAssetWindows(
   const counts = new Map<string, number>()
   const resolved = windows.map((window) => {
     const own = asNode(window, 'world-asset')?.data
-    if (!own) return window
+    if (!own) return callAfterAsset(window, bundle)
     const current = { ...own, ...lookUpWorldAsset(own, bundle) }
     const identity = getWorldAssetIdentity(current)
     const generation = chooseGeneration(window.id, own, storedByIdentity.get(identity ?? ''))

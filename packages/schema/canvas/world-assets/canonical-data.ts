@@ -1,5 +1,6 @@
+import type { CanvasWindow } from '../canvas-document'
 import { once } from '../canvas-index'
-import type { WorldAssetData } from '../node-data'
+import { asNode, type WorldAssetData } from '../node-data'
 import { isOneOf, type JsonRecord, readString, toText } from '../../record-reading'
 import {
   type AssetAttachmentRecord,
@@ -79,6 +80,16 @@ export function lookUpWorldAsset(data: WorldAssetData, bundle: WorldBundle): Wor
   const known = lookup.get(key) ?? resolveWorldAssetCanonicalData(data, bundle) ?? UNAVAILABLE
   lookup.set(key, known)
   return known
+}
+
+/** The node whose picture was ordered for an asset is called as that one is now, unless somebody has named it. The very node when it is. */
+export function callAfterAsset(window: CanvasWindow, bundle: WorldBundle): CanvasWindow {
+  const data = asNode(window, 'image-generation')?.data
+  const { entityId, name: former } = data?.targetAsset ?? {}
+  const found = entityId && WORLD_ASSET_KINDS.flatMap((kind) => indexWorldEntities(bundle).get(`${kind}:${entityId}`) ?? [])[0]
+  if (!data || !found || !former || found.entity.name === former) return window
+  const { name } = found.entity
+  return { ...window, title: window.title === former ? name : window.title, data: { ...data, targetAsset: { ...data.targetAsset, name } } }
 }
 
 /** The data of a new node for the asset. */

@@ -3,7 +3,7 @@ import { createSampleAsset } from '../assets/sample-assets'
 import { identifyPersons } from '../assets/character-forms'
 import { resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
-import { renameScriptAssetsInShots } from './renamed-asset'
+import { callByPresentNames, renameScriptAssetsInShots } from './renamed-asset'
 
 const cases = [
   {
@@ -63,4 +63,18 @@ test.each(lines)('nobody says another word: %s', (line, told) => {
   expect(after!.finalPrompt).toBe(`[0-4s] Opening\nFrame: @Nora nods.\nSpeech: ${told}`)
   expect(resolveScriptShotReferencedAssets(renamed, after!).map(({ id }) => id)).toEqual(['mara'])
   expect(new Set(identifyPersons(renamed.characters).values()).size).toBe(1)
+})
+
+test.each([
+  ['@Mara waits. Mara: Ben!', 'Mara: Ben!', '@Nora waits. Nora: Ben!', 'Nora: Ben!'],
+  ['It rains.\nMara: Ben!', 'Mara: Ben!', 'It rains.\nNora: Ben!', 'Nora: Ben!'],
+  ['A sign: Mara. @Maral sleeps.', '', 'A sign: Mara. @Maral sleeps.', ''],
+  ['@陈伯提着灯笼，陈伯母在等。', '陈伯：走吧。', '@老周提着灯笼，陈伯母在等。', '老周：走吧。'],
+  ['@はるは歩く。はるかな山。', 'はる「さむい」', '@ゆきは歩く。はるかな山。', 'ゆき「さむい」'],
+  ['@Della waits.', 'Della: Oh.', '@Della waits.', 'Della: Oh.'],
+])('who was renamed since "%s" was written is called as now', (prompt, dialogue, told, said) => {
+  const named = (id: string, name: string, alias: string) => createSampleAsset({ id, name, aliases: [alias] })
+  const renamed = [named('mara', 'Nora', 'Mara'), named('chen', '老周', '陈伯'), named('haru', 'ゆき', 'はる')]
+  const characters = [...renamed, createSampleAsset({ id: 'maral', name: 'Maral' }), named('curls', 'Della·curls', 'Della')]
+  expect(callByPresentNames(createSampleScript([], { characters }), { prompt, dialogue })).toEqual({ prompt: told, dialogue: said })
 })

@@ -25,13 +25,7 @@ const NAMES: ReadonlySet<string> = new Set(['requiredAssetNames', 'unseenNames',
  */
 export function renameScriptAssetsInShots(script: GeneratedScript, names: ReadonlyMap<string, string>): GeneratedScript {
   const assets = getScriptAssetCandidates(script)
-  const newNames = new Map(
-    assets.flatMap((asset): [string, string][] => {
-      const [former, name] = [nameInShots(asset), names.get(asset.id)]
-      // "信" is a letter as well as a name, so those who are called so keep it in the shots.
-      return name === undefined || isSingleCharacter(former) ? [] : [[former, name]]
-    }),
-  )
+  const newNames = mapNamesInShots(script, names)
   const renameAsset = (one: GeneratedScriptAsset) => leaveFormerNames(renameAssetItself(one, names.get(one.id)), names)
   const { characters, scenes, props, ...told } = script
   const renamed = {
@@ -41,9 +35,47 @@ export function renameScriptAssetsInShots(script: GeneratedScript, names: Readon
   return keepReferencesOfFilmedShots(renamed, new Set(script.shots.flatMap(({ id, filmedReferences }) => (filmedReferences ? id : []))))
 }
 
+/** The new names of assets, by their ids, as the former ones that shots call them by give way to them. */
+export function mapNamesInShots(script: GeneratedScript, names: ReadonlyMap<string, string>): NewNames {
+  return new Map(
+    getScriptAssetCandidates(script).flatMap((asset): [string, string][] => {
+      const [former, name] = [nameInShots(asset), names.get(asset.id)]
+      // "信" is a letter as well as a name, so those who are called so keep it in the shots.
+      return name === undefined || isSingleCharacter(former) ? [] : [[former, name]]
+    }),
+  )
+}
+
 /** The same for a single shot, which means another asset by the name than others do. */
-export function renameInShot(script: GeneratedScript, shot: GeneratedScriptShot, former: string, name: string): GeneratedScriptShot {
-  return retell(shot, createRenaming(getScriptAssetCandidates(script), new Map([[former, name]]))) as GeneratedScriptShot
+export const renameInShot = (script: GeneratedScript, shot: GeneratedScriptShot, former: string, name: string): GeneratedScriptShot =>
+  renameInWords(script, shot, new Map([[former, name]]))
+
+/** The same for what a shot has said before, with the new names by the former ones. */
+export const renameInWords = <Words extends Partial<GeneratedScriptShot>>(script: GeneratedScript, words: Words, names: NewNames): Words =>
+  retell(words, createRenaming(getScriptAssetCandidates(script), names)) as Words
+
+/** A shot's prompt and line with the present names of those whom they mention, or let speak, by another one. */
+export function callByPresentNames(script: GeneratedScript, { prompt, dialogue }: { prompt: string; dialogue: string }) {
+  const assets = getScriptAssetCandidates(script)
+  const isCalled = (asset: GeneratedScriptAsset, name: string) =>
+    listMentionableNames(asset).some((known) => normalizeMentionText(known) === normalizeMentionText(name))
+  const others = assets.flatMap((asset) =>
+    (asset.aliases ?? []).flatMap((alias): [string, string][] => {
+      const name = nameInShots(asset)
+      // "Della" is no former name of "Della·cropped curls".
+      const isPart = normalizeMentionText(name).includes(normalizeMentionText(alias))
+      return isPart || assets.filter((one) => isCalled(one, alias)).length > 1 ? [] : [[alias, name]]
+    }),
+  )
+  const names = assets.flatMap(listMentionableNames)
+  const mentions = findNonOverlappingAssetNames(prompt, names).flatMap(({ label, explicit }) => (explicit ? keyOfName(label) : []))
+  const mentioned = others.filter(([alias]) => mentions.includes(keyOfName(alias)))
+  const rename = (words: Partial<GeneratedScriptShot>, newNames: [string, string][]) =>
+    newNames.length > 0 ? renameInWords(script, words, new Map(newNames)) : words
+  const line = rename({ dialogueOrNarration: dialogue }, others).dialogueOrNarration!
+  // The prompt tells the line, too.
+  const told = dialogue ? prompt.replaceAll(dialogue, () => line) : prompt
+  return { prompt: rename({ finalPrompt: told }, mentioned).finalPrompt!, dialogue: line }
 }
 
 function renameAssetItself(asset: GeneratedScriptAsset, name: string | undefined): GeneratedScriptAsset {
