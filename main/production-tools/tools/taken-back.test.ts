@@ -104,6 +104,14 @@ test.each(Object.entries(CALLS))('%s is taken back wholly by the calls that it a
   expect(film.readState()).toEqual(before)
 })
 
+test('a World whose name was taken meanwhile comes back under another, as from the recycle bin', async () => {
+  const { call, change, worldId, store } = await openFilm()
+  const { undo } = await change('archive_world', { worldId })
+  await call('create_world', { name: 'Dawn' })
+  expect(await call(undo!.tool, undo!.args)).toMatchObject({ name: 'Dawn-1', warning: expect.stringContaining('Dawn-1') })
+  expect(store.projects.listProjects()[0]?.activeWorldId).toBe(worldId)
+})
+
 test('a new name is in shots and titles at once, and the answer tells where the former one still stands', async () => {
   const { call, characterId, shotIds, node, store } = await openFilm()
   await call('update_shot', { shotId: shotIds[1], dialogue: 'Ann: I am Ann.' })

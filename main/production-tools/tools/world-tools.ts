@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { normalizeNameKey } from '#schema/entity-names'
 import { setFields } from '#schema/production/set-fields'
 import { VOICE_AGE_GROUPS, VOICE_LANGUAGES, VOICE_TRAITS } from '#schema/production/voices/voice-direction'
@@ -68,8 +69,11 @@ export const worldTools = {
     description: "Change a World's name, lore, style or status. A status also restores an archived World.",
     input: { worldId: id, name: text.optional(), lore, style, status: entityStatus.optional() },
     run({ worldId, ...patch }, { localStore: store }) {
+      const archived = patch.status && !patch.name ? store.repositories.worlds.findWorldStanding(worldId) : undefined
       const [before, world] = store.write(() => {
-        if (patch.status) store.worldArchive.restoreArchivedWorld(worldId, patch.name)
+        // As from the recycle bin, where another World has its name by now.
+        const freeName = archived?.deletedAt ? createUniqueNumberedEntityName(archived.name, store.worlds.listWorlds(), worldId) : undefined
+        if (patch.status) store.worldArchive.restoreArchivedWorld(worldId, patch.name ?? freeName)
         const { world } = requireWorld(store, worldId)
         return [world, store.worlds.updateWorld(worldId, { ...patch, ...(patch.lore && { lore: mergeFacts(world.lore, patch.lore) }) })]
       })
@@ -77,7 +81,11 @@ export const worldTools = {
       const lore = replacedFields(before.lore, world.lore, Object.keys({ ...before.lore, ...world.lore }))
       const others = replacedFields(before, world, ['name', 'style', 'status'])
       const replaced = lore || others ? { ...others, ...(lore && { lore }) } : undefined
-      return { ...world, replaced, warning: others && 'style' in others ? warnOfEarlierLook(store, worldId) : undefined }
+      const warnings = [
+        archived && archived.name !== world.name && `Another World is called ${archived.name} by now, so this one is ${world.name}.`,
+        others && 'style' in others && warnOfEarlierLook(store, worldId),
+      ]
+      return { ...world, replaced, warning: warnings.filter(Boolean).join(' ') || undefined }
     },
   }),
   create_character: defineTool({

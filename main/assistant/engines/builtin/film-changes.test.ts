@@ -59,6 +59,14 @@ test('a small change of a film stays cheap, however much was done before it, and
   ])
 })
 
+test('the call that takes a change back is described to whoever is asked for it', async () => {
+  const { episodeId, ask } = await openFilm()
+  const listTools = (step: string | undefined) => JSON.stringify(toRecord(JSON.parse(step!)).tools)
+  const [before] = await ask('Add a shot', { calls: [{ name: 'create_shot', args: { episodeId, index: 3, prompt: 'It snows.' } }] })
+  const [undoing] = await ask('Undo that')
+  expect([before, undoing].map((step) => listTools(step).includes('"replace_episode_shots"'))).toEqual([false, true])
+})
+
 test.each(['a stop', 'a restart'])(
   'after %s the conversation goes on as if there had been none, and the change can be undone',
   async (end) => {

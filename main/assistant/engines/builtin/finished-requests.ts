@@ -38,6 +38,21 @@ export function shortenFinishedRequests(history: ModelMessage[], journal: Assist
   return shorter
 }
 
+/** The tools that take the latest change back, as its record tells. To have them described first would cost a step. */
+export function listToolsToUndo(history: readonly ModelMessage[]): string[] {
+  const tools: string[] = []
+  for (const message of history) {
+    if (message.role !== 'user') continue
+    mapTexts(message, (text) =>
+      mapBlocks(text, [REQUEST_RECORD], (record) => {
+        const calls = toList(toRecord(record).calls).map(toRecord)
+        return tools.push(...calls.map(({ tool, replaced, undo }) => toText(undo ? toRecord(undo).tool : replaced && tool)))
+      }),
+    )
+  }
+  return tools.filter(Boolean)
+}
+
 /** As its calls say, or the record that has taken their place. */
 function hasChanged([asked, ...steps]: [UserModelMessage, ...ModelMessage[]]): boolean {
   const called = steps.flatMap(({ role, content }) => (role === 'assistant' && typeof content !== 'string' ? content : []))

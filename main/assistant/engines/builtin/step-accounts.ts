@@ -4,7 +4,7 @@ import { shortenRepeats } from '../../../production-tools'
 import type { AssistantToolSet } from '../../engine-contract'
 import { COMPACTION_THRESHOLD, compileContext } from './compile-context'
 import { archiveModelInput, type ContextObservation, estimateContextTokens, isTokenCount, observedContextBound } from './context-size'
-import { shortenFinishedRequests } from './finished-requests'
+import { listToolsToUndo, shortenFinishedRequests } from './finished-requests'
 import { type ModelLimits, stepBudget, stepCredits } from './step-budget'
 import { describeBriefly, describeInside } from './tool-schemas'
 import type { DescribedTool } from './with-tools'
@@ -49,7 +49,9 @@ export class StepAccounts {
     const { pricing } = limits
     harness.assertRunning()
     const { outputReserve, inputBudget } = stepBudget(limits)
-    const history = this.#beginStep() ? shortenFinishedRequests(given, journal) : given
+    const isFirst = this.#beginStep()
+    const history = isFirst ? shortenFinishedRequests(given, journal) : given
+    if (isFirst) discovery.activate(listToolsToUndo(history))
     const boundWith = (offer: Offer) => (list: ModelMessage[]) =>
       observedContextBound(list, this.#instructionTokens + offer.toolTokens + 32, this.#anchor(model, offer))
     const offer = this.#offerWithin(COMPACTION_THRESHOLD * inputBudget, (candidate) => boundWith(candidate)(history).tokens)
