@@ -207,6 +207,19 @@ test('rules are typed with their blanks and line breaks, and split on saving', a
   expect(readScript().directorBible?.globalPhysicalRules).toEqual(['Rain falls', 'Doors swing'])
 })
 
+test('a form that was written in asks before that is lost', async () => {
+  await openStoryboard([{}])
+  await button('Production details').click()
+  await button("Director's notes").click()
+  const rules = page.getByRole('textbox', { name: /Physical rules/ })
+  await userEvent.type(rules, 'Rain falls{Escape}')
+  await button('Keep editing').click()
+  await expect.element(rules).toHaveValue('Rain falls')
+  await userEvent.keyboard('{Escape}')
+  await button('Discard changes').click()
+  await expect.element(rules).not.toBeInTheDocument()
+})
+
 test('a form that is saved leaves what another device has changed beside it since', async () => {
   const { readScript, write } = await openStoryboard([{}])
   await button('Production details').click()

@@ -52,16 +52,6 @@ export const styleLibraryTexts = {
         zh: '这个世界已改用“{style}”',
         ja: 'このワールドのスタイルを「{style}」にしました',
       },
-      unsaved: {
-        title: { en: 'This style isn’t saved', zh: '该风格尚未保存', ja: 'このスタイルは保存されていません' },
-        description: {
-          en: 'What you typed is lost when the window closes.',
-          zh: '关闭窗口后，已输入的内容将会丢失。',
-          ja: 'ウィンドウを閉じると、入力した内容は失われます。',
-        },
-        continue: { en: 'Keep editing', zh: '继续编辑', ja: '編集を続ける' },
-        discard: { en: 'Discard changes', zh: '放弃修改', ja: '変更を破棄' },
-      },
       editTitle: { en: 'Edit style', zh: '编辑风格', ja: 'スタイルを編集' },
       customCreateTitle: { en: 'New style', zh: '新建风格', ja: '新しいスタイル' },
       editorDescription: {

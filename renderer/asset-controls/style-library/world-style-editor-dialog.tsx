@@ -4,23 +4,9 @@ import { isEqual } from '#schema/is-equal'
 import { resolveWorldStyleVisualPrompt } from '#schema/prompts/assets/asset-style-projection'
 import type { StyleForm } from '#interface-rules/styles/style-changes'
 import { Badge, Button, Field, Input, Textarea } from '../../foundation/controls'
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '../../foundation/overlays'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
+import { useUnsavedQuestion } from '../../foundation/overlays/use-unsaved-question'
 import { useI18n } from '../../foundation/texts/i18n'
-import { useBeforeLeaving } from '../../foundation/use-before-leaving'
 import { WorldStylePreviewMedia } from '../styles/world-style-preview-media'
 
 export interface WorldStyleEditorDialogProps {
@@ -44,19 +30,11 @@ export function WorldStyleEditorDialog(props: WorldStyleEditorDialogProps) {
   const isEditing = props.mode === 'edit'
   const name = form.name || t('worlds.styles.preview')
   const [opened, setOpened] = useState<StyleForm>()
-  const [isLeaving, setLeaving] = useState(false)
-  if (open !== (opened !== undefined)) {
-    setOpened(open ? form : undefined)
-    // A save that was under way may have closed it meanwhile.
-    setLeaving(false)
-  }
+  if (open !== (opened !== undefined)) setOpened(open ? form : undefined)
   const isEdited = opened !== undefined && !isEqual(form, opened)
-  useBeforeLeaving(() => {
-    if (isEdited) setLeaving(true)
-    return isEdited
-  })
+  const { leave, question } = useUnsavedQuestion(isEdited, () => onOpenChange(false))
   return (
-    <Dialog open={open} onOpenChange={(next) => (isEdited && !next ? setLeaving(true) : onOpenChange(next))}>
+    <Dialog open={open} onOpenChange={leave}>
       <DialogContent className="max-h-[calc(100dvh-2rem)] max-w-3xl">
         <div className="flex items-start gap-4 pr-8">
           <DialogHeader className="flex-1">
@@ -105,27 +83,7 @@ export function WorldStyleEditorDialog(props: WorldStyleEditorDialogProps) {
             {t('common.actions.save')}
           </Button>
         </DialogFooter>
-        <AlertDialog open={isLeaving} onOpenChange={setLeaving}>
-          <AlertDialogContent>
-            <AlertDialogHeader>
-              <AlertDialogTitle>{t('worlds.styles.unsaved.title')}</AlertDialogTitle>
-              <AlertDialogDescription>{t('worlds.styles.unsaved.description')}</AlertDialogDescription>
-            </AlertDialogHeader>
-            <AlertDialogFooter>
-              <AlertDialogCancel>{t('worlds.styles.unsaved.continue')}</AlertDialogCancel>
-              <Button
-                type="button"
-                variant="danger"
-                onClick={() => {
-                  setLeaving(false)
-                  onOpenChange(false)
-                }}
-              >
-                {t('worlds.styles.unsaved.discard')}
-              </Button>
-            </AlertDialogFooter>
-          </AlertDialogContent>
-        </AlertDialog>
+        {question}
       </DialogContent>
     </Dialog>
   )

@@ -103,6 +103,16 @@ export const commonTexts = {
     pending: { en: 'Waiting', zh: '等待中', ja: '待機中' },
     running: { en: 'Running', zh: '进行中', ja: '実行中' },
   },
+  unsaved: {
+    title: { en: 'Discard your changes?', zh: '放弃修改？', ja: '変更を破棄しますか？' },
+    description: {
+      en: 'What you typed here isn’t saved.',
+      zh: '此处输入的内容尚未保存。',
+      ja: 'ここに入力した内容は保存されていません。',
+    },
+    continue: { en: 'Keep editing', zh: '继续编辑', ja: '編集を続ける' },
+    discard: { en: 'Discard changes', zh: '放弃修改', ja: '変更を破棄' },
+  },
   validation: {
     duplicateName: {
       en: 'That name is taken. Choose another one.',

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { renderControl } from '../../generation-controls/test-controls'
 import { PromptOptimizationReviewDialog } from './prompt-polish-dialogs'
 import { VideoProviderPromptDialog } from './video-provider-prompt-dialog'
@@ -17,6 +17,12 @@ async function open<Stored>(first: Stored, dialog: (stored: Stored) => ReactNode
   }
   await renderControl(<Host />)
   return (stored: Stored) => store(stored)
+}
+
+/** What was written isn't lost by a key that was meant for something else. */
+async function keepThroughEscape() {
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Keep editing' }).click()
 }
 
 test('a final prompt follows what others store until the user writes, and then stays as written', async () => {
@@ -44,6 +50,7 @@ test('a final prompt follows what others store until the user writes, and then s
   await expect.element(page.getByText('Node’s prompt 12')).toBeVisible()
   await expect.element(field).toHaveValue('Snow, at night')
   await expect.element(field).toHaveFocus()
+  await keepThroughEscape()
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   expect(saved).toEqual(['Snow, at night'])
 })
@@ -63,6 +70,7 @@ test('a polished prompt that arrives takes the place of what was sent for it, an
   await field.fill('Soft rain on tin')
   store({ originalPrompt: 'Hail', optimizedPrompt: 'Hail falls' })
   await expect.element(page.getByRole('textbox').first()).toHaveValue('Hail')
+  await keepThroughEscape()
   await expect.element(field).toHaveValue('Soft rain on tin')
   await page.getByRole('button', { name: 'Polish again' }).click()
   store({ originalPrompt: 'Hail', optimizedPrompt: 'Rain drums on tin' })

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video/video-prompt'
 import { Badge, Button, Tabs, TabsContent, TabsList, TabsTrigger, Textarea } from '../../foundation/controls'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
+import { useUnsavedQuestion } from '../../foundation/overlays/use-unsaved-question'
 import { useI18n } from '../../foundation/texts/i18n'
 import { toIntlLocale } from '../../foundation/texts/locale'
 
@@ -22,14 +23,23 @@ interface VideoProviderPromptDialogProps {
 /** Shows what a video's provider is told, and lets the user say it in their own words instead. */
 export function VideoProviderPromptDialog(props: VideoProviderPromptDialogProps) {
   const { t } = useI18n()
+  /** Until the user writes, the field follows what is stored. */
+  const [written, setWritten] = useState<string>()
+  const stored = props.providerPromptOverride || props.nodePrompt
+  function close() {
+    setWritten(undefined)
+    props.onOpenChange(false)
+  }
+  const { leave, question } = useUnsavedQuestion(written !== undefined && written.trim() !== stored.trim(), close)
   return (
-    <Dialog open={props.open} onOpenChange={props.onOpenChange}>
+    <Dialog open={props.open} onOpenChange={leave}>
       <DialogContent className="w-180 max-w-[calc(100vw-2rem)]">
         <DialogHeader>
           <DialogTitle>{t('canvas.prompt.submittedPrompt.title')}</DialogTitle>
           <DialogDescription>{t('canvas.prompt.submittedPrompt.description')}</DialogDescription>
         </DialogHeader>
-        <PromptChoice {...props} />
+        <PromptChoice {...props} {...{ stored, written, setWritten, close }} />
+        {question}
       </DialogContent>
     </Dialog>
   )
@@ -38,20 +48,28 @@ export function VideoProviderPromptDialog(props: VideoProviderPromptDialogProps)
 const TAB = 'mt-3 grid grid-cols-1 content-start gap-3 data-[state=active]:h-80'
 const TEXT = 'h-56 resize-none font-mono text-xs'
 
+interface PromptChoiceProps extends VideoProviderPromptDialogProps {
+  stored: string
+  written: string | undefined
+  setWritten: (text: string) => void
+  close: () => void
+}
+
 function PromptChoice({
+  stored,
+  written,
+  setWritten,
+  close,
   nodePrompt,
   submittedPrompt,
   submittedComposerVersion,
   providerPromptOverride: override,
   generationDisabled,
   ...actions
-}: VideoProviderPromptDialogProps) {
+}: PromptChoiceProps) {
   const { t, locale } = useI18n()
-  const stored = override || nodePrompt
   const storedTab = override ? 'custom' : 'automatic'
   const [tab, setTab] = useState(storedTab)
-  /** Until the user writes, the field follows what is stored. */
-  const [written, setWritten] = useState<string>()
   const draft = written ?? stored
   const [seen, setSeen] = useState({ nodePrompt, override })
   if (seen.nodePrompt !== nodePrompt || seen.override !== override) {
@@ -60,7 +78,6 @@ function PromptChoice({
   }
   const prompt = draft.trim()
   const lengthOf = (text: string) => text.length.toLocaleString(toIntlLocale(locale))
-  const close = () => actions.onOpenChange(false)
   const closeAfter = (action: () => void) => () => {
     action()
     close()

@@ -1,39 +1,62 @@
 import { mergeJsonValue } from '#schema/canvas/merge-json-value'
+import { isEqual } from '#schema/is-equal'
 import { type ReactElement, type ReactNode, useState } from 'react'
 import { Button, Field, Select, SelectContent, SelectItem, SelectTrigger, SelectValue, Textarea } from '../../foundation/controls'
-import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from '../../foundation/overlays'
+import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/overlays'
+import { useUnsavedQuestion } from '../../foundation/overlays/use-unsaved-question'
 import { useI18n } from '../../foundation/texts/i18n'
 
-interface DraftFormProps<Draft> {
+export interface DraftFormPopoverProps<Draft> {
+  trigger: ReactElement
+  title: string
+  description: string
+  /** It can't be opened, and one that is open waits with its Save. */
+  disabled?: boolean
   /** Shown as it is when the form opens. What others change afterwards leaves the draft alone, and stays unless the user changed the same. */
   value: Draft
   onCommit: (draft: Draft) => void
   children: (draft: Draft, change: (patch: Partial<Draft>) => void) => ReactNode
 }
 
-export interface DraftFormPopoverProps<Draft> extends DraftFormProps<Draft> {
-  trigger: ReactElement
-  title: string
-  description: string
-  disabled?: boolean
-}
-
 /** A form over a copy of a record. Only Save keeps what was typed. */
-export function DraftFormPopover<Draft>({ trigger, title, description, disabled = false, ...form }: DraftFormPopoverProps<Draft>) {
-  const [open, setOpen] = useState(false)
-  if (open && disabled) setOpen(false)
-  function commit(draft: Draft) {
-    form.onCommit(draft)
-    setOpen(false)
+export function DraftFormPopover<Draft>({
+  trigger,
+  title,
+  description,
+  disabled = false,
+  value,
+  onCommit,
+  children,
+}: DraftFormPopoverProps<Draft>) {
+  const { t } = useI18n()
+  const [edit, setEdit] = useState<{ opened: Draft; draft: Draft }>()
+  const close = () => setEdit(undefined)
+  const { leave, question } = useUnsavedQuestion(edit !== undefined && !isEqual(edit.draft, edit.opened), close)
+  function save({ opened, draft }: { opened: Draft; draft: Draft }) {
+    onCommit(mergeJsonValue(opened, value, draft) as Draft)
+    close()
   }
   return (
-    <Popover modal open={open} onOpenChange={setOpen}>
+    <Popover modal open={edit !== undefined} onOpenChange={(open) => (open ? setEdit({ opened: value, draft: value }) : leave())}>
       <PopoverTrigger asChild disabled={disabled}>
         {trigger}
       </PopoverTrigger>
-      <ReviewPanel title={title} description={description} align="start" className="w-176">
-        <DraftForm {...form} onCommit={commit} />
-      </ReviewPanel>
+      {edit && (
+        <ReviewPanel title={title} description={description} align="start" className="w-176">
+          <div className="review-panel-body grid grid-cols-2 gap-3">
+            {children(edit.draft, (patch) => setEdit({ ...edit, draft: { ...edit.draft, ...patch } }))}
+          </div>
+          <footer>
+            <Button type="button" variant="secondary" onClick={close}>
+              {t('common.actions.cancel')}
+            </Button>
+            <Button type="button" disabled={disabled} onClick={() => save(edit)}>
+              {t('common.actions.save')}
+            </Button>
+          </footer>
+          {question}
+        </ReviewPanel>
+      )}
     </Popover>
   )
 }
@@ -55,27 +78,6 @@ export function ReviewPanel({ title, description, align, className, children }: 
       </header>
       {children}
     </PopoverContent>
-  )
-}
-
-function DraftForm<Draft>({ value, onCommit, children }: DraftFormProps<Draft>) {
-  const { t } = useI18n()
-  const [opened] = useState(value)
-  const [draft, setDraft] = useState(value)
-  return (
-    <>
-      <div className="review-panel-body grid grid-cols-2 gap-3">{children(draft, (patch) => setDraft({ ...draft, ...patch }))}</div>
-      <footer>
-        <PopoverClose asChild>
-          <Button type="button" variant="secondary">
-            {t('common.actions.cancel')}
-          </Button>
-        </PopoverClose>
-        <Button type="button" onClick={() => onCommit(mergeJsonValue(opened, value, draft) as Draft)}>
-          {t('common.actions.save')}
-        </Button>
-      </footer>
-    </>
   )
 }
 
