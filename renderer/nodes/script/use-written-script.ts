@@ -8,7 +8,7 @@ import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-c
 import { writtenScripts, writtenScriptSlot } from '../../workbench/features/script-generation-slots'
 
 /** The whole story goes with the question, and can be a novel. */
-const TYPING_PAUSE_MS = 400
+const TYPING_PAUSE_MS = 1000
 
 /** Whether the user's credits have paid already for the script that the node would order. */
 export function useWrittenScript(windowId: string | undefined): boolean {
@@ -18,26 +18,27 @@ export function useWrittenScript(windowId: string | undefined): boolean {
     const sources = getScriptSourceRefs(node, document)
     if (!node || !canGenerateScriptNode(node.data, sources)) return undefined
     const { generationMode } = resolveScriptGenerationSelection(node.data, generationModeDefault)
-    const story = sources.map(({ title, text }) => `${title}\n${text}`).join('\n')
-    return generationMode === 'cloud' ? { windowId: node.id, data: node.data, story, style: activeWorld?.world.style, locale } : undefined
+    // Each text for itself: one that were put together anew would be compared letter by letter at every change of the canvas.
+    const story = sources.flatMap(({ title, text }) => [title, text])
+    return generationMode === 'cloud' ? [node.data, activeWorld?.world.style, locale, ...story] : undefined
   })
   const [written, setWritten] = useState<typeof order>()
   useEffect(() => {
-    if (!order) return undefined
+    if (!order || windowId === undefined) return undefined
     const shown = writtenScripts(editor)
     // Whoever orders before the answer has seen the price of a new one.
-    shown.delete(order.windowId)
+    shown.delete(windowId)
     let isAsked = true
     const timer = setTimeout(async () => {
-      const isWritten = await writtenScriptSlot.of(editor)?.(order.windowId)
+      const isWritten = await writtenScriptSlot.of(editor)?.(windowId)
       if (!isAsked) return
-      if (isWritten) shown.add(order.windowId)
+      if (isWritten) shown.add(windowId)
       setWritten(isWritten ? order : undefined)
     }, TYPING_PAUSE_MS)
     return () => {
       isAsked = false
       clearTimeout(timer)
     }
-  }, [editor, order])
+  }, [editor, windowId, order])
   return order !== undefined && written === order
 }
