@@ -82,7 +82,6 @@ test.each<[Partial<DirectorPlan>, string]>([
     { propContinuity: 'At first the basket is full, at the end the basket is empty' },
     'At first the @basket is full, at the end the @basket is empty.',
   ],
-  [{ blocking: 'Corin stands left; Hobb stands right, basket on her back' }, 'Hobb stands right, @basket on her back.'],
 ])('it can be understood away from where it stood: %o', (plan, told) => {
   const prompt = '[0-4s] Opening\nFrame: Mother Hobb calls.\nSFX: Basket creaks\n[4-8s] Cut to\nFrame: Corin waits.'
   expect(compose(prompt, [['Mother Hobb', 'basket'], ['Corin']], plan)).toContain(`@Mother Hobb calls. ${told}`)
@@ -122,6 +121,18 @@ test('where somebody whom a prompt leaves out stands at first is told before wha
   expect(compose(prompt, [['Corin', 'Mother Hobb'], ['Corin']], plan)).toContain(
     'Frame: @Mother Hobb stands beside @Corin. The old woman turns from @Corin and leaves.',
   )
+})
+
+test.each([
+  [{ blocking: 'Corin kneels left, the goat stands at the gate' }, 'The @goat stands at the gate. The animal runs from @Corin.'],
+  [{ blocking: 'Corin kneels left; Hobb stands right, a goat on her back' }, 'Hobb stands right, a @goat on her back. The animal runs'],
+  [{ composition: 'The goat near the gate, Corin far away' }, 'The @goat near the gate. The animal runs from @Corin.'],
+  [{ propContinuity: 'The goat ends up in the field' }, 'The animal runs from @Corin. The @goat ends up in the field.'],
+])('and so is where something stands, be it an animal: %o', (plan, told) => {
+  const prompt = '[0-4s] Opening\nFrame: The animal runs from Corin.\n[4-8s] Cut to\nFrame: Corin waits.'
+  const goat = createSampleAsset({ id: 'goat', kind: 'prop', name: 'goat' })
+  const whole = compose(prompt, [['Corin', 'goat'], ['Corin']], plan, {}, scenes, { characters, props: [goat] })
+  expect(whole).toContain(`Frame: ${told}`)
 })
 
 test('who is only heard in a cut is nowhere in its picture', () => {

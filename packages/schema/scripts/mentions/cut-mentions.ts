@@ -198,7 +198,7 @@ function findPlannedSentence(
     const position = sentences.findIndex((sentence) => isNamed(sentence, one, script))
     const [sentence, before] = [sentences[position], sentences.slice(0, position)]
     if (!sentence) continue
-    const isAtStart = text === plan?.openingFrame || text === plan?.firstFrameState
+    const isAtStart = text !== plan?.propContinuity && text !== segment?.visualDescription
     // A thing is told behind the row's own people.
     const knowsWho = !isPerson(one) && text === segment?.visualDescription
     const clause = splitClauses(sentence).find(
