@@ -12,7 +12,7 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
   ['a grandmother, for whom a mature voice stands in', { name: '老奶奶' }, 'female-008'],
   ['an old man', { name: '老翁' }, 'male-006'],
   ['a male lead', { name: '男主' }, 'male-026'],
-  ['a second male lead', { name: '男主', excludedVoiceIds: ['builtin-voice-male-026'] }, 'male-001'],
+  ['a second male lead', { name: '男主', excludedVoiceIds: ['builtin-voice-male-026'] }, 'male-002'],
   ['one of two equal boys', { name: '少年' }, 'male-007'],
   [
     'an authoritative Western woman',
@@ -53,7 +53,7 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
   ['a female demon, for whom there is no monster voice', { name: '恶魔', gender: 'female' }, 'female-003'],
   ['a Japanese grandfather', { name: 'おじいさん', dna: direction({ ageGroup: 'elderly', language: 'other' }) }, 'male-006'],
   ['a Japanese girl', { name: '小さな女の子', dna: direction({ language: 'other' }) }, 'female-001'],
-  ['an animal of unknown gender', { name: '阿黄', dna: { subjectForm: 'animal', profile: '他很忠诚' } }, 'male-028'],
+  ['an animal of unknown gender', { name: '阿黄', dna: { subjectForm: 'animal', profile: '他很忠诚' } }, 'male-026'],
   ['a kitten, who sounds like a child', { name: 'Miso', dna: { profile: "Tom's kitten" } }, 'male-007'],
   ['nobody of whom no gender is told', { name: 'Ann', dna: { profile: 'His neighbour' } }, undefined],
   ['the same who has one', { name: 'Ann', currentVoiceId: 'builtin-voice-female-005' }, 'female-005'],
@@ -63,7 +63,7 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
     { name: '孩子们', dna: direction({ ageGroup: 'child' }), excludedVoiceIds: ['builtin-voice-male-007'] },
     'female-001',
   ],
-  ['a woman with a dog', { name: 'Ada', dna: { subjectForm: 'human', profile: 'A young English woman and her dog' } }, 'female-005'],
+  ['a woman with a dog', { name: 'Ada', dna: { subjectForm: 'human', profile: 'A young English woman and her dog' } }, 'female-007'],
 ]
 test.each([
   ['Her long red hair is braided', 'female'],

@@ -107,39 +107,37 @@ function selectVoiceOfGender(input: CharacterVoiceMatchInput, gender: VoiceGende
   const isWicked = preferred.has('monster')
   // A villain may be a merchant, who doesn't speak like a monster.
   if (toRecord(input.dna).subjectForm === 'human') preferred.delete('monster')
-  const ranked = rankedVoices(gender, ageTag, preferred)
+
   const isFree = ({ id }: CatalogueVoice) => !input.excludedVoiceIds?.includes(id)
-  const shared = ranked.some(isFree) ? undefined : ranked.find(({ id }) => id === input.currentVoiceId)
-  if (shared) return shared
-  // Prompts tell how a voice sounds, and a kind old man would speak "cruel, threatening, condemning".
-  const isInCharacter = (voice: CatalogueVoice) => isWicked || !isHarsh(voice)
   // Whoever builds boats is grown up, and no description says so. Of what age a monster is, nobody knows.
   const grownUp = tellGrownUp(input) ?? (ageTag !== 'child' && !isWicked)
-  const isPassing = (voice: CatalogueVoice) => isInCharacter(voice) && !(grownUp && isTeenageVoice(voice))
-  const beside = listVoicesBeside(gender, ageTag, preferred).map((voices) => voices.filter((voice) => isFree(voice) && isPassing(voice)))
-  const best = highestScoring(firstFilled([ranked.filter(isFree), ...beside]) ?? ranked, preferred)
-  // A boy of fourteen isn't a young man.
-  const equals = grownUp === false && best.some(isTeenageVoice) ? best.filter(isTeenageVoice) : best
-  const adults = equals.filter(isPassing)
-  // A leading man of no certain age is older than a young one, unless that one leads, too.
-  const others = adults.length > 0 && !preferred.has('lead') ? [] : (beside[0] ?? [])
-  const isAdult = grownUp && equals.some(isTeenageVoice)
-  const finalists = isAdult ? (firstFilled([[...new Set([...adults, ...others])], ...beside]) ?? equals) : equals
-  const passing = [...best, ...finalists, ...(isAdult ? (beside[0] ?? []) : [])]
-  const current = passing.find(({ id }) => id === input.currentVoiceId)
+  // Prompts tell how a voice sounds, and a kind old man would speak "cruel, threatening, condemning".
+  const isInCharacter = (voice: CatalogueVoice) => isWicked || !isHarsh(voice)
+  const isPassing = (voice: CatalogueVoice) => isFree(voice) && isInCharacter(voice) && !(grownUp && isTeenageVoice(voice))
+
+  const own = rankedVoices(gender, ageTag, preferred)
+  const beside = listVoicesBeside(gender, ageTag, preferred).map((voices) => voices.filter(isPassing))
+  const left = prefer(own, isFree)
+  const best = highestScoring(firstFilled([own.filter(isPassing), ...beside, left.filter(isInCharacter)]) ?? left, preferred)
+  // Few young voices are grown up. Those of no certain age pass, too, and are as good for who leads.
+  const isMixed = grownUp && own.some(isTeenageVoice)
+  const passable = [...best, ...((isMixed && firstFilled(beside)) || []), ...(own.some(isFree) ? highestScoring(left, preferred) : own)]
+  const current = passable.find(({ id }) => id === input.currentVoiceId)
   if (current) return current
-  const hash = fnv1a32(`${input.worldId ?? 'world'}:${input.name}:${characterText}`)
-  const isInMood = (voice: CatalogueVoice) => suitsTraits(voice, direction?.traits ?? [])
-  const draw = (from: readonly CatalogueVoice[] = []) => {
-    const suited = firstFilled([from.filter(isInMood), from]) ?? []
-    return suited[hash % suited.length]
-  }
-  const drawn = draw(finalists)
-  if (!drawn || isInCharacter(drawn)) return drawn
-  return draw(firstFilled([finalists.filter(isInCharacter), ...beside])) ?? drawn
+
+  const equals = isMixed && preferred.has('lead') ? [...new Set([...best, ...(beside[0] ?? [])])] : best
+  // A boy of fourteen isn't a young man.
+  const ofAge = grownUp ? equals : prefer(equals, isTeenageVoice)
+  const suited = prefer(ofAge, (voice) => suitsTraits(voice, direction?.traits ?? []))
+  return suited[fnv1a32(`${input.worldId ?? 'world'}:${input.name}:${characterText}`) % suited.length]
 }
 
 const firstFilled = (choices: readonly (readonly CatalogueVoice[])[]) => choices.find((voices) => voices.length > 0)
+
+/** All of them, if none is better. */
+function prefer(voices: readonly CatalogueVoice[], isBetter: (voice: CatalogueVoice) => boolean): readonly CatalogueVoice[] {
+  return firstFilled([voices.filter(isBetter)]) ?? voices
+}
 
 const isHarsh = ({ description }: CatalogueVoice) => /狠|残酷|冷酷|威胁|愤怒|激烈/u.test(description)
 
