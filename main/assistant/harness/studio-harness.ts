@@ -7,6 +7,7 @@ import { hasNeverStarted } from '#schema/records/generation-task'
 import { type AssistantJournal, BudgetExhausted, fingerprint } from '../../db'
 import { evidencePage, evidenceUri, summarizeTask } from '../../production-tools'
 import { type LocalStore, withGenerationOperation } from '../../store'
+import { withCause } from '../agent-error'
 import type { ToolResult } from '../engine-contract'
 import { assertTargetsUnchanged } from '../request-context'
 import { ASSISTANT_READ_TOOLS, mediaTools, paidTextTools, repeatableTools, submissionTools } from '../tools/tool-kinds'
@@ -52,7 +53,7 @@ export class StudioHarness {
     this.#store = deps.store
     this.journal = deps.journal
     this.state = deps.state
-    this.#writes = new OperationWrites({ ...deps, assertMayAct: (plan) => this.#assertMayAct(plan) })
+    this.#writes = new OperationWrites({ ...deps, assertMayAct: (plan) => this.#assertMayGoOn(plan) })
   }
 
   setPreview(preview: Preview): void {
@@ -345,6 +346,15 @@ export class StudioHarness {
   #assertMayAct(plan: ToolPlan): void {
     this.assertRunning()
     if (plan.operation) this.#assertTargets(plan)
+  }
+
+  /** Within a tool, which answers only the message. */
+  #assertMayGoOn(plan: ToolPlan): void {
+    try {
+      this.#assertMayAct(plan)
+    } catch (error) {
+      throw withCause(error)
+    }
   }
 
   #assertTargets({ run, tool, args }: ToolPlan): void {

@@ -4,7 +4,7 @@ import type { AssistantOperationReceipt } from '#schema/records/assistant-conver
 import { ASSISTANT_MESSAGE_MAX_CHARS } from '#schema/records/assistant-limits'
 import { fingerprint } from '../../db'
 import { findTakenDestination, type ProductionServices } from '../../production-tools'
-import { agentErrorCode } from '../agent-error'
+import { agentErrorCode, withCause } from '../agent-error'
 import { interruptedOperation } from '../conversation/restored-state'
 import type { PermissionQuestion, ToolResult } from '../engine-contract'
 import type { StudioHarness } from '../harness/studio-harness'
@@ -95,7 +95,7 @@ export class CheckedCalls {
       if (plan && !plan.replay) harness.abandon(plan, dispatched)
       note({ ...interruptedOperation({ ...receipt, dispatched }), finishedAt: Date.now() })
       // An agent behind the gateway hears no thrown reason, and these tell what can still be done.
-      if (/^AGENT_(?:BUDGET_|CONTEXT_CHANGED)/.test(agentErrorCode(error) ?? '')) return refusal(explain(error as Error))
+      if (/^AGENT_(?:BUDGET_|CONTEXT_CHANGED)/.test(agentErrorCode(error) ?? '')) return refusal((withCause(error) as Error).message)
       throw error
     } finally {
       const now = Date.now()
@@ -124,8 +124,6 @@ export class CheckedCalls {
     return structuredClone(await shared)
   }
 }
-
-const explain = ({ message, cause }: Error) => (typeof cause === 'string' ? `${message}: ${cause}` : message)
 
 function outcome(receipt: AssistantOperationReceipt, plan: ToolPlan, result: ToolResult): Partial<AssistantOperationReceipt> {
   return {

@@ -9,6 +9,7 @@ import {
   type ToolSet,
   tool,
 } from 'ai'
+import { withCause } from '../../agent-error'
 import type { AgentConnectOptions, AgentSession, AssistantMediaPart, AssistantToolSet } from '../../engine-contract'
 import { ModelStep } from '../../tools/model-step'
 import { defaultMediaTokens } from './context-size'
@@ -165,9 +166,9 @@ function toModelTools(tools: AssistantToolSet, step: () => ModelStep): ToolSet {
   )
 }
 
-/** The model reads the message, and can only mend its call when it learns what was wrong with it. */
+/** The model can only mend its call when it learns what was wrong with it. */
 function explainRefusal(error: unknown): never {
-  throw error instanceof Error && typeof error.cause === 'string' ? new Error(`${error.message}: ${error.cause}`) : error
+  throw withCause(error)
 }
 
 function toUserMessage(text: string, media: readonly AssistantMediaPart[]): ModelMessage {

@@ -4,10 +4,10 @@ import { setFields } from '../../production/set-fields'
 import { isRecord, type JsonRecord, readString, toList } from '../../record-reading'
 import type { CanvasWindow } from '../canvas-document'
 import { createId } from '../create-id'
-import { capturePromptSettings, listNewSettings, readSettings } from '../media-generation-settings'
+import { capturePromptSettings, listNewSettings } from '../media-generation-settings'
 import { unlessScriptIsDamaged } from '../script-shots'
 import { hashStableValue } from '../stable-hash'
-import { listReplacedChoices, readLengths, returnChoices, withPresentLengths } from './own-choices'
+import { listReplacedChoices, readLengths, readOwnSettings, returnChoices, withPresentLengths } from './own-choices'
 
 /** Who changes a canvas without its user. */
 export type Outsider = 'agent' | 'device' | 'folder' | 'package'
@@ -181,7 +181,7 @@ export const isSameWork = (type: string, one: JsonRecord, other: JsonRecord) => 
 
 /** Stands for what people decide in a node. All else follows by itself: from the World, from other nodes, or from the run that makes it. */
 export function signDecisions({ type, title, data }: Pick<CanvasWindow, 'type' | 'title' | 'data'>): string {
-  const choices = MADE_OF_PROMPTS.includes(type) ? readSettings(data) : readLengths(data)
+  const choices = MADE_OF_PROMPTS.includes(type) ? readOwnSettings(data) : readLengths(data)
   return hashStableValue([title, signWork(type, data), choices])
 }
 

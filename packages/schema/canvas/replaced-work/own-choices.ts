@@ -3,6 +3,7 @@ import { type GeneratedScriptShot, isGeneratedScript } from '../../production/ge
 import { setFields } from '../../production/set-fields'
 import { isRecord, type JsonRecord, toText } from '../../record-reading'
 import { readNodeUploads } from '../generation-inputs/index'
+import { readSettings } from '../media-generation-settings'
 import { mergeJsonValue } from '../merge-json-value'
 
 /** What users choose of a picture or a clip besides its words. What stands in one line is chosen together. */
@@ -21,6 +22,13 @@ const UPLOADS = ['manualReferenceImages', 'manualReferenceMedia']
 export function listReplacedChoices(own: JsonRecord, after: JsonRecord): JsonRecord {
   const replaced = [...CHOICES.flat(), ...UPLOADS].filter((field) => !isEqual(own[field] ?? null, after[field] ?? null))
   return Object.fromEntries(replaced.map((field) => [field, after[field] ?? null]))
+}
+
+/** The settings and pictures that somebody has chosen by hand. The others follow from the shot, or from what is usual. */
+export function readOwnSettings(data: JsonRecord): JsonRecord {
+  const isFollowing = (fields: readonly string[]) => fields.some((field) => field.endsWith('Source') && data[field] !== 'manual')
+  const following = CHOICES.filter(isFollowing).flat()
+  return Object.fromEntries(Object.entries(readSettings(data)).filter(([field]) => !following.includes(field)))
 }
 
 /**
