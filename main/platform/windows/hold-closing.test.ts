@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 afterAll(() => studio?.close())
 
-test('a window that the user closes or loads anew stays until its work is finished, and isn’t closed while its page objects', async () => {
+test('a window that the user closes or loads anew stays while its page objects, and until its work is finished', async () => {
   const { window } = studio
   let finish = () => {}
   const work = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)))
@@ -26,9 +26,11 @@ test('a window that the user closes or loads anew stays until its work is finish
   const closeAsUser = () => void window.page.send('Page.close').catch(() => {})
 
   await window.evaluate(`void (onbeforeunload = () => { window.asked = (window.asked ?? 0) + 1; return 'open changes' })`)
-  closeAsUser()
-  // By the browser, and then whether the page itself objects.
-  await vi.waitFor(async () => expect(await window.evaluate('asked')).toBe(2))
+  for (const [count, leave] of [closeAsUser, ...reloads].entries()) {
+    await leave()
+    // By the browser, and then whether the page itself objects.
+    await vi.waitFor(async () => expect(await window.evaluate('asked')).toBe(2 * count + 2))
+  }
   expect(work).not.toHaveBeenCalled()
 
   await window.evaluate('void (onbeforeunload = null)')

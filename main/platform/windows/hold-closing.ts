@@ -10,8 +10,8 @@ const OBJECTS = `(() => {
 const HOLD = `addEventListener('beforeunload', (event) => { if (event.isTrusted) event.preventDefault() })`
 
 /**
- * From now on the window of the present page closes or loads the page anew only after `finish` when the user wants that, and doesn't
- * close when the page objects. Returns the function that lets the page go.
+ * From now on the window closes or loads its page anew only after `finish` when the user wants that, and does neither when the page
+ * objects. Returns the function that lets the page go.
  */
 export async function holdClosing(window: AppWindow, finish: () => Promise<unknown>): Promise<() => void> {
   const { page } = window
@@ -21,15 +21,11 @@ export async function holdClosing(window: AppWindow, finish: () => Promise<unkno
   /** Why the page wants to show another document, while it does. */
   let navigation: string | undefined
 
-  async function close() {
+  /** What a page sends while it goes away may not arrive: of a long storyboard the last edit didn't. */
+  async function leave(isReload: boolean) {
     if (await window.evaluate<boolean>(OBJECTS)) return
     await finish()
-    await window.close()
-  }
-
-  /** What a page sends while it goes away may not arrive: of a long storyboard the last edit didn't. */
-  async function reload() {
-    await finish()
+    if (!isReload) return window.close()
     reloading = true
     await page.send('Page.reload')
   }
@@ -43,8 +39,7 @@ export async function holdClosing(window: AppWindow, finish: () => Promise<unkno
     page.send('Page.handleJavaScriptDialog', { accept: goes }).catch(() => {})
     if (goes || leaving || (reason && reason !== 'reload')) return
     leaving = true
-    const left = reason ? reload() : close()
-    left
+    leave(reason !== undefined)
       .catch((error) => console.warn('[TovanStudio][window] The window could not be closed or loaded anew as the user wished.', error))
       .finally(() => {
         leaving = false
