@@ -54,3 +54,9 @@ export function found<Value>(value: Value | null | undefined, kind: string, id: 
 
 /** As it will be read back from the database. */
 export const toPlainJson = (value: object): JsonRecord => JSON.parse(JSON.stringify(value))
+
+const MOST_NAMED = 50
+
+/** For a sentence. */
+export const nameThem = (names: readonly string[]): string =>
+  names.slice(0, MOST_NAMED).join(', ') + (names.length > MOST_NAMED ? ` and ${names.length - MOST_NAMED} more` : '')

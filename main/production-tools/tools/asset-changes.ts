@@ -8,22 +8,21 @@ import { voiceNameInAllLanguages } from '#schema/production/voices/voice-present
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import { readVoiceWish, tellVoiceWish } from '#schema/production/voices/voice-wish'
 import type { ShotRecord } from '#schema/production/shots/shot'
-import { findNonOverlappingAssetNames, mentionsAssetName } from '#schema/prompts/mentions/asset-name-search'
+import { mentionsAssetName } from '#schema/prompts/mentions/asset-name-search'
 import { isRecord, type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import { isSameText, readAssetTexts } from '#schema/worlds/image-version-texts'
 import type { LocalStore } from '../../store'
-import { readToldStory, refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
+import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
 import { orderSurroundings, requireCanvas } from '../canvas/project-canvas'
 import { findClipData, listShotClips } from '../canvas/video-target'
 import { normalizeShotPolicy } from '../generation/shot-policy'
-import { findShot, listWorldEpisodes, requireWorld } from '../lookups'
+import { findShot, listWorldEpisodes, nameThem, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
+import { differsOnlyInNames, renameInStories, tellOfNewName } from './new-names'
 
 type Asset = CharacterRecord | SceneRecord
-
-const MOST_LISTED = 50
 
 /** A literal reader would buy clips in the middle of an undo, whose next steps bring the earlier ones back. */
 const ONLY_IF_ASKED = "Order that only if the request asks for it, which an undo doesn't; else offer it to the user."
@@ -37,45 +36,29 @@ export function changeAsset<Changed extends Asset>(
   kind: WorldAssetKind,
   before: Asset,
   change: () => Changed,
-  asksForVoice = false,
+  { inStory, asksForVoice = false }: { inStory?: Readonly<Record<string, string>> | undefined; asksForVoice?: boolean } = {},
 ) {
   const changed = store.write(() => {
     const after = change()
     store.repositories.worlds.keepReplacedTexts(kind, before, after, { byAgent: true })
     return after
   })
+  const story = inStory && renameInStories(store, before, inStory)
   refreshMaterializedWorldCanvases(store, changed.worldId)
   const [earlier, current] = [editedTexts(before), editedTexts(changed)]
-  const replaced = { ...replacedFields(earlier, current), ...replacedFacts(before, changed) }
-  const isNewLook = lookOf(earlier) !== lookOf(current)
+  const replaced = { ...replacedFields(earlier, current), ...replacedFacts(before, changed), ...story?.replaced }
   const isOtherPerson = earlier.gender !== current.gender
+  const looks = [lookOf(earlier), lookOf(current)] as const
+  const isNewLook = isOtherPerson || (looks[0] !== looks[1] && !differsOnlyInNames(store, before, looks))
   const warnings = [
-    tellOfNewName(store, before, changed),
+    tellOfNewName(store, before, changed, story !== undefined),
+    story?.warning,
     isNewLook && warnOfLook(store, changed, isOtherPerson),
     warnOfVoice(store, before, changed, asksForVoice),
   ]
   const told = warnings.filter(Boolean).join(' ')
   const warning = told.includes(ONLY_IF_ASKED) ? `${told.replaceAll(` ${ONLY_IF_ASKED}`, '')} ${ONLY_IF_ASKED}` : told || undefined
   return { ...withVoiceName(changed), earlierTexts: undefined, replaced: Object.keys(replaced).length > 0 ? replaced : undefined, warning }
-}
-
-/** Where it is told already, and where the former name still stands. An agent would rewrite the shots once more, and leave out the story. */
-function tellOfNewName(store: LocalStore, { name: former }: Asset, { name, worldId }: Asset): string | undefined {
-  if (former === name) return undefined
-  const calls = (text: string, label: string) => findNonOverlappingAssetNames(text, [former, name]).some((found) => found.label === label)
-  const episodes = listWorldEpisodes(store, worldId)
-  const shots = episodes
-    .flatMap(({ id }) => store.production.listShots(id))
-    .map(({ id, prompt, dialogue }) => ({ id, text: `${prompt}\n${dialogue}` }))
-  const isTold = shots.some(({ text }) => calls(text, name))
-  const spokenIn = shots.filter(({ text }) => calls(text, former)).map(({ id }) => id)
-  const keepsStory = followChange(() => episodes.some((episode) => calls(readToldStory(store, episode), former)))
-  const told = [
-    isTold && `The shots, their prompts and the storyboard say ${name} now.`,
-    spokenIn.length > 0 && `Somebody still says "${former}" in ${list(spokenIn)}.`,
-    keepsStory && `The story on the canvas still says ${former}: to change it, give its new storyText to sync_episode_to_canvas.`,
-  ]
-  return told.filter(Boolean).join(' ') || undefined
 }
 
 /** The present picture, as `activate_world_asset_image_version` brings it back. */
@@ -182,7 +165,8 @@ export function warnOfEarlierLook(store: LocalStore, worldId: string, assetId?: 
     const clips = describeClips(store, worldId, assetId ? showsAssets(bundle, [assetId]) : { ofShot: () => true, ofNode: () => true })
     if (pictured.length === 0 && !clips) return undefined
     const next = [
-      pictured.length > 0 && `make the pictures of ${list(pictured.map(({ name }) => name))} with submit_image_generation and targetAsset`,
+      pictured.length > 0 &&
+        `make the pictures of ${nameThem(pictured.map(({ name }) => name))} with submit_image_generation and targetAsset`,
       clips && `${pictured.length > 0 ? 'then ' : ''}make ${clips}`,
     ]
     return `The film still shows the earlier look. To change that, ${next.filter(Boolean).join(', ')}. ${ONLY_IF_ASKED}`
@@ -242,8 +226,8 @@ function describeClips(store: LocalStore, worldId: string, { ofShot, ofNode, isO
     .map(({ id }) => ({ projectId: id, windowIds: listNodesWithClips(store, id, { ofNode, isOlder }) }))
     .filter(({ windowIds }) => windowIds.length > 0)
   const clips = [
-    ...(shots.length > 0 ? [`the clips of these shots with their shotId: ${list(shots)}`] : []),
-    ...nodes.map(({ projectId, windowIds }) => `the clips of project ${projectId} with their canvasWindowId: ${list(windowIds)}`),
+    ...(shots.length > 0 ? [`the clips of these shots with their shotId: ${nameThem(shots)}`] : []),
+    ...nodes.map(({ projectId, windowIds }) => `the clips of project ${projectId} with their canvasWindowId: ${nameThem(windowIds)}`),
   ]
   return clips.length > 0 ? clips.join('; and ') : undefined
 }
@@ -280,8 +264,5 @@ function editedTexts(asset: Asset) {
 
 const factsOf = (asset: Asset): JsonRecord => ('dna' in asset ? asset.dna : asset.metadata)
 
-const lookOf = ({ imagePrompt, visualDescription, description, gender }: ReturnType<typeof editedTexts>) =>
-  JSON.stringify([imagePrompt || visualDescription || description, gender])
-
-const list = (names: readonly string[]) =>
-  names.slice(0, MOST_LISTED).join(', ') + (names.length > MOST_LISTED ? ` and ${names.length - MOST_LISTED} more` : '')
+const lookOf = ({ imagePrompt, visualDescription, description }: ReturnType<typeof editedTexts>) =>
+  imagePrompt || visualDescription || description

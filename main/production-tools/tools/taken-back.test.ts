@@ -78,6 +78,11 @@ const CALLS: Record<string, (film: Film) => Call[]> = {
     ['update_character', { characterId, name: 'Mira' }],
     ['sync_episode_to_canvas', { projectId, episodeId, storyTitle: 'Mira', storyText: 'Mira climbs, and lights the lamp.' }],
   ],
+  'a new name, in the text of the story as well': ({ characterId }) => [
+    ['update_character', { characterId, name: 'Mira' }],
+    ['update_character', { characterId, inStory: { Ann: 'Mira' } }],
+    ['update_character', { characterId, name: 'Nora', inStory: { Mira: 'Nora' } }],
+  ],
   everything: ({ worldId, characterId, sceneId, episodeId }) => [
     ['replace_episode_shots', { episodeId, shots: [] }],
     ['delete_world_assets', { worldId, assets: [{ kind: 'character', entityId: characterId }] }],
@@ -113,11 +118,36 @@ test('a World whose name was taken meanwhile comes back under another, as from t
 })
 
 test('a new name is in shots and titles at once, and the answer tells where the former one still stands', async () => {
-  const { call, characterId, shotIds, node, store } = await openFilm()
+  const { call, worldId, characterId, sceneId, shotIds, node, store } = await openFilm()
+  await call('create_character', { worldId, name: 'Ann Lee', gender: 'female' })
+  await call('update_shot', { shotId: shotIds[0], prompt: '@Ann climbs the stairs to @Ann Lee' })
   await call('update_shot', { shotId: shotIds[1], dialogue: 'Ann: I am Ann.' })
+  const look = (name: string) => ({ sceneId, visualDescription: `Brass lamps, all polished by ${name}` })
+  expect((await call('update_scene', look('Ann'))).warning).toContain('earlier look')
   const { warning } = await call('update_character', { characterId, name: 'Mira' })
-  expect([node('sheet').title, store.production.getShot(shotIds[0])?.prompt]).toEqual(['Mira', '@Mira climbs the stairs'])
-  for (const told of ['say Mira now', `says "Ann" in ${shotIds[1]}`, 'story on the canvas still says Ann']) expect(warning).toContain(told)
+  expect([node('sheet').title, store.production.getShot(shotIds[0])?.prompt]).toEqual(['Mira', '@Mira climbs the stairs to @Ann Lee'])
+  for (const told of ['say Mira now', `says "Ann" in ${shotIds[1]}.`, 'story on the canvas still says Ann']) expect(warning).toContain(told)
+  expect(await call('update_scene', look('Mira'))).not.toHaveProperty('warning')
+  expect((await call('update_scene', look('Ann Lee'))).warning).toContain('earlier look')
+})
+
+test('a story is given a new name only where that can be taken back, also when the user has written it', async () => {
+  const { call, projectId, characterId, episodeId, canvas, node, store } = await openFilm()
+  const { script, story } = episodeIds(episodeId)
+  const own = createSampleWindow({ id: 'own', type: 'text-editor', data: { text: 'ANN! Ann hears Joanna.' } })
+  const joined = { id: 'line', fromWindowId: 'own', toWindowId: script, createdAt: own.createdAt }
+  store.canvas.saveCanvasDocument(projectId, {
+    ...canvas(),
+    windows: [...canvas().windows, own],
+    connections: [...canvas().connections, joined],
+  })
+  const texts = () => [node('own').data.text, node(story).data.text]
+  await call('update_character', { characterId, name: 'Mira', inStory: { Ann: 'Mira' } })
+  expect(texts()).toEqual(['MIRA! Mira hears Joanna.', 'Mira climbs, and lights the lamp.'])
+
+  const before = texts()
+  const { warning, replaced } = await call('update_character', { characterId, name: 'Joanna', inStory: { Mira: 'Joanna' } })
+  expect([texts(), replaced, warning]).toEqual([before, { name: 'Mira' }, expect.stringContaining('sync_episode_to_canvas')])
 })
 
 test('a clip that an agent has put another in the place of comes back', async () => {

@@ -10,7 +10,7 @@ import { assetKind, blobHash, entityStatus, id, jsonObject, text } from '../inpu
 import { findMedia, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
 import { changeAsset, findAssetPicture, warnOfEarlierPictures } from './asset-changes'
-import { assetLook, describeWorld, refreshed, restateFacts } from './world-tools'
+import { assetLook, describeWorld, inStory, refreshed, restateFacts } from './world-tools'
 
 const patch = {
   name: text.optional(),
@@ -33,18 +33,18 @@ const canvasesToRestore = new Map<string, Map<string, CanvasChange>>()
 export const worldEditingTools = {
   update_scene: defineTool({
     description: 'Change a scene. What is left out stays.',
-    input: { sceneId: id, ...patch },
-    run({ sceneId, ...changes }, { localStore: store }) {
+    input: { sceneId: id, ...patch, inStory },
+    run({ sceneId, inStory, ...changes }, { localStore: store }) {
       const stored = store.repositories.worlds.requireScene(sceneId)
-      return changeAsset(store, 'scene', stored, () => store.worlds.updateScene(sceneId, withLook(stored, changes)))
+      return changeAsset(store, 'scene', stored, () => store.worlds.updateScene(sceneId, withLook(stored, changes)), { inStory })
     },
   }),
   update_prop: defineTool({
     description: 'Change a prop. What is left out stays.',
-    input: { propId: id, ...patch },
-    run({ propId, ...changes }, { localStore: store }) {
+    input: { propId: id, ...patch, inStory },
+    run({ propId, inStory, ...changes }, { localStore: store }) {
       const stored = store.repositories.worlds.requireProp(propId)
-      return changeAsset(store, 'prop', stored, () => store.worlds.updateProp(propId, withLook(stored, changes)))
+      return changeAsset(store, 'prop', stored, () => store.worlds.updateProp(propId, withLook(stored, changes)), { inStory })
     },
   }),
   archive_world: defineTool({

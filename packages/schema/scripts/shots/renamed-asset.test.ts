@@ -3,7 +3,7 @@ import { createSampleAsset } from '../assets/sample-assets'
 import { identifyPersons } from '../assets/character-forms'
 import { resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
-import { callByPresentNames, renameScriptAssetsInShots } from './renamed-asset'
+import { callByPresentNames, renameInStory, renameScriptAssetsInShots } from './renamed-asset'
 
 const cases = [
   {
@@ -77,4 +77,13 @@ test.each([
   const renamed = [named('mara', 'Nora', 'Mara'), named('chen', '老周', '陈伯'), named('haru', 'ゆき', 'はる')]
   const characters = [...renamed, createSampleAsset({ id: 'maral', name: 'Maral' }), named('curls', 'Della·curls', 'Della')]
   expect(callByPresentNames(createSampleScript([], { characters }), { prompt, dialogue })).toEqual({ prompt: told, dialogue: said })
+})
+
+test.each([
+  ['阿柚', '小满', '阿柚妈妈喊：“阿柚！”阿柚的小羊叫了。', '阿柚妈妈喊：“小满！”小满的小羊叫了。'],
+  ['ナギ', 'ミオ', '「ナギ！」とナギサが呼ぶ。ナギは走る。', '「ミオ！」とナギサが呼ぶ。ミオは走る。'],
+  ['Ann', 'Mira', '“ANN!” Ann Lee calls. Ann hears Joanna.', '“MIRA!” Ann Lee calls. Mira hears Joanna.'],
+  ['信', '小信', '信写了一封信。', '信写了一封信。'],
+])('in a story %s becomes %s also where somebody says it, and nobody else does', (former, name, text, told) => {
+  expect(renameInStory(text, { [former]: name }, ['阿柚妈妈', 'Ann Lee', '信'])).toBe(told)
 })

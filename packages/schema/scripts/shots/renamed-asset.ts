@@ -155,13 +155,41 @@ const PARTICLE = /^[的了在从和跟与被把向对给让朝是]$/u
 const SURNAME = /^[王李张刘陈杨黄赵周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯董萧程曹袁邓许傅沈曾彭吕苏]$/u
 
 function renameInText(text: string, newNames: NewNames, names: readonly string[]): string {
+  const found = findFormerNames(text, newNames, names)
+  if (found.length === 0) return text
+  const isSpoken = readSpokenPlaces(text)
+  return replaceNames(
+    text,
+    found.filter(({ start }) => !isSpoken(start)),
+  )
+}
+
+/** A text in which assets have the new names by their former ones, also where somebody says them. `names` are those of all assets. */
+export function renameInStory(text: string, newNames: Readonly<Record<string, string>>, names: readonly string[]): string {
+  // "信" is a letter as well as a name.
+  const sought = new Map(Object.entries(newNames).filter(([former]) => !isSingleCharacter(former)))
+  const found = findFormerNames(text, sought, [...sought.keys(), ...names]).map(({ start, end, former, name }) => {
+    const written = text.slice(start, end)
+    const isShouted = written !== former && written === former.toUpperCase()
+    return { start, end, name: isShouted ? name.toUpperCase() : name }
+  })
+  return replaceNames(text, found)
+}
+
+interface FormerName {
+  start: number
+  end: number
+  former: string
+  name: string
+}
+
+function findFormerNames(text: string, newNames: NewNames, names: readonly string[]): FormerName[] {
   const renamings = new Map([...newNames].map(([former, name]) => [keyOfName(former), { former, name }]))
   const found = findNonOverlappingAssetNames(text, names).flatMap(({ start, end, label }) => {
     const renaming = renamings.get(keyOfName(label))
     return renaming ? { start, end, ...renaming } : []
   })
-  if (found.length === 0) return text
-  const isSpoken = readSpokenPlaces(text)
+  if (found.length === 0) return found
   // Chinese and Japanese have no blanks between words: "陈伯母" is somebody else than 陈伯, and "はるか" isn't はる.
   const segments = Array.from(words.segment(text), ({ segment, index }) => ({ start: index, end: index + segment.length }))
   const isTorn = (offset: number, beside: string) =>
@@ -172,12 +200,11 @@ function renameInText(text: string, newNames: NewNames, names: readonly string[]
   return found
     .filter(({ start, former }) => !(isGivenName(former) && SURNAME.test(text.charAt(start - 1))))
     .filter(
-      ({ start, end }) =>
-        !isSpoken(start) &&
-        !isTorn(start, text.charAt(start - 1)) &&
-        !isTorn(end, text.charAt(end)) &&
-        !/^[-‐]\p{L}/u.test(text.slice(end)),
+      ({ start, end }) => !isTorn(start, text.charAt(start - 1)) && !isTorn(end, text.charAt(end)) && !/^[-‐]\p{L}/u.test(text.slice(end)),
     )
-    .sort((first, second) => second.start - first.start)
-    .reduce((told, { start, end, name }) => told.slice(0, start) + name + told.slice(end), text)
 }
+
+const replaceNames = (text: string, found: readonly Omit<FormerName, 'former'>[]): string =>
+  found
+    .toSorted((first, second) => second.start - first.start)
+    .reduce((told, { start, end, name }) => told.slice(0, start) + name + told.slice(end), text)
