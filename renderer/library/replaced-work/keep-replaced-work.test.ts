@@ -90,3 +90,22 @@ test('a text that is replaced twice has an item for each time, and an undo takes
   followHistoryStep(keeper, 'redo', mine!, first!)
   await expectItems('Mine', 'Second')
 })
+
+test('what is undone stays in the recycle bin, whatever else is undone and redone since', async () => {
+  const listItems = openRecycleBin()
+  const keeper = { t: (key: string) => key, project: { id: 'later' } }
+  const [mine, written, corrected, next] = ['Mine', 'Written', 'Mine, corrected', 'Next'].map((text) =>
+    createSampleDocument([createSampleWindow({ id: 'node', type: 'text-editor', data: { text } })]),
+  )
+  const replace = () => keepReplacedWork(keeper, mine!.windows[0])
+  replace()
+  followHistoryStep(keeper, 'undo', written!, mine!)
+  followHistoryStep(keeper, 'undo', corrected!, mine!)
+  followHistoryStep(keeper, 'redo', mine!, corrected!)
+  followHistoryStep(keeper, 'undo', corrected!, mine!)
+  replace()
+  followHistoryStep(keeper, 'undo', next!, mine!)
+  await vi.waitFor(() => expect(listItems()).toEqual(['Written', 'Next']))
+  followHistoryStep(keeper, 'redo', mine!, next!)
+  await vi.waitFor(() => expect(listItems()).toEqual(['Written', 'Mine']))
+})

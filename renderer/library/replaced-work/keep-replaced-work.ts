@@ -16,6 +16,8 @@ interface KeptWork {
   /** Of the work, or once that is undone, of what had replaced it. */
   itemId: Promise<string | undefined>
   isUndone?: boolean
+  /** What had replaced the work, while that is undone. */
+  undone?: OwnReplacedWork | undefined
 }
 
 /** By project, like the undo steps that lead back to it: while the program runs. */
@@ -39,8 +41,10 @@ export function followHistoryStep(keeper: Keeper, direction: 'undo' | 'redo', be
   // The same may have been replaced several times, and each step has its own item.
   const ofStep = new Map<string, KeptWork>()
   for (const kept of keptWorks.get(keeper.project.id) ?? []) {
-    const { work, isUndone = false } = kept
+    const { work, isUndone = false, undone } = kept
     if (isUndone === isUndo || !isOwnWorkBack(earlier, work) || isOwnWorkBack(later, work)) continue
+    // What was edited since the undo is redone as well, and brings nothing back.
+    if (undone && !isOwnWorkBack(later, undone)) continue
     const place = `${work.node.id} ${readDeletedClip(work)?.id ?? ''}`
     if (isUndo || !ofStep.has(place)) ofStep.set(place, kept)
   }
@@ -49,6 +53,7 @@ export function followHistoryStep(keeper: Keeper, direction: 'undo' | 'redo', be
     const node = later.windows.find(({ id }) => id === work.node.id)
     const leaving = isUndo ? node && takeDisplacedWork(node, work) : work
     kept.isUndone = isUndo
+    kept.undone = isUndo ? leaving : undefined
     kept.itemId = itemId.then(async (returned) => {
       const next = leaving && (await putIntoRecycleBin(keeper, leaving))
       await removeFromRecycleBin(returned)
