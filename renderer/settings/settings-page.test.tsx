@@ -55,3 +55,19 @@ test('a mistyped variable of the machine is named, and hides only its own provid
   await expect.element(screen.getByRole('alert')).toHaveTextContent(/^The environment variable OPENAI_API_BASE_URL is not a web address/)
   await expect.element(screen.getByRole('button', { name: /^Gemini.* In use$/ })).toBeVisible()
 })
+
+test('whoever leaves with a new key that they didn’t save is told', async () => {
+  const byok = {
+    getRouting: async () => defaultProviderRouting,
+    getProvider: async (provider: string) => ({ provider, configured: true, baseUrl: '', maxOutputTokens: 0 }),
+  }
+  const { screen } = await renderApp({ byok, parts: { Settings: Providers } })
+  const field = screen.getByLabelText('API key', { exact: true })
+  for (const key of ['', 'new-key']) {
+    await screen.getByRole('button', { name: 'Settings' }).click()
+    await field.fill(key)
+    await screen.getByRole('button', { name: 'Projects' }).first().click()
+    await expect.element(field).not.toBeInTheDocument()
+    expect(screen.getByText(/wasn’t saved/).elements()).toHaveLength(key ? 1 : 0)
+  }
+})

@@ -140,6 +140,11 @@ export const providerTexts = {
       },
       feedback: {
         saved: { en: 'Saved.', zh: '已保存。', ja: '保存しました。' },
+        notSaved: {
+          en: 'What you changed in your own keys wasn’t saved. Enter it again and press “Save”.',
+          zh: '对自有密钥的修改没有保存。请重新输入，然后点击“保存”。',
+          ja: '自分のキーの変更は保存されていません。もう一度入力して「保存」を押してください。',
+        },
         routeSaved: {
           en: 'Saved. What you generate with your own keys is made here now.',
           zh: '已保存，使用自有密钥的生成现在由此供应商完成。',

@@ -1,5 +1,5 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { TovanApi } from '#bridge/contract'
 import {
   type ByokCapability,
@@ -10,6 +10,7 @@ import {
 import type { ProviderTestResult } from '#schema/generation/provider-settings'
 import { type Translate, useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { appToast } from '../../foundation/toasts'
 import { byokQueryKey, useByokRoutingQuery } from '../../generation-controls'
 import type { Feedback } from '../feedback-line'
 import { describeProviderFailure } from './provider-failures'
@@ -65,6 +66,13 @@ export function useProviderSettings(initialCapability: ByokCapability) {
       setFeedback({ describe: (words) => (failure ? describeProviderFailure(failure, words) : describeOutcome(action, test, words)) })
     },
   })
+
+  // The screen keeps no key, and the next one would say "Saved" of the old key.
+  const isUnsaved = form.dirty || Object.entries(edits).some(([key, edit]) => key !== editKey && edit !== undefined)
+  const tellUnsaved = useEffectEvent(() => {
+    if (isUnsaved) appToast.warning(t('settings.providers.feedback.notSaved'))
+  })
+  useEffect(() => () => tellUnsaved(), [])
 
   function select(nextCapability: ByokCapability, nextProvider: LocalByokProviderId = routing[nextCapability]) {
     setCapability(nextCapability)
