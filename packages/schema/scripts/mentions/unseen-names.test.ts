@@ -2,7 +2,8 @@ import { describe, expect, test } from 'vitest'
 import { createSampleAsset } from '../assets/sample-assets'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
 import { mergeGeneratedScriptShots } from '../shots/shot-merging'
-import { deriveScriptShotReferencedAssetIds } from './referenced-assets'
+import { deriveScriptShotReferencedAssetIds, readScriptMentions } from './referenced-assets'
+import { listUnseenIds } from './unseen-names'
 
 const frames = {
   rip: 'Rip, an old man with a white beard, sits on the bench befor the door, and two strangers listen.',
@@ -48,4 +49,11 @@ describe('who is newly written of is seen', () => {
     ['in Chinese', frames.beside, frames.beside.replace('画外的', '身边的'), '闰土'],
     ['in Japanese', frames.photo, frames.photo.replace('写真の中', '庭'), '小夜'],
   ])('%s', (_, frame, edited, name) => expect(show(frame, edited)).toEqual([name]))
+})
+
+test('a frame without words tells of no other shot who is unseen there', () => {
+  const [mute, other] = ['', 'She sings.'].map((visualDescription, at) => createSampleShot({ index: at + 1, visualDescription }))
+  const framesWithUnseen = [{ shotId: mute!.id, visualDescription: '', unseenNames: ['Nora'] }]
+  const mentions = readScriptMentions(createSampleScript([mute!, other!], { characters: cast, framesWithUnseen }))
+  expect([mute!, other!].map((shot) => listUnseenIds(mentions, shot))).toEqual([['Nora'], []])
 })

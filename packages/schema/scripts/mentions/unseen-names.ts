@@ -24,8 +24,9 @@ export function listUnseenIds(
 ): string[] {
   const text = toText(row.visualDescription)
   const rowIds = 'sourceShotId' in row ? [row.sourceShotId] : listRowIds(row)
+  const isTold = (frame: string) => frame !== '' && text.includes(frame)
   const frames = framesWithUnseen.filter(
-    ({ shotId, visualDescription }) => text.includes(visualDescription) || (shotId !== undefined && rowIds.includes(shotId)),
+    ({ shotId, visualDescription }) => isTold(visualDescription) || (shotId !== undefined && rowIds.includes(shotId)),
   )
   if (frames.length === 0) return []
   const listUnseen = ({ unseenNames }: FrameWithUnseen) => resolveRequiredAssetIds(unseenNames, candidates, narratorId)
