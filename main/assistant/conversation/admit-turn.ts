@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isEqual } from '#schema/is-equal'
 import { toList } from '#schema/record-reading'
 import { DEFAULT_ASSISTANT_BUDGET } from '#schema/records/assistant-budget'
+import { defaultGenerationMode } from '#schema/generation/generation-mode'
 import type {
   AssistantConversation,
   AssistantMessage,
@@ -19,7 +20,7 @@ import { followSelection, noteDecisions } from '../harness/known-selection'
 import { selectedShotIds } from '../harness/repair-scope'
 import { captureAssistantInput, recoverAssistantInputs } from '../inputs'
 import { assertTargetsUnchanged, captureRequestContext, requestContextPrompt } from '../request-context'
-import { CUT_OFF_NOTE, EMPTY_PROJECT_NOTE, FOLLOW_UP_NOTE, generationsNote } from '../skills/instructions'
+import { CUT_OFF_NOTE, emptyProjectNote, FOLLOW_UP_NOTE, generationsNote } from '../skills/instructions'
 import type { Conversations } from './conversations'
 import type { LiveAssistantConversation } from './live-conversation'
 import { activeUser, assertProject } from './project-access'
@@ -157,7 +158,7 @@ function tellEngine(
   const notes = [
     ...(run.goal ? [FOLLOW_UP_NOTE] : []),
     ...(editable ? [generationsNote(left)] : []),
-    ...(isEmptyProject(store, state.projectId) ? [EMPTY_PROJECT_NOTE] : []),
+    ...(isEmptyProject(store, state.projectId) ? [emptyProjectNote(defaultGenerationMode(store.settings.getGenerationSettings()))] : []),
   ]
   const request = [...notes, own].join('\n\n')
   if (!state.restored) return { prompt: request, input }

@@ -1,3 +1,6 @@
+import type { GenerationMode } from '#schema/generation/media-requests'
+import { OWN_KEY_COSTS } from '#schema/generation/generation-mode'
+
 // Every word here is sent, and paid for, at every step of every turn.
 
 export const productionInstructions = [
@@ -24,8 +27,9 @@ export const STYLE_RULES =
 export const generationsNote = (left: number) =>
   `Generations left for this request: ${left}. When it needs more, say so before you order any; the user sets the number under "Budget" (预算, 予算).`
 
-/** Goes before a request for which there is nothing to look up. */
-export const EMPTY_PROJECT_NOTE = 'The project is empty: nothing is on its canvas, and it has no World.'
+/** Goes before a request for which there is nothing to look up, and which often sets a budget for the film. */
+export const emptyProjectNote = (mode: GenerationMode) =>
+  `The project is empty: nothing is on its canvas, and it has no World.${mode === 'cloud' ? '' : ` ${OWN_KEY_COSTS}`}`
 
 /** Goes before a request that follows one which its user has stopped, or which has failed. */
 export const CUT_OFF_NOTE = 'The request before this one was ended early. Finish it only when this one asks for that.'

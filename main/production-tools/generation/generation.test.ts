@@ -119,6 +119,7 @@ test('preview and capabilities name the model and size that the settings of the 
   const { items: videos } = await call('preview_video_generation_batch', { items: [{ shotId: shotIds[0], prompt: 'A lamp' }] })
   expect([images[0].resolution, videos[0].resolution, videos[0].model]).toEqual(['1K', '1080p', 'bytedance/seedance-2'])
   expect(await call('get_generation_capabilities')).toMatchObject({
+    costs: expect.stringContaining('no credits'),
     image: { defaultResolution: '1K' },
     video: { defaultResolution: '1080p', defaultModel: 'bytedance/seedance-2' },
   })

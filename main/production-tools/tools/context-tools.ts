@@ -1,3 +1,4 @@
+import { OWN_KEY_COSTS } from '#schema/generation/generation-mode'
 import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import { DEFAULT_KIE_IMAGE_RESOLUTION, IMAGE_RESOLUTION_IDS, VIDEO_RESOLUTION_IDS } from '#schema/generation/resolutions'
@@ -124,6 +125,7 @@ export const contextTools = {
       return {
         requestedMode: requestedMode ?? null,
         resolvedMode,
+        costs: resolvedMode === 'cloud' ? undefined : OWN_KEY_COSTS,
         routeOwner: 'desktop capability-router',
         modelSelection: MODEL_SELECTION,
         routeDetails: route.routeDetails,

@@ -8,6 +8,10 @@ interface ModeFields {
   generationModeSelectionSource?: unknown
 }
 
+/** Whoever is given a budget in credits would look for prices. */
+export const OWN_KEY_COSTS =
+  "Pictures and clips are made with the user's own keys, which use no credits: each provider bills them, at prices that the studio does not know."
+
 export function defaultGenerationMode(settings: GenerationSettings | null | undefined): GenerationMode {
   return settings?.cloudGenerationAllowed && settings.cloudGenerationDefaultEnabled ? 'cloud' : 'local_byok'
 }

@@ -27,7 +27,12 @@ test('the record of a film tells each shot with its own number, its words once, 
     { role: 'user', content: requestContextPrompt(context, 'Make the film') },
     ...step(1, 'replace_episode_shots', { episodeId: 'episode_a', shots: SHOTS.map((prompt) => ({ prompt })) }, shots),
     ...step(2, 'preview_video_generation_batch', { items }, { items: checked }),
-    ...step(3, 'submit_video_generation_batch', { items }, { tasks: [{ id: 'generation_task_a' }], assets: [{ id: 'asset_a' }], cards }),
+    ...step(
+      3,
+      'submit_video_generation_batch',
+      { items },
+      { tasks: [{ id: 'generation_task_a' }], assets: [{ id: 'asset_a' }], cards, clip: { aspectRatioId: '16:9' } },
+    ),
     { role: 'assistant', content: 'It is being made.' },
     { role: 'user', content: 'The second shot is too dark' },
   ]
@@ -38,7 +43,7 @@ test('the record of a film tells each shot with its own number, its words once, 
   expect(text).toContain('{"id":"shot_0a","sceneId":"scene_a","index":1},{"id":"shot_1a","index":2}')
   for (const { entityId } of cards.map(({ references }) => references)) expect(text).toContain(`{"entityId":"${entityId}","windowId":`)
   expect(text).toMatch(/"title":"My story"[\s\S]*Make the film/)
-  expect(text).not.toMatch(/"index":0|asset_a|preview_video|old-hash|untrusted/)
+  expect(text).not.toMatch(/"index":0|asset_a|16:9|preview_video|old-hash|untrusted/)
   for (const words of SHOTS) expect(text.split(words)).toHaveLength(2)
 })
 

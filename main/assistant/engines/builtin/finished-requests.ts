@@ -11,8 +11,8 @@ const TOLD = ['studio-request-context', 'studio-inputs', 'saved-conversation']
 const LONGEST = { name: 120, told: 400, lookUp: 300, inputs: 8000, repeated: 40 }
 const MOST_RECORDS = 60
 const FILM_BLOCK = new RegExp(`<${FILM_STATE}>\\n.*\\n</${FILM_STATE}>\\n`)
-/** Of what later requests work with. The conversation's project stands in the instructions. */
-const ID_KEY = /^id$|^(?!project|evidence|skill)\w+Id$/
+/** Of what later requests work with. The conversation's project stands in the instructions, and a ratio or a preset is only a setting. */
+const ID_KEY = /^id$|^(?!project|evidence|skill)\w+(?<!Ratio|[pP]reset)Id$/
 /** A task's id says nothing when it is over. */
 const SHORT_LIVED = /^generation_task_/
 const IS_ID = /^[\w:.-]+$/

@@ -29,3 +29,27 @@ test('of queued tasks a model is told the ids, and of others how they stand', ()
   expect(tell(tasks.slice(0, 1))).toEqual({ taskIds: ['task_0', 'task_1'] })
   expect(tell(tasks)).toMatchObject({ tasks })
 })
+
+test('of shots beside each other none tells a line that its call has said, however short, but all that came out otherwise', () => {
+  const lines = ['Mo: Jump!', 'Ann: I have waited here for a whole year.', 'Mo: Now.']
+  const shots = lines.map((dialogue, index) => ({ index: index + 1, dialogue }))
+  const made = shots.map((shot) => ({ id: `shot_${shot.index}`, ...shot })).with(2, { id: 'shot_3', index: 3, dialogue: 'Ann: Now.' })
+  expect(toModelResult(answer(made), { tool: 'replace_episode_shots', input: { shots } })).toEqual([
+    { id: 'shot_1', index: 1 },
+    { id: 'shot_2', index: 2 },
+    { id: 'shot_3', index: 3, dialogue: 'Ann: Now.' },
+  ])
+})
+
+test('a changed shot tells what has changed, and not the words that it had', () => {
+  const shot = {
+    id: 'shot_1',
+    index: 1,
+    prompt: 'The old ferryman lifts his lamp',
+    camera: { movement: 'slow push-in' },
+    durationSeconds: 9,
+  }
+  const [replaced, warning] = [{ durationSeconds: 5 }, 'The clip is older.']
+  const told = toModelResult(answer({ ...shot, replaced, warning }), { tool: 'update_shot', input: { durationSeconds: 9 } })
+  expect(told).toEqual({ id: 'shot_1', index: 1, durationSeconds: 9, replaced, warning })
+})

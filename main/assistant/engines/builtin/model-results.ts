@@ -1,4 +1,4 @@
-import { isRecord, toList, toRecord, toText } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { parseEmbeddedJson } from '../../../db'
 import type { ToolResult } from '../../engine-contract'
 
@@ -17,6 +17,8 @@ const UNTOLD_OF: Readonly<Record<string, readonly string[] | undefined>> = {
   ],
   // How the others of its views are asked for.
   get_project_context: ['partial', 'instructions'],
+  // The user saves it under the name of its node.
+  export_composition: ['fileName'],
   // A shot's node is found by the shot.
   sync_episode_to_canvas: ['videoWindowIds'],
   // What is left of it beside the call's own would look as if the rest were gone.
@@ -41,15 +43,22 @@ interface Call {
 export function toModelResult({ content, isError }: ToolResult, { tool, input }: Call): unknown {
   const said = new Set(listValues(input))
   const untold = new Set([...UNTOLD, ...(UNTOLD_OF[tool] ?? [])])
-  const isSaid = (value: unknown) => {
+  const isSaid = (value: unknown, isShortSaid = false) => {
     const text = JSON.stringify(value) ?? ''
-    if (text.length <= LONG) return false
+    if (text.length <= LONG && !isShortSaid) return false
     const isBeginning = typeof value === 'string' && value.length === TOLD_OF_PROMPT
     return said.has(text) || (isBeginning && [...said].some((own) => own.startsWith(text.slice(0, -1))))
   }
 
-  const shorten = (value: unknown): unknown => {
-    if (Array.isArray(value)) return value.map(shorten)
+  /** Of records beside each other, a field that only the short ones tell would look lost in the others. */
+  const listSaid = (records: readonly unknown[]) =>
+    new Set(records.flatMap((record) => Object.entries(toRecord(record)).flatMap(([key, item]) => (isSaid(item) ? key : []))))
+
+  const shorten = (value: unknown, saidBeside: ReadonlySet<string> = new Set()): unknown => {
+    if (Array.isArray(value)) {
+      const said = listSaid(value)
+      return value.map((item) => shorten(item, said))
+    }
     if (!isRecord(value)) return value
     const { taskIds, tasks } = value
     const isQueued = Array.isArray(taskIds) && toList(tasks).every((task) => toRecord(task).status === 'queued')
@@ -61,16 +70,26 @@ export function toModelResult({ content, isError }: ToolResult, { tool, input }:
         if (item === null || isUntold(key)) return []
         if (key === 'replaced') return [[key, item]]
         if (key === 'voiceProfile') return [['voice', toText(toRecord(item).name)]]
-        if (!KEPT.test(key) && isSaid(item)) return []
+        if (!KEPT.test(key) && isSaid(item, saidBeside.has(key))) return []
         const shorter = shorten(item)
         return isRecord(shorter) && Object.keys(shorter).length === 0 ? [] : [[key, shorter]]
       }),
     )
   }
 
-  const values = content.map((block) => (block.type === 'text' ? shorten(parseEmbeddedJson(block.text) ?? block.text) : block))
+  const read = (text: string) => {
+    const value = parseEmbeddedJson(text) ?? text
+    return tool === 'update_shot' && !isError ? withoutOldWords(toRecord(value)) : value
+  }
+  const values = content.map((block) => (block.type === 'text' ? shorten(read(block.text)) : block))
   const value = values.length === 1 ? values[0] : values
   return isError ? { error: value } : value
+}
+
+/** What a change has left as it was is long, and was told with the film. */
+function withoutOldWords(shot: JsonRecord): JsonRecord {
+  const changed = toRecord(shot.replaced)
+  return Object.fromEntries(Object.entries(shot).filter(([key]) => key === 'replaced' || key in changed || KEPT.test(key)))
 }
 
 /** All values in it, as JSON. */
