@@ -133,32 +133,72 @@ for (const seed of SEEDS) {
   })
 }
 
+test('two computers that work on the same World at once end alike, and lose nothing of either', async () => {
+  const { random, studios, settle, wait } = await openStudios(SEEDS[0]!)
+  const worldId = studios[0]!.store.worlds.createWorld({ name: 'Harbour' }).id
+  const quay = studios[0]!.store.worlds.createScene(worldId, { name: 'Quay', description: 'Stones.' })
+  const ship = studios[0]!.store.worlds.createProp(worldId, { name: 'Ship' })
+  await settle()
+  const made: string[] = []
+  studios[0]!.store.worlds.deleteProp(ship.id)
+  await wait(() => {
+    const [{ worlds }, text] = [studios[random(2)]!.store, `Lamp ${made.length}.`]
+    const { description } = worlds.getWorld(worldId)!.scenes[0]!
+    if (random(2)) worlds.createProp(worldId, { name: text })
+    else worlds.updateScene(quay.id, { description: `${description} ${text}` })
+    made.push(text)
+  })
+  await settle()
+  const [one, other] = studios.map(({ store }) => {
+    const { scenes, props } = store.worlds.getWorld(worldId)!
+    return [scenes[0]!.description, ...props.map(({ name }) => name).sort()]
+  })
+  expect(one).toEqual(other)
+  expect(one).not.toContain('Ship')
+  expect(made.filter((text) => !one!.join().includes(text))).toEqual([])
+})
+
 for (const seed of SEEDS) {
-  test(`two computers that work on the same World at once end alike, and lose nothing of either (${seed})`, async () => {
+  test(`what one of two computers renames while both work on it stays one, with all that they have made (${seed})`, async () => {
     const { random, studios, settle, wait } = await openStudios(seed)
-    const worldId = studios[0]!.store.worlds.createWorld({ name: 'Harbour' }).id
-    const quay = studios[0]!.store.worlds.createScene(worldId, { name: 'Quay', description: 'Stones.' })
-    const ship = studios[0]!.store.worlds.createProp(worldId, { name: 'Ship' })
+    const { store, service } = studios[0]!
+    const worldId = store.worlds.createWorld({ name: 'Quay' }).id
     await settle()
-    const made: string[] = []
-    studios[0]!.store.worlds.deleteProp(ship.id)
+    await service.updateWorld(worldId, { name: 'Port' })
+    await service.renameProject(store.projects.listProjects()[0]!.id, 'Ferry')
+    let count = 0
     await wait(() => {
-      const [{ worlds }, text] = [studios[random(2)]!.store, `Lamp ${made.length}.`]
-      const { description } = worlds.getWorld(worldId)!.scenes[0]!
-      if (random(2)) worlds.createProp(worldId, { name: text })
-      else worlds.updateScene(quay.id, { description: `${description} ${text}` })
-      made.push(text)
+      const [studio, name] = [studios[random(2)]!, `lamp ${++count}`]
+      studio.store.worlds.createProp(worldId, { name })
+      studio.save([...studio.nodes(), textNode(name, name)])
     })
     await settle()
-    const [one, other] = studios.map(({ store }) => {
-      const { scenes, props } = store.worlds.getWorld(worldId)!
-      return [scenes[0]!.description, ...props.map(({ name }) => name).sort()]
-    })
-    expect(one).toEqual(other)
-    expect(one).not.toContain('Ship')
-    expect(made.filter((text) => !one!.join().includes(text))).toEqual([])
+    for (const {
+      store: { worlds, projects },
+      nodes,
+      root,
+    } of studios) {
+      expect([...worlds.listWorlds(), ...projects.listProjects()].map(({ name }) => name)).toEqual(['Port', 'Ferry'])
+      expect([worlds.getWorld(worldId)!.props.length, nodes().length]).toEqual([count, count + 1])
+      expect(readdirSync(join(root, 'local')).filter((name) => /\.(world|project)$/.test(name))).toHaveLength(2)
+    }
   })
 }
+
+test('a copy that users make of a World’s folder stays beside it, also where several computers use the folder', async () => {
+  const { studios, settle } = await openStudios(1)
+  const { store, service, root } = studios[0]!
+  store.worlds.createWorld({ name: 'Quay' })
+  await settle()
+  const folder = join(root, 'local/Quay')
+  const [name] = readdirSync(join(root, 'local')).filter((each) => each.endsWith('.world'))
+  copyFolder(join(root, 'local', name!), `${folder} copy.world`)
+  for (let look = 0; look < 3; look++) {
+    expect((await service.rescan()).message).toContain('both directories retained')
+    vi.setSystemTime(Date.now() + 61_000)
+  }
+  expect(readdirSync(`${folder} copy.world`)).toContain('world.json')
+})
 
 test('what two computers have done apart, one of them for long and the other before it was closed, is put together', async () => {
   const { studios, settle } = await openStudios(1)

@@ -27,12 +27,17 @@ export interface WorldAsset extends IndexedFile {
   kind: (typeof WORLD_FILE_KINDS)[number]
 }
 
-export interface ProjectManifest {
+/** Since when the entity is called so. Older manifests don't say. */
+interface NamedManifest {
+  name: string
+  namedAt?: string
+}
+
+export interface ProjectManifest extends NamedManifest {
   format: 'tovan-project-directory'
   version: 1
   projectId: string
   workspaceId: string
-  name: string
   /** The SHA-256 of the canvas file; null when it is not known. */
   canvasHash: string | null
   /** Older manifests don't say, which is not the same as null. */
@@ -41,12 +46,11 @@ export interface ProjectManifest {
   updatedAt: string
 }
 
-export interface WorldManifest {
+export interface WorldManifest extends NamedManifest {
   format: 'tovan-world-directory'
   version: 1
   worldId: string
   workspaceId: string
-  name: string
   assets: WorldAsset[]
   updatedAt: string
 }
@@ -62,6 +66,7 @@ export function parseProjectManifest(value: unknown): ProjectManifest | undefine
     projectId,
     workspaceId,
     name,
+    ...pickTexts(value, 'namedAt'),
     canvasHash: typeof canvasHash === 'string' ? canvasHash : null,
     ...((typeof activeWorldId === 'string' || activeWorldId === null) && { activeWorldId }),
     assets: toList(value.assets).flatMap((entry) => parseProjectAsset(entry) ?? []),
@@ -73,7 +78,8 @@ export function parseWorldManifest(value: unknown): WorldManifest | undefined {
   if (!hasFormat(value, 'tovan-world-directory') || !hasTexts(value, 'worldId', 'workspaceId', 'name')) return undefined
   const { worldId, workspaceId, name } = value
   const assets = toList(value.assets).flatMap((entry) => parseWorldAsset(entry) ?? [])
-  return { format: 'tovan-world-directory', version: 1, worldId, workspaceId, name, assets, updatedAt: timeOrNow(value.updatedAt) }
+  const named = { name, ...pickTexts(value, 'namedAt') }
+  return { format: 'tovan-world-directory', version: 1, worldId, workspaceId, ...named, assets, updatedAt: timeOrNow(value.updatedAt) }
 }
 
 function parseProjectAsset(entry: unknown): ProjectAsset | undefined {

@@ -14,6 +14,8 @@ export type WorkspaceSnapshotEntry = {
   entityId?: string
   /** What it was called when the store last agreed to its name. Left out while it still is. */
   formerName?: string
+  /** The entity that had its folder there before. */
+  formerId?: string
 }
 
 /** What the folder held at one moment. */
@@ -58,7 +60,7 @@ function signaturesByPath({ entries }: WorkspaceSnapshot): Map<string, string> {
 
 function parseEntry(entry: unknown): WorkspaceSnapshotEntry | undefined {
   if (!hasTexts(entry, 'relativePath')) return undefined
-  const { relativePath, kind, sizeBytes, modifiedAtMs, entityKind, entityId, formerName } = entry
+  const { relativePath, kind, sizeBytes, modifiedAtMs, entityKind, entityId, formerName, formerId } = entry
   if (!isOneOf(['file', 'directory'], kind) || typeof sizeBytes !== 'number' || typeof modifiedAtMs !== 'number') return undefined
   return {
     relativePath,
@@ -68,5 +70,6 @@ function parseEntry(entry: unknown): WorkspaceSnapshotEntry | undefined {
     ...(isOneOf(['project', 'world'], entityKind) && { entityKind }),
     ...(typeof entityId === 'string' && entityId !== '' && { entityId }),
     ...(typeof formerName === 'string' && { formerName }),
+    ...(typeof formerId === 'string' && { formerId }),
   }
 }

@@ -3,6 +3,7 @@ import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { findDuplicateName } from '#schema/entity-names'
+import { timestampAfter } from '../../db'
 import type { LocalStore } from '../../store'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import {
@@ -153,8 +154,8 @@ export function settleName(context: FolderContext, folder: EntityFolder, entity:
   const { store, pending } = context
   const others = listEntities(store, folder.kind)
   const rival = findDuplicateName(others, entity.name, entity.id)
-  const isNamedElsewhere = cleanEntityName(folder.directory).endsWith(`-${numberOf(entity.id)}`)
-  if (!rival || !isNamedElsewhere || rival.id < entity.id) return createUniqueNumberedEntityName(entity.name, others, entity.id)
+  if (!rival || !hasNumberOf(folder.directory, entity.id) || rival.id < entity.id)
+    return createUniqueNumberedEntityName(entity.name, others, entity.id)
   renameInStore(store, folder.kind, rival.id, createUniqueNumberedEntityName(entity.name, [...others, entity], rival.id))
   pending.markDirty(folder.kind, rival.id)
   return entity.name
@@ -172,6 +173,16 @@ export function nameInFolder(
 ): string {
   if (name === sharedName) return name
   return createUniqueNumberedEntityName(sharedName, listEntities(store, kind), id) === name ? sharedName : name
+}
+
+/** For writing it. Where two computers give an entity another name at once, the later one counts. */
+export function withName<Manifest extends { name: string; namedAt?: string }>(manifest: Manifest, name: string): Manifest {
+  return name === manifest.name ? manifest : { ...manifest, name, namedAt: timestampAfter(manifest.namedAt ?? '') }
+}
+
+/** Whether a studio has named the folder. One that users have copied has neither the name in its manifest nor its entity's number. */
+export function isNamedByStudio({ kind, directory }: EntityFolder, id: string, name: string): boolean {
+  return hasNumberOf(directory, id) || cleanEntityName(directory) === cleanEntityName(entityDirectoryName(name, `.${kind}`))
 }
 
 const listEntities = ({ projects, worlds }: LocalStore, kind: EntityKind): readonly { id: string; name: string }[] =>
@@ -250,6 +261,8 @@ export async function placeFor(
   const number = (await isSharedScope(context, scope)) ? numberOf(id) : 1
   return join(scope.rootPath, `${numberedName(cleanEntityName(entityDirectoryName(name, `.${kind}`)), number)}.${kind}`)
 }
+
+const hasNumberOf = (directory: string, id: string) => cleanEntityName(directory).endsWith(`-${numberOf(id)}`)
 
 const numberOf = (id: string) => 1000 + (Number.parseInt(sha256Hex(id).slice(0, 8), 16) % 9000)
 

@@ -9,7 +9,7 @@ import type { SharedDocument } from './shared-histories'
  * When two computers write the manifest at the same time, a cloud drive keeps one of the two under another name. It tells nothing that the
  * folder doesn't. Copies of a canvas or World stay: they may as well be the user's own.
  */
-export async function removeManifestCopies({ directory, kind, id }: EntityFolder & SharedDocument): Promise<void> {
+export async function removeManifestCopies({ directory, kind, id }: EntityFolder & Pick<SharedDocument, 'id'>): Promise<void> {
   const manifestName = manifestNames[kind]
   const [stem, extension] = [basename(manifestName, extname(manifestName)), extname(manifestName)]
   for (const { name } of await readOptionalDirectoryEntries(directory)) {

@@ -11,15 +11,16 @@ import { holdsOnlyFiles, isFileNodeId } from '../projects/file-merge'
 import { listNodes } from '../projects/node-content'
 import { reconcileProjectFromStore } from '../projects/write-project'
 import { findLiveEntity, moveDeletedEntityToTrash, type RecycleBinHost } from '../recycle-bin'
-import { captureEntityFolder, type EntityFolder, readEntityManifest } from '../scanning/capture'
+import { captureEntityFolder, type EntityFolder, manifestNames, readEntityManifest } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { holdsOnlyPictures } from '../worlds/adopt-images'
 import { adoptWorldDirectory } from '../worlds/adopt-world'
 import { reconcileWorldFromStore } from '../worlds/write-world'
-import { ArrivingDocumentError, isJustWritten } from './arrivals'
+import { ArrivingDocumentError, awaitRest, isJustWritten } from './arrivals'
 import { findEntityDirectory, provideEntityFolder, scopeOfDirectory } from './entity-folders'
 import { listHeldFiles } from './held-files'
 import { hasStayed, readStamp } from './indexed-files'
+import { holdsOnlyHistories, isSharedScope } from './shared-histories'
 
 /** How a scan takes in what it finds. */
 export interface Adoption {
@@ -75,9 +76,11 @@ export async function mirrorFolder(
   if (baseline.get(folder.directory)?.id === undefined && (await isBeingFilled(context, folder))) return undefined
   context.heldFiles.clear()
   const adopt = kind === 'project' ? adoptProjectDirectory : adoptWorldDirectory
-  const adopted = await adopt(context, folder, adoption).catch((error: unknown) => {
-    if (!(error instanceof ArrivingDocumentError)) throw error
-  })
+  const adopted = await awaitManifest(context, folder)
+    .then(() => adopt(context, folder, adoption))
+    .catch((error: unknown) => {
+      if (!(error instanceof ArrivingDocumentError)) throw error
+    })
   if (!adopted) return lookAgain(context, folder)
   context.arrivals.delete(folder.directory)
   const { directory, readOn, isUnsettled, isArriving } = adopted
@@ -101,6 +104,7 @@ async function isBeingFilled(context: FolderContext, folder: EntityFolder): Prom
   const { projects, worlds } = context.store.repositories
   const { directory, kind } = folder
   const manifest = await readEntityManifest(directory, kind)
+  if (!manifest && (await holdsOnlyHistories(context, folder))) return true
   if (!manifest || (await pathExists(join(directory, kind === 'project' ? canvasFileName : worldFileName)))) return false
   const isKnown = 'projectId' in manifest ? projects.getIncludingDeleted(manifest.projectId) : worlds.findWorldStanding(manifest.worldId)
   if (isKnown) return false
@@ -110,6 +114,12 @@ async function isBeingFilled(context: FolderContext, folder: EntityFolder): Prom
   if (!found || !isJustWritten(found.mtimeMs)) return false
   lookAgain(context, folder)
   return true
+}
+
+/** Where several computers use the folder, files without a manifest may be a part of what another one has renamed. */
+async function awaitManifest(context: FolderContext, { scope, kind, directory }: EntityFolder): Promise<void> {
+  if (context.baseline.get(directory)?.id !== undefined || (await pathExists(join(directory, manifestNames[kind])))) return
+  if (await isSharedScope(context, scope)) awaitRest(context, directory)
 }
 
 /** A cloud drive has brought the files first. What was made of them meanwhile gives way to the project or world that they are of. */

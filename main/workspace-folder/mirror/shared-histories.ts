@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 import { type DocumentHistory, readDocumentHistory } from '../../store'
@@ -10,6 +11,8 @@ import {
   type WorkspaceScope,
 } from '../formats'
 import { lstatOrNull } from '../paths'
+import { removeEmptyFolders } from '../paths/safe-move'
+import { captureEntityFolder, type EntityFolder } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { DocumentVersions, joinVersions } from './document-versions'
 import { isDocumentKept, keepDocument, loadKeptDocuments } from './kept-documents'
@@ -68,6 +71,23 @@ export async function isSharedScope({ store }: FolderContext, { rootPath }: Work
   return false
 }
 
+/** Whether one of the computers has told of that project or World there. */
+export async function isToldOf(directory: string, id: string): Promise<boolean> {
+  for (const { path } of await listHistories(directory)) if (toRecord(await readJson(path)).id === id) return true
+  return false
+}
+
+/** Whether the rest of the folder is still to come, or has moved on. This computer then has nothing to tell there. */
+export async function holdsOnlyHistories({ store }: FolderContext, { directory, kind }: EntityFolder): Promise<boolean> {
+  const { entries } = await captureEntityFolder(directory, kind)
+  const files = [...entries].flatMap(([path, entry]) => (entry.kind === 'file' ? path : []))
+  if (files.length === 0 || files.some((path) => !path.startsWith(historyPrefix))) return false
+  await rm(join(directory, nameFor(store.workspaces.getComputerId())), { force: true })
+  if (files.length > 1) return true
+  await removeEmptyFolders(directory, entries)
+  return true
+}
+
 interface HistoryFile {
   name: string
   path: string
@@ -112,6 +132,21 @@ export function compareDocument(context: FolderContext, shared: SharedDocument):
   return hasOurs ? 'continued' : 'earlier'
 }
 
+/** Whether the store's has all of it. */
+export function isKnownDocument(context: FolderContext, shared: SharedDocument): boolean {
+  const relation = compareDocument(context, shared)
+  return relation === 'same' || relation === 'earlier'
+}
+
+/** For what is told of one document in two folders. */
+export function joinHistories(one: SharedHistories, other: SharedHistories): SharedHistories {
+  return {
+    others: [...one.others, ...other.others],
+    isShared: one.isShared || other.isShared,
+    isTold: one.isTold || other.isTold,
+  }
+}
+
 /** The last document that this computer has had and the one in the folder goes back to. */
 export function findCommonDocument(context: FolderContext, shared: SharedDocument): JsonRecord | undefined {
   const { versions } = readVersions(context, shared)
@@ -145,7 +180,7 @@ export async function rememberWritten(context: FolderContext, shared: SharedDocu
 /** Whoever gets a project or World from its folder begins, and goes on even before the others have seen that and join in. */
 export async function shareHistory(context: FolderContext, shared: SharedDocument): Promise<void> {
   const { own, versions } = readVersions(context, shared)
-  await atomicWriteJson(join(shared.directory, nameFor(context.store.workspaces.getComputerId())), own)
+  await atomicWriteJson(join(shared.directory, nameFor(context.store.workspaces.getComputerId())), { id: shared.id, ...own })
   const last = { hash: own.canvas, version: versions.find(own.canvas) ?? { [own.canvas]: 1 } }
   if (toShort(shared.file?.hash ?? '') !== own.canvas || (await isDocumentKept(context, shared, last))) return
   // It was written before anybody shared the folder.

@@ -175,6 +175,12 @@ export async function removeWhenEmpty(folder: string): Promise<void> {
   })
 }
 
+/** With those inside it, of which each comes before its own. */
+export async function removeEmptyFolders(folder: string, inner: Iterable<[relativePath: string, entry: unknown]>): Promise<void> {
+  for (const [relativePath] of [...inner].toReversed()) await removeWhenEmpty(join(folder, relativePath))
+  await removeWhenEmpty(folder)
+}
+
 function isSameFile(one: Stats | null, other: Stats): boolean {
   return one?.dev === other.dev && one.ino === other.ino
 }

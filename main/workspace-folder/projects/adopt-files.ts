@@ -113,6 +113,7 @@ export async function adoptProjectFiles(
   const merge = new FileMerge(stored, [...entries.values()], missing, store.workspaces.getWrittenFiles(projectId) ?? {}, {
     projectId,
     recentCanvases: hasOthers ? (context.keptDocuments.get(projectId) ?? []).map(({ document }) => document) : [],
+    isMoved: context.baseline.get(directory)?.formerName !== undefined,
   })
   for (const file of changed) {
     try {

@@ -7,7 +7,15 @@ import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
 import { withOwnGenerationOnly, withOwnRunsOnly } from '../../store/packages/executable-generation'
-import { atomicWriteJson, canvasFileName, type ProjectManifest, projectManifestName, readJson, readProjectManifest } from '../formats'
+import {
+  atomicWriteJson,
+  canvasFileName,
+  type ProjectManifest,
+  projectManifestName,
+  readJson,
+  readMediaVersionList,
+  readProjectManifest,
+} from '../formats'
 import { ARRIVAL_MS, assertArrived, awaitRest, isQuiet } from '../mirror/arrivals'
 import { type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
 import {
@@ -24,7 +32,15 @@ import { registerStoredMedia } from '../mirror/media-files'
 import { rememberEntries } from '../mirror/own-stamps'
 import { removeManifestCopies } from '../mirror/manifest-copies'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
-import { compareDocument, findCommonDocument, rememberAdopted, shareHistory } from '../mirror/shared-histories'
+import {
+  compareDocument,
+  findCommonDocument,
+  isKnownDocument,
+  joinHistories,
+  rememberAdopted,
+  type SharedHistories,
+  shareHistory,
+} from '../mirror/shared-histories'
 import { lstatOrNull, pathExists } from '../paths'
 import { setDamagedFileAside } from '../paths/safe-move'
 import { projectFromManifest } from '../recycle-bin'
@@ -32,7 +48,7 @@ import { captureEntityFolder, type EntityFolder, entityIdentity, isSameRecord } 
 import type { FolderContext } from '../service/folder-context'
 import { adoptProjectFiles, listProjectFiles } from './adopt-files'
 import { withoutStandIns } from './file-merge'
-import { listNodes } from './node-content'
+import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import { isCanvasEditedOutside, isContinuedElsewhere, isForeign, openProjectFolder, type ProjectFolder } from './project-folder'
 import { followNodes } from './removed-nodes'
 import { adoptVideoVersions } from './video-versions'
@@ -78,6 +94,23 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   const current = await followNodes(context, adoption.host, named, projectId)
   const isFinished = await writeProjectFolder(context, current, createTurnLimit())
   return { directory: folder.directory, ...left, ...(!isFinished && { readOn: async () => {} }) }
+}
+
+/** For a folder that the project has left. Answers the hashes of the files there that are of its nodes. */
+export async function adoptLeftProject(
+  context: FolderContext,
+  left: EntityFolder & { id: string },
+  histories: SharedHistories,
+): Promise<Set<string>> {
+  const opened = await openProjectFolder(context, left, left.id)
+  const folder = { ...opened, histories: joinHistories(opened.histories, histories) }
+  if (!isKnownDocument(context, folder)) await adoptCanvas(context, folder, { folderWins: false, isNewToStore: false })
+  const document = await folder.file?.read()
+  const nodes = [isRecord(document) ? document : null, context.store.canvas.peekCanvasDocument(left.id)].flatMap(listNodes)
+  const contents = nodes.flatMap((node) => listFileKinds(node).flatMap((kind) => contentHashOf(node, kind) ?? []))
+  const listed = [...folder.manifest.assets, ...(await readMediaVersionList(folder.directory))]
+  const own = isCanvasDocument(document) && folder.file ? [`sha256:${folder.file.hash}`] : []
+  return new Set([...own, ...contents, ...listed.map(({ blobHash }) => blobHash)])
 }
 
 /** Whether the project was changed here since its folder was written, and not only by what lies there. */

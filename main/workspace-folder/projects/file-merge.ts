@@ -84,20 +84,23 @@ export class FileMerge {
   readonly #written: Readonly<Record<string, string>>
   readonly #projectId: string
   readonly #recentCanvases: readonly JsonRecord[]
+  readonly #isMoved: boolean
 
   /**
    * `recentCanvases` are those of a folder that other computers share. `missing` are those of the entries whose files are gone. `written`
-   * names the nodes of texts that the studio has written itself and perhaps not indexed any more, by their hashes.
+   * names the nodes of texts that the studio has written itself and perhaps not indexed any more, by their hashes. When another
+   * computer has `isMoved` the folder, its files may be older than its manifest tells.
    */
   constructor(
     document: JsonRecord,
     entries: readonly ProjectAsset[],
     missing: readonly ProjectAsset[],
     written: Readonly<Record<string, string>>,
-    { projectId, recentCanvases }: { projectId: string; recentCanvases: readonly JsonRecord[] },
+    { projectId, recentCanvases, isMoved }: { projectId: string; recentCanvases: readonly JsonRecord[]; isMoved: boolean },
   ) {
     this.#projectId = projectId
     this.#recentCanvases = recentCanvases
+    this.#isMoved = isMoved
     this.#written = written
     this.#document = document
     this.#before = new Map(listNodes(document).map((node) => [node.id, node]))
@@ -124,7 +127,7 @@ export class FileMerge {
     if (this.#recentCanvases.length > 0) {
       // Both computers have written the text, and the canvas has told already what became of it.
       const isKnown = (version: StoredNode) => version.id === node?.id && this.#holds(version, file, content)
-      if (entry && node && !isOnlyChange && [node, ...this.#recentCanvases.flatMap(listNodes)].some(isKnown))
+      if (entry && node && (!isOnlyChange || this.#isMoved) && [node, ...this.#recentCanvases.flatMap(listNodes)].some(isKnown))
         return this.#index(file, node.id, entry.sourceTitle)
       const source = entry ? undefined : this.#findSource(file, content)
       if (source) return void this.spareCopies.push({ ...file, windowId: source.id })

@@ -17,7 +17,7 @@ import {
   serializeJson,
 } from '../formats'
 import { keepLosingVersion, writeDocumentFile } from '../mirror/document-files'
-import { followEntityName, nameInFolder, provideEntityFolder, takeNewerFolderName } from '../mirror/entity-folders'
+import { followEntityName, nameInFolder, provideEntityFolder, takeNewerFolderName, withName } from '../mirror/entity-folders'
 import { withSharedStamps } from '../mirror/own-stamps'
 import { compareDocument, rememberWritten } from '../mirror/shared-histories'
 import { entityIdentity } from '../scanning/capture'
@@ -74,7 +74,10 @@ async function writeCanvas(
   const project = context.store.requireProject(folder.manifest.projectId)
   const { id, workspaceId, activeWorldId, updatedAt } = project
   const name = nameInFolder(context, folder, project, folder.manifest.name)
-  const manifest = { ...folder.manifest, name, workspaceId, activeWorldId, updatedAt: timestampAfter(folder.manifest.updatedAt, updatedAt) }
+  const manifest = {
+    ...withName(folder.manifest, name),
+    ...{ workspaceId, activeWorldId, updatedAt: timestampAfter(folder.manifest.updatedAt, updatedAt) },
+  }
   let isFinished = true
   if (document && !isCanvasEditedOutside(context, folder)) {
     await keepUnseenCanvas(context, folder, document)

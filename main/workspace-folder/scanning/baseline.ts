@@ -68,6 +68,7 @@ export class Baseline {
     const { formerName: _name, ...named } = record
     this.forget(source)
     this.set(target, named)
+    if (record.id !== undefined) this.set(source, { kind: record.kind, entries: new Map(), formerId: record.id })
   }
 
   forget(directory: string): void {

@@ -38,6 +38,8 @@ export interface FolderRecord {
   entries: Map<string, Pick<WorkspaceSnapshotEntry, 'kind' | 'sizeBytes' | 'modifiedAtMs'>>
   /** Set while the store doesn't know yet that somebody else has renamed the folder: the name that both last agreed on. */
   formerName?: string
+  /** For the former place of an entity that is elsewhere by now. Something may be left there, or come there yet. */
+  formerId?: string
 }
 
 export const manifestNames = { project: projectManifestName, world: worldManifestName }
@@ -69,6 +71,10 @@ export async function captureEntityFolder(directory: string, kind: EntityKind, k
   return { kind, id: isKnown ? known.id : await readEntityId(directory, kind), entries }
 }
 
+export function holdsFiles({ entries }: FolderRecord): boolean {
+  return [...entries.values()].some(({ kind }) => kind === 'file')
+}
+
 /** The record of a folder that somebody else has moved. */
 export function followMove({ formerName, ...record }: FolderRecord, source: string, target: string): FolderRecord {
   const agreed = formerName ?? basename(source)
@@ -93,9 +99,10 @@ export async function captureFilesystemSnapshot(store: LocalStore, rootPath: str
 export function toSnapshotEntries(rootPath: string, records: ReadonlyMap<string, FolderRecord>): WorkspaceSnapshotEntry[] {
   const marker = readFileEntry(join(rootPath, workspaceMarkerName))
   const all: WorkspaceSnapshotEntry[] = marker ? [{ relativePath: workspaceMarkerName, ...marker }] : []
-  for (const [directory, { kind, id, entries, formerName }] of records) {
+  for (const [directory, { kind, id, entries, formerName, formerId }] of records) {
     const relativePath = relative(rootPath, directory)
-    const identity = { entityKind: kind, ...(id !== undefined && { entityId: id }), ...(formerName !== undefined && { formerName }) }
+    const former = { ...(formerName !== undefined && { formerName }), ...(formerId !== undefined && { formerId }) }
+    const identity = { entityKind: kind, ...(id !== undefined && { entityId: id }), ...former }
     all.push({ relativePath, ...FOLDER, ...identity })
     for (const [path, entry] of entries) all.push({ relativePath: relativePath + sep + path, ...entry })
   }
@@ -106,8 +113,10 @@ export function toSnapshotEntries(rootPath: string, records: ReadonlyMap<string,
 /** By the folders' whole paths. */
 export function toFolderRecords({ rootPath, entries }: WorkspaceSnapshot): Map<string, FolderRecord> {
   const records = new Map<string, FolderRecord>()
-  for (const { relativePath, entityKind: kind, entityId: id, formerName } of entries)
-    if (kind) records.set(relativePath, { kind, id, entries: new Map(), ...(formerName !== undefined && { formerName }) })
+  for (const { relativePath, entityKind: kind, entityId: id, formerName, formerId } of entries) {
+    const former = { ...(formerName !== undefined && { formerName }), ...(formerId !== undefined && { formerId }) }
+    if (kind) records.set(relativePath, { kind, id, entries: new Map(), ...former })
+  }
   for (const { relativePath, kind, sizeBytes, modifiedAtMs } of entries) {
     for (let end = relativePath.lastIndexOf(sep); end > 0; end = relativePath.lastIndexOf(sep, end - 1)) {
       const record = records.get(relativePath.slice(0, end))

@@ -135,6 +135,7 @@ async function listStructuralFaults(store: LocalStore, baseline: WorkspaceSnapsh
   const present = toFolderRecords(current)
   for (const [directory, known] of toFolderRecords(baseline)) {
     const found = present.get(directory)
+    if (known.formerId !== undefined) continue
     if (known.id === undefined || found?.id !== known.id) {
       faults.push('ENTITY_ID_MISSING')
       continue

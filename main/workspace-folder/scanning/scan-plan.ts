@@ -1,7 +1,10 @@
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import { entityDirectoryKind, type EntityKind, readEntityId, type WorkspaceScope } from '../formats'
+import { isNamedAfter, isNamedByStudio } from '../mirror/entity-folders'
+import type { LeftFolder } from '../mirror/left-folders'
+import { isSharedScope, isToldOf } from '../mirror/shared-histories'
 import { pathExists } from '../paths'
-import { removeWhenEmpty } from '../paths/safe-move'
+import { removeEmptyFolders } from '../paths/safe-move'
 import { findLiveEntity } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
 import { assertMountedRoot } from '../structure/mounted-root'
@@ -11,12 +14,16 @@ import {
   entityIdentity,
   followMove,
   type FolderRecord,
+  holdsFiles,
   isSameRecord,
   listScopeEntities,
   manifestNames,
+  readEntityManifest,
 } from './capture'
 import { listMappedEntities } from './conflict-review'
 import type { ScanRequest } from './pending-changes'
+
+const JUST_NOW = '9999'
 
 /** What a scan has to look at. */
 export interface ScanPlan {
@@ -25,6 +32,8 @@ export interface ScanPlan {
   entities: { kind: EntityKind; id: string }[]
   /** Identities that more than one folder claims. */
   duplicates: Set<string>
+  /** What entities have left behind that were renamed elsewhere. */
+  left: LeftFolder[]
 }
 
 export interface MountedFolder {
@@ -40,6 +49,7 @@ export async function hasLayoutChanged(
 ): Promise<boolean> {
   for (const directory of new Set([...namedFolders, ...changedFolders])) {
     const known = baseline.get(directory)
+    if (known?.formerId !== undefined) return true
     if (known ? (await readEntityId(directory, known.kind)) !== known.id : await pathExists(directory)) return true
     if (known) watchers.watchEntity(directory)
   }
@@ -52,7 +62,7 @@ export function planIncrementalScan({ scopes }: MountedFolder, { changedFolders,
     return scope && kind ? { scope, kind, directory } : []
   })
   const entities = (['world', 'project'] as const).flatMap((kind) => [...dirty[kind]].map((id) => ({ kind, id })))
-  return { folders, entities, duplicates: new Set() }
+  return { folders, entities, duplicates: new Set(), left: [] }
 }
 
 /** Walks the whole folder, archives what has vanished from it, and leaves out every entity that is unchanged on both sides. */
@@ -69,14 +79,20 @@ export async function planFullScan(context: FolderContext, mounted: MountedFolde
   const observed = new Map<string, FolderRecord>()
   for (const { directory, kind } of folders) observed.set(directory, await captureEntityFolder(directory, kind, baseline.get(directory)))
 
+  const left = await findLeftFolders(context, folders, observed)
+  for (const { directory } of left) observed.delete(directory)
+  for (const directory of observed.keys()) if (baseline.get(directory)?.formerId !== undefined) baseline.forget(directory)
   const { places, duplicates, unclear } = findPlaces(context, observed)
-  for (const directory of followRenamedFolders(context, places, duplicates)) {
-    const left = [...(observed.get(directory)?.entries ?? [])]
+  for (const { directory, place, id } of followRenamedFolders(context, places, duplicates)) {
+    const [folder, found] = [folders.find((other) => other.directory === directory), observed.get(directory)]
+    if (!folder || !found) continue
     // A cloud drive takes the files away before their folder, which would pass for a new project or world.
-    if (left.some(([, { kind }]) => kind === 'file') || !observed.delete(directory)) continue
-    for (const [path] of left.toReversed()) await removeWhenEmpty(join(directory, path))
-    await removeWhenEmpty(directory)
+    if (!holdsFiles(found)) await removeEmptyFolders(directory, found.entries)
+    else if (await isSharedScope(context, folder.scope)) left.push({ ...folder, id, place })
+    else continue
+    observed.delete(directory)
   }
+  for (const { directory, kind, id } of left) baseline.set(directory, { kind, entries: new Map(), formerId: id })
   await archiveVanishedEntities(context, mounted, places)
 
   const stored = listMappedEntities(store, rootPath)
@@ -93,7 +109,45 @@ export async function planFullScan(context: FolderContext, mounted: MountedFolde
     const identity = entityIdentity(kind, id)
     return !unclear.has(identity) && (request.dirty[kind].has(id) || !places.has(identity) || baseline.isOlderThan(updatedAt))
   })
-  return { folders: folders.filter(({ directory }) => observed.has(directory)).filter(needsLook), entities, duplicates }
+  return { folders: folders.filter(({ directory }) => observed.has(directory)).filter(needsLook), entities, duplicates, left }
+}
+
+/**
+ * The folders of entities that have another one by now, which a studio has named later. Where several computers use the folder, one may rename an
+ * entity while another writes in its folder, and a cloud drive keeps both.
+ */
+async function findLeftFolders(
+  context: FolderContext,
+  folders: readonly EntityFolder[],
+  observed: ReadonlyMap<string, FolderRecord>,
+): Promise<LeftFolder[]> {
+  const left: LeftFolder[] = []
+  const claims = listClaims(observed)
+  for (const folder of folders) {
+    const id = context.baseline.get(folder.directory)?.formerId
+    const found = observed.get(folder.directory)
+    const [place] = id === undefined || found?.id !== undefined ? [] : (claims.get(entityIdentity(folder.kind, id)) ?? [])
+    if (id === undefined || !found || !place || !(await isSharedScope(context, folder.scope))) continue
+    if (!holdsFiles(found) || (await isToldOf(folder.directory, id))) left.push({ ...folder, id, place })
+  }
+  for (const directories of claims.values()) {
+    const claimed = directories.length > 1 ? folders.filter(({ directory }) => directories.includes(directory)) : []
+    const id = observed.get(directories[0]!)?.id
+    if (id === undefined || !claimed[0] || !(await isSharedScope(context, claimed[0].scope))) continue
+    const named = await Promise.all(
+      claimed.map(async (folder) => {
+        const manifest = await readEntityManifest(folder.directory, folder.kind)
+        if (!manifest || !isNamedByStudio(folder, id, manifest.name)) return []
+        // The manifest of one that was just renamed may be still to come.
+        return [{ folder, namedAt: isNamedAfter(folder, manifest.name) ? (manifest.namedAt ?? '') : JUST_NOW }]
+      }),
+    )
+    const [latest, ...others] = named
+      .flat()
+      .sort((one, other) => (one.namedAt + one.folder.directory < other.namedAt + other.folder.directory ? 1 : -1))
+    if (latest) left.push(...others.map(({ folder }) => ({ ...folder, id, place: latest.folder.directory })))
+  }
+  return left
 }
 
 /**
@@ -102,14 +156,10 @@ export async function planFullScan(context: FolderContext, mounted: MountedFolde
  * is gone, unless it has all that the original had.
  */
 function findPlaces({ baseline }: FolderContext, observed: ReadonlyMap<string, FolderRecord>) {
-  const claims = new Map<string, string[]>()
-  for (const [directory, { kind, id }] of observed) {
-    if (id !== undefined) claims.set(entityIdentity(kind, id), [...(claims.get(entityIdentity(kind, id)) ?? []), directory])
-  }
   const places = new Map<string, string>()
   const duplicates = new Set<string>()
   const unclear = new Set<string>()
-  for (const [identity, directories] of claims) {
+  for (const [identity, directories] of listClaims(observed)) {
     const original = directories.find((directory) => baseline.get(directory)?.id !== undefined)
     if (directories.length > 1) duplicates.add(identity)
     if (directories.length > 1 && !original) unclear.add(identity)
@@ -123,6 +173,15 @@ function findPlaces({ baseline }: FolderContext, observed: ReadonlyMap<string, F
   return { places, duplicates, unclear }
 }
 
+/** By identity, the folders that have it in their manifests. */
+function listClaims(observed: ReadonlyMap<string, FolderRecord>): Map<string, string[]> {
+  const claims = new Map<string, string[]>()
+  for (const [directory, { kind, id }] of observed) {
+    if (id !== undefined) claims.set(entityIdentity(kind, id), [...(claims.get(entityIdentity(kind, id)) ?? []), directory])
+  }
+  return claims
+}
+
 /** Cloud drives, and moves between drives, copy a folder before they delete it. What refers to the entity would lose it. */
 function isMoved(baseline: FolderContext['baseline'], observed: ReadonlyMap<string, FolderRecord>, directory: string): boolean {
   const { kind, id, entries } = observed.get(directory)!
@@ -132,18 +191,18 @@ function isMoved(baseline: FolderContext['baseline'], observed: ReadonlyMap<stri
 }
 
 /** Answers where they were. */
-function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<string, string>, duplicates: ReadonlySet<string>): string[] {
+function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<string, string>, duplicates: ReadonlySet<string>) {
   const moves = baseline.list().flatMap(([directory, record]) => {
     const identity = entityIdentity(record.kind, record.id ?? '')
     const place = duplicates.has(identity) ? undefined : places.get(identity)
-    return place && place !== directory ? { place, record, directory } : []
+    return place && place !== directory && record.id !== undefined ? { place, record, directory, id: record.id } : []
   })
   // Without its manifest, so that it stays a changed folder until its entity has taken the name.
   for (const { place, record, directory } of moves) {
     record.entries.delete(manifestNames[record.kind])
     baseline.set(place, followMove(record, directory, place))
   }
-  return moves.map(({ directory }) => directory)
+  return moves
 }
 
 async function archiveVanishedEntities(
@@ -151,7 +210,8 @@ async function archiveVanishedEntities(
   { rootPath, workspaceId }: MountedFolder,
   places: ReadonlyMap<string, string>,
 ): Promise<void> {
-  for (const [directory, { kind, id }] of baseline.list()) {
+  for (const [directory, { kind, id, formerId }] of baseline.list()) {
+    if (formerId !== undefined) continue
     if (id !== undefined ? places.has(entityIdentity(kind, id)) : await pathExists(directory)) continue
     if (id !== undefined && findLiveEntity(store, kind, id)) {
       // Such as a folder whose manifest is damaged.

@@ -2,6 +2,8 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { accessibleScopes, type EntityKind, mediaVersionsDirectoryName, worldAssetDirectoryNames } from '../formats'
+import { ArrivingDocumentError } from '../mirror/arrivals'
+import { joinLeftFolder } from '../mirror/left-folders'
 import { removeAbandonedFiles } from '../mirror/new-files'
 import { type Adoption, mirrorEntity, mirrorFolder, recycleBinHost, type UnfinishedFolder } from '../mirror/mirror-entity'
 import { makeRoomForSample } from '../projects/sample-project'
@@ -213,6 +215,19 @@ async function mirrorPlan(
   // A project can only be bound to a world that the store has.
   await mirrorKind('world')
   await mirrorKind('project')
+  for (const folder of plan.left) {
+    const join = () =>
+      joinLeftFolder(context, folder).catch((error: unknown) => {
+        if (!(error instanceof ArrivingDocumentError)) throw error
+        left.full = true
+        context.pending.retryLater()
+      })
+    await attempt(
+      folder.id,
+      () => join().then(() => undefined),
+      () => (left.full = true),
+    )
+  }
   context.pending.putBack(left)
   return { errors, isComplete, goesOn }
 }

@@ -37,7 +37,15 @@ import { compareWithEntry, createTurnLimit, stampOf } from '../mirror/indexed-fi
 import { registerStoredMedia } from '../mirror/media-files'
 import { removeManifestCopies } from '../mirror/manifest-copies'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
-import { compareDocument, findCommonDocument, rememberAdopted, shareHistory } from '../mirror/shared-histories'
+import {
+  compareDocument,
+  findCommonDocument,
+  isKnownDocument,
+  joinHistories,
+  rememberAdopted,
+  type SharedHistories,
+  shareHistory,
+} from '../mirror/shared-histories'
 import { assertSafeWorkspacePath, lstatOrNull, pathExists } from '../paths'
 import { setDamagedFileAside } from '../paths/safe-move'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
@@ -75,6 +83,22 @@ export async function adoptWorldDirectory(context: FolderContext, found: EntityF
   const canWait = left.readOn ? () => true : createTurnLimit()
   const isFinished = await writeWorldFolder(context, { ...folder, manifest: { ...folder.manifest, assets } }, canWait)
   return { directory: named.directory, ...left, ...(!isFinished && { readOn: async () => {} }) }
+}
+
+/** For a folder that the World has left. Answers the hashes of the pictures there that are of its assets. */
+export async function adoptLeftWorld(
+  context: FolderContext,
+  left: EntityFolder & { id: string },
+  histories: SharedHistories,
+): Promise<Set<string>> {
+  const opened = await openWorldFolder(context, left, left.id)
+  const folder = { ...opened, histories: joinHistories(opened.histories, histories) }
+  const stored = context.store.repositories.worlds.getTravellingWorld(left.id)
+  const bundle = readWorldBundle(await folder.file?.read())
+  if (stored && bundle && !isKnownDocument(context, folder)) await adoptContinuedWorld(context, folder, bundle, stored)
+  const shown = [bundle, stored].flatMap((world) => (world ? collectBundleBlobHashes(world) : []))
+  const own = bundle && folder.file ? [`sha256:${folder.file.hash}`] : []
+  return new Set([...own, ...shown, ...folder.manifest.assets.map(({ blobHash }) => blobHash)])
 }
 
 async function identifyWorld(context: FolderContext, folder: EntityFolder): Promise<{ worldId: string; isNewToStore: boolean }> {

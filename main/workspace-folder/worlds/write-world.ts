@@ -22,6 +22,7 @@ import {
   provideEntityFolder,
   restoreManifest,
   takeNewerFolderName,
+  withName,
 } from '../mirror/entity-folders'
 import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry, createReservations, type FileStamp, hasStamp, readStamp } from '../mirror/indexed-files'
@@ -117,7 +118,7 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   }
   const { workspaceId, updatedAt } = bundle.world
   const indexed = withSharedStamps(context, directory, (await readWorldManifest(directory))?.assets, [...assets.values()])
-  await atomicWriteJson(join(directory, worldManifestName), { ...manifest, name, workspaceId, assets: indexed, updatedAt })
+  await atomicWriteJson(join(directory, worldManifestName), { ...withName(manifest, name), workspaceId, assets: indexed, updatedAt })
   return isFinished
 }
 
