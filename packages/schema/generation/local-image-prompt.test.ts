@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { composeImageGenerationPromptDetailed } from '../prompts/images/image-prompt'
 import { composeGenerationPrompt, resolveLocalImagePromptConfig } from './local-image-prompt'
 
 const composedSheets = import.meta.glob<string>('../prompts/composed/image-*-sheet.*.txt', {
@@ -20,6 +21,17 @@ test.each([
   ['A lantern', 'prop_ref', 'one complete approved prop'],
 ])('%s gets the rules of its kind', (prompt, targetKind, rule) => {
   expect(compose(prompt, targetKind)).toContain(rule)
+})
+
+test.each([
+  ['Ann in a red coat, full length', 'character'],
+  ['安走在雨里', 'character'],
+  ['雨の中の灯台', 'scene'],
+  ['A lantern on a pier', 'prop'],
+] as const)('"%s" with a picture of a %s to go by is no sheet', (prompt, referenceRole) => {
+  const references = [{ blobHash: 'sha256:a', referenceRole, referenceName: 'Ann', mentionText: '@Ann' }]
+  const request = composeImageGenerationPromptDetailed({ prompt, references }).prompt
+  expect(compose(request)).toContain('primary source of truth')
 })
 
 test('a long prompt loses the rules, not its own words', () => {

@@ -1,5 +1,6 @@
 import { styleReferenceIsolationContract } from '../prompts/assets/asset-sheet-templates'
 import { inferAssetCharacterSubjectForm } from '../prompts/assets/character-identity'
+import { IMAGE_PROMPT_WORDING } from '../prompts/images/image-prompt-wording'
 import { cutText, toText } from '../record-reading'
 
 /** What is put around a prompt for an image model of the user's own. */
@@ -100,10 +101,15 @@ function isAssetImageRefinementPrompt(prompt: string): boolean {
   return Object.values(ASSET_IMAGE_REFINEMENT_MARKERS).some((marker) => prompt.startsWith(`${marker}\n@image1 `))
 }
 
+const REQUEST_HEADINGS = Object.values(IMAGE_PROMPT_WORDING).flatMap(({ subject }) => Object.values(subject).flatMap(Object.values<string>))
+
 function chooseRules(targetKind: string | undefined, prompt: string): string[] {
-  if (targetKind === 'character_sheet' || ASKS_FOR_CHARACTER.test(prompt)) {
+  // The composer lays a sheet out otherwise. Under such a heading, only the bindings of other pictures speak of a "character reference".
+  const isSinglePicture = REQUEST_HEADINGS.some((heading) => prompt.startsWith(heading))
+  const asksFor = (kind: string, wording: RegExp) => targetKind === kind || (!isSinglePicture && wording.test(prompt))
+  if (asksFor('character_sheet', ASKS_FOR_CHARACTER)) {
     return inferAssetCharacterSubjectForm([prompt]) === 'human' ? HUMAN_SHEET_RULES : NON_HUMAN_SHEET_RULES
   }
-  if (targetKind === 'scene_ref' || ASKS_FOR_SCENE.test(prompt)) return SCENE_RULES
-  return targetKind === 'prop_ref' || ASKS_FOR_PROP.test(prompt) ? PROP_RULES : GENERAL_RULES
+  if (asksFor('scene_ref', ASKS_FOR_SCENE)) return SCENE_RULES
+  return asksFor('prop_ref', ASKS_FOR_PROP) ? PROP_RULES : GENERAL_RULES
 }
