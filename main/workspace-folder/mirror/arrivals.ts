@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import type { FolderContext, WrittenDocument } from '../service/folder-context'
 
 /** Some cloud drives and network folders write a file where it lies, with pauses. */
@@ -25,4 +26,13 @@ export function awaitRest({ arrivals }: FolderContext, directory: string): void 
 /** Whether another computer's work is likely to go on arriving in the project's folder. */
 export function isQuiet({ quietUntil }: FolderContext, projectId: string): boolean {
   return Date.now() < (quietUntil.get(projectId) ?? 0)
+}
+
+/** What another computer's manifest lists may still be on its way. */
+export function hasBeenHere(
+  { seenFiles, baseline }: FolderContext,
+  directory: string,
+  { relativePath }: { relativePath: string },
+): boolean {
+  return seenFiles.has(join(directory, relativePath)) || baseline.get(directory)?.entries.has(relativePath) === true
 }

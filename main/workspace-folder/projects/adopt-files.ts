@@ -8,7 +8,7 @@ import { describeRefusedWorkbook } from '#schema/scripts/spreadsheets/refused-wo
 import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheets/spreadsheet-import-error'
 import { hashFile } from '../../store/blobs/blob-files'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
-import { isJustWritten } from '../mirror/arrivals'
+import { hasBeenHere, isJustWritten } from '../mirror/arrivals'
 import { describeUnread } from '../mirror/held-files'
 import {
   createTurnLimit,
@@ -158,11 +158,6 @@ async function removeSpareCopy(
   if (own && isNumbered && (await removeWhenDoubled(context.store, { blobHash, filePath }, join(directory, own.relativePath)))) return
   const parent = { parentId: manifest.projectId, parentName: manifest.name }
   await recycleFile(context, { scope, sourcePath: filePath, kind: 'node', entityId: createId('copy'), ...parent })
-}
-
-/** What another computer's manifest lists may still be on its way. */
-function hasBeenHere({ seenFiles, baseline }: FolderContext, directory: string, { relativePath }: ProjectAsset): boolean {
-  return seenFiles.has(join(directory, relativePath)) || baseline.get(directory)?.entries.has(relativePath) === true
 }
 
 const questionOf = (relativePath: string, file?: ListedFile) => `${relativePath}\n${file?.sizeBytes ?? 'missing'}`

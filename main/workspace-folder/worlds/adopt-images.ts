@@ -4,6 +4,7 @@ import type { StoredAsset } from '#schema/records/stored-asset'
 import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { cleanEntityName, imageExtensions, mappedTitleIsUnchanged, type WorldAsset, type WorldManifest } from '../formats'
+import { hasBeenHere } from '../mirror/arrivals'
 import { describeUnread } from '../mirror/held-files'
 import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
 import type { AdoptedFolder } from '../mirror/mirror-entity'
@@ -54,7 +55,9 @@ export async function adoptWorldImages(
   const usable = manifest.assets.filter((entry) => !isNewToStore || known.has(imageKey(entry)))
   const files = await undoHalfMoves(context, directory, await listImageFiles(directory, manifest), manifest.assets)
   const entries = new Map(followSpelling(usable, files).map((entry) => [entry.relativePath, entry]))
-  const missing = new Set(await listMissing(folder, [...entries.values()], files))
+  const absent = await listMissing(folder, [...entries.values()], files)
+  const missing = new Set(absent.filter((entry) => hasBeenHere(context, directory, entry)))
+  for (const { relativePath } of files) context.seenFiles.add(join(directory, relativePath))
 
   async function adoptFile(file: ImageFile, entry: WorldAsset | undefined): Promise<WorldAsset> {
     const filePath = join(directory, file.relativePath)

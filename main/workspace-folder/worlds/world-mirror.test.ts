@@ -215,6 +215,20 @@ test.each([[[MANIFEST, HERO, WORLD]], [[WORLD, MANIFEST, HERO]], [[HERO, WORLD, 
   },
 )
 
+test('an asset whose picture a cloud drive brings after all that tells of it stays', async () => {
+  const [there, here] = [await openCastle(), await openTestFolder()]
+  const target = join(here.root, 'local/Castle.world')
+  copyFolder(there.path(), target, { preserveTimestamps: true })
+  await here.service.rescan()
+  const { id } = there.store.worlds.createScene(there.id, { name: 'Gate', description: 'Oak.' })
+  there.store.worlds.attachSceneAsset(id, { role: 'master', blobHash: await generate(there.store, await picture('red')) })
+  await there.service.flushPendingChanges()
+  for (const name of readdirSync(there.path()).filter((other) => other.endsWith('.json')))
+    copyFileSync(there.path(name), join(target, name))
+  for (const _ of ['before it is taken in', 'afterwards']) await here.service.rescan()
+  expect(here.store.worlds.getWorld(there.id)!.scenes).toContainEqual(expect.objectContaining({ id, description: 'Oak.' }))
+})
+
 test('a world of early pictures that somebody has worked on stays beside the one whose manifest arrives late', async () => {
   const [there, here] = [await openCastle(), await openTestFolder()]
   const target = join(here.root, 'local/Other.world')
