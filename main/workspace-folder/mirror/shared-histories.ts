@@ -63,10 +63,11 @@ export async function readHistories(context: FolderContext, directory: string, i
   return { others: others.map(({ history }) => history), isShared: others.some(isRecent), isTold: files.length > 0 }
 }
 
-/** Whether another computer has lately used one of the projects there. */
+/** Whether another computer has lately used one of the projects or Worlds there. */
 export async function isSharedScope({ store }: FolderContext, { rootPath }: WorkspaceScope): Promise<boolean> {
   const own = nameFor(store.workspaces.getComputerId())
-  for (const directory of await listEntityDirectories(rootPath, 'project'))
+  const directories = await Promise.all((['project', 'world'] as const).map((kind) => listEntityDirectories(rootPath, kind)))
+  for (const directory of directories.flat())
     if ((await listHistories(directory)).some((file) => file.name !== own && isRecent(file))) return true
   return false
 }
