@@ -46,7 +46,7 @@ export const assetLook = {
     .describe('The whole subject of its picture, in place of visualDescription. No style words: the World has the style.'),
 }
 /** Nobody has to write a whole chapter anew for them. */
-export const inStory = z.record(z.string(), text).optional().describe('New names in the story on the canvas: {"Ann":"Mira"}.')
+export const inStory = z.record(z.string(), text).optional().describe('Renames in the text of the story, too: {"Ann":"Mira"}.')
 const texts = { description: z.string().optional().describe('What it is in the story.'), ...assetLook }
 const attachment = { blobHash, label: text.optional() }
 
