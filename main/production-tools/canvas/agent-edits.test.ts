@@ -3,6 +3,7 @@ import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import type { DirectorStageData } from '#schema/production/director-stage/director-stage'
 import { createDirectorStageCameraState } from '#schema/production/director-stage/director-stage-output'
 import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
@@ -12,6 +13,7 @@ import { readString } from '#schema/record-reading'
 import { createSampleShot } from '#schema/scripts/sample-scripts'
 import { insertShot } from '#schema/scripts/shots/shot-arrangement'
 import { mergeScriptShotsById } from '#schema/scripts/shots/shot-merging'
+import { listCharactersOnlyHeardIn } from '#schema/scripts/shots/shown-assets'
 import { listWorkReplacements } from '#interface-rules/canvas/work-replacements'
 import { openTestTools } from '../test-tools'
 import { openTestStoryboard } from './test-storyboard'
@@ -446,4 +448,29 @@ test('a line and a length that an agent gives a clip of several rows reach their
 
   await call('update_shot', { shotId: shotIds[0], durationSeconds: 9 })
   expect(shots()[0]).toMatchObject({ durationSeconds: 9, editorialDurationSeconds: 9, timelineSegments: [{}, {}, { endSeconds: 9 }] })
+})
+
+test("whom an agent doesn't list as seen is only heard in the user's storyboard, too, until that is taken back", async () => {
+  const film = await openTestStoryboard([{ finalPrompt: 'Ann and Ben wait.', dialogueOrNarration: 'Ben: Hello.', speechMode: 'dialogue' }])
+  const { call, projectId, store, script, shots } = film
+  const { id: worldId } = await call('create_world', { name: 'Pier' })
+  await call('set_project_active_world', { projectId, worldId })
+  const [ann, ben] = await Promise.all(['Ann', 'Ben'].map((name) => call('create_character', { worldId, name, description: name })))
+  const toCharacter = ({ id, name }: { id: string; name: string }): GeneratedScriptAsset => ({
+    ...{ id: name, kind: 'character', name, promotedEntityId: id, summary: '', visualDescription: '', imagePrompt: '' },
+    ...{ visualWeight: 1, sourceEvidence: [], independentIdentity: true },
+  })
+  film.editStoryboard((before) => ({ ...before, characters: [ann, ben].map(toCharacter) }))
+  await film.generateVideos()
+  const [shotId = ''] = film.shotIds
+  const heard = () => listCharactersOnlyHeardIn(script(), shots()[0]!)
+  const told = { prompt: '@Ann waits. A voice from the fog: "Hello."', referencePolicy: { characterRefs: [ann.id] } }
+  expect(heard()).toEqual([])
+  const { replaced } = await call('update_shot', { shotId, ...told })
+  expect(heard()).toEqual(['Ben'])
+  await call('update_shot', { shotId, ...replaced })
+  expect(heard()).toEqual([])
+  const { episodeId } = store.production.requireShot(shotId).shot
+  await call('replace_episode_shots', { episodeId, shots: [{ index: 1, dialogue: 'Ben: Hello.', ...told }] })
+  expect(heard()).toEqual(['Ben'])
 })

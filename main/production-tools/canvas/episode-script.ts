@@ -18,9 +18,10 @@ import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-
 import { withoutLine } from '#schema/prompts/told-lines'
 import { cutText, readString } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
+import { tellWhoIsSeen } from '#schema/scripts/shots/shown-assets'
 import { readWrittenLanguage } from '#schema/text-language'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
-import { type ShotAssemblyPolicy, shotContract } from '../generation/shot-policy'
+import { listSeenCharacters, type ShotAssemblyPolicy, shotContract } from '../generation/shot-policy'
 
 export interface PlannedShot {
   shot: ShotRecord
@@ -107,7 +108,7 @@ export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData
     ),
     ...(kept?.[`${kind}s`]?.filter(({ promotedEntityId }) => !promotedEntityId) ?? []),
   ]
-  const script: GeneratedScript = {
+  const written: GeneratedScript = {
     ...(kept
       ? carryAgentChanges(kept, contents, stored.episodeShotsSignature !== episodeShotsSignature)
       : {
@@ -122,6 +123,9 @@ export function buildEpisodeScript(contents: EpisodeContents, stored: ScriptData
     scenes: listAssets('scene'),
     props: listAssets('prop'),
   }
+  const script = shots
+    .filter(({ before, scriptShotId }) => before || !kept || !laidOutIds.has(scriptShotId))
+    .reduce((told, { shot, scriptShotId }) => tellWhoIsSeen(told, scriptShotId, listSeenCharacters(shot)), written)
   return { script, episodeShotsSignature, ...recordReplacedWork('script', stored, { script }) }
 }
 

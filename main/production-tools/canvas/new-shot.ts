@@ -13,8 +13,9 @@ import { setFields } from '#schema/production/set-fields'
 import type { EpisodeRecord, ShotInput, ShotRecord } from '#schema/production/shots/shot'
 import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/writing/script-shot-prompt'
 import { insertShot } from '#schema/scripts/shots/shot-arrangement'
+import { tellWhoIsSeen } from '#schema/scripts/shots/shown-assets'
 import type { LocalStore } from '../../store'
-import { normalizeShotPolicy } from '../generation/shot-policy'
+import { listSeenCharacters, normalizeShotPolicy } from '../generation/shot-policy'
 import { found } from '../lookups'
 import { refreshMaterializedEpisodeCanvas, settleAgentEdit } from './episode-canvas'
 import { toScriptShot } from './episode-script'
@@ -52,7 +53,10 @@ export function replaceShots(store: LocalStore, episodeId: string, shots: readon
     refreshMaterializedEpisodeCanvas(store, episodeId)
     followChange(() => {
       const { episode } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
-      editStoryboard(store, episode, (script) => replaced.map(toRow).reduce(appendShot, { ...script, shots: [] }))
+      editStoryboard(store, episode, (script) => {
+        const rewritten = replaced.map(toRow).reduce(appendShot, { ...script, shots: [] })
+        return replaced.reduce((told, shot) => tellWhoIsSeen(told, shot.id, listSeenCharacters(shot)), rewritten)
+      })
     })
     return store.production.listShots(episodeId)
   })

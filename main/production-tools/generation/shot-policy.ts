@@ -1,5 +1,10 @@
 import type { z } from 'zod'
-import { normalizeReferencePolicy, type ReferencePolicy, type RevisionRef } from '#schema/production/reference-policy'
+import {
+  normalizeReferencePolicy,
+  type ReferencePolicy,
+  removeShotReferencePolicy,
+  type RevisionRef,
+} from '#schema/production/reference-policy'
 import { setFields } from '#schema/production/set-fields'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { createDefaultShotGenerationContract, type ShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
@@ -30,6 +35,13 @@ export function normalizeShotPolicy(shot: ShotRecord | undefined, bundle: WorldB
     propIds: held(idsOf(propRefs), bundle?.props),
     ...setFields({ motionBoardBlobHash, styleProfileId, styleOverride }),
   }
+}
+
+/** The characters whom an agent lists as seen in a shot, without those whom its prompt alone names. */
+export function listSeenCharacters({ referencePolicy }: ShotRecord): string[] {
+  const policy = normalizeReferencePolicy(referencePolicy)
+  const { characterRefs } = removeShotReferencePolicy(policy, normalizeReferencePolicy(referencePolicy.namedInPrompt))
+  return characterRefs.map(({ id }) => id)
 }
 
 /** In the form that video nodes hold, with the entities' present revisions. */
