@@ -2,8 +2,10 @@ import { expect, test } from 'vitest'
 import { createSampleAsset } from '../assets/sample-assets'
 import { identifyPersons } from '../assets/character-forms'
 import { resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
+import { resolveScriptShotSpeakers } from '../mentions/dialogue-speakers'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
 import { callByPresentNames, renameInStory, renameScriptAssetsInShots } from './renamed-asset'
+import { editScript } from './storyboard-edits'
 
 const cases = [
   {
@@ -86,4 +88,25 @@ test.each([
   ['信', '小信', '信写了一封信。', '信写了一封信。'],
 ])('in a story %s becomes %s also where somebody says it, and nobody else does', (former, name, text, told) => {
   expect(renameInStory(text, { [former]: name }, ['阿柚妈妈', 'Ann Lee', '信'])).toBe(told)
+})
+
+test.each([
+  { names: ['Tobi', 'Sam', 'Tobi'], name: 'Sam' },
+  { names: ['Tobi', 'Sam'], name: 'Tobi' },
+  { names: ['小满', '阿柚', '小满'], name: '阿柚' },
+])('$name is who has got the name since another was called $names', ({ names, name }) => {
+  const before = createSampleScript([], { characters: [createSampleAsset({ id: 'boy', name: names[0]! })] })
+  const renamed = names.slice(1).reduce((script, next) => renameScriptAssetsInShots(script, new Map([['boy', next]])), before)
+  const shot = createSampleShot({
+    index: 1,
+    visualDescription: `${name} waves.`,
+    dialogueOrNarration: `${name}: "Ho."`,
+    speechMode: 'dialogue',
+  })
+  const script = editScript(renamed, (told) => ({
+    ...{ ...told, shots: [shot] },
+    characters: [...told.characters, createSampleAsset({ id: 'new', name, promotedEntityId: 'entity' })],
+  }))
+  expect(script.shots[0]!.referencedAssetIds).toEqual(['new'])
+  expect(resolveScriptShotSpeakers(script, script.shots[0]!).speakingCharacters).toMatchObject([{ scriptAssetId: 'new' }])
 })

@@ -85,6 +85,16 @@ function renameAssetItself(asset: GeneratedScriptAsset, name: string | undefined
   return { ...asset, name, nameInShots: isSingleCharacter(former) ? former : name, proposedName: nameInScript(asset), aliases }
 }
 
+/** An edited script in which whoever is new has their name alone, also where somebody else was called so before. */
+export function leaveNamesToNewcomers(before: GeneratedScript, edited: GeneratedScript): GeneratedScript {
+  const known = new Set(getScriptAssetCandidates(before).map(({ id }) => id))
+  const newcomers = getScriptAssetCandidates(edited).filter(({ id }) => !known.has(id))
+  if (newcomers.length === 0) return edited
+  const names = new Map(newcomers.map(({ id, name }) => [id, name]))
+  const leave = (assets: readonly GeneratedScriptAsset[]) => assets.map((asset) => leaveFormerNames(asset, names))
+  return { ...edited, characters: leave(edited.characters), scenes: leave(edited.scenes), props: leave(edited.props) }
+}
+
 /** Who has a new name in the shots leaves the former ones to whoever gets them. Both would be meant by them, and so neither found. */
 function leaveFormerNames(asset: GeneratedScriptAsset, names: ReadonlyMap<string, string>): GeneratedScriptAsset {
   const { id, nameInShots: current, proposedName, aliases } = asset

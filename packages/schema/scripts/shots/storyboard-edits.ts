@@ -12,6 +12,7 @@ import { withoutFormerVoices } from './former-voices'
 import { speakGivenLines } from './given-lines'
 import { settlePromptStatuses } from '../prompt-sources/prompt-source'
 import { syncScriptShotAssetReferences } from '../mentions/script-asset-mentions'
+import { leaveNamesToNewcomers } from './renamed-asset'
 import { renumberShots } from './shot-merging'
 
 /** A storyboard row as the unit that plays it has it now. */
@@ -39,8 +40,9 @@ const UNIT_FIELDS = ['durationSeconds', 'intendedCut', 'generationContract', 'me
  * and prompts follow the assets. An edit that answers nothing, or the script itself, changes nothing.
  */
 export function editScript(script: GeneratedScript, edit: (script: GeneratedScript) => GeneratedScript | undefined): GeneratedScript {
-  const edited = edit(script) ?? script
-  if (edited === script) return script
+  const given = edit(script) ?? script
+  if (given === script) return script
+  const edited = leaveNamesToNewcomers(script, given)
   const spoken = carryStoryboardEdits(script, edited)
   const heard = withoutFormerVoices(script, speakGivenLines(script, spoken))
   const carried = heard === spoken ? spoken : carryStoryboardEdits(spoken, heard)
