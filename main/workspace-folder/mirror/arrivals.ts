@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { FolderContext, WrittenDocument } from '../service/folder-context'
+import type { ListedFile } from './indexed-files'
 
 /** Some cloud drives and network folders write a file where it lies, with pauses. */
 export const ARRIVAL_MS = 60_000
@@ -35,4 +36,25 @@ export function hasBeenHere(
   { relativePath }: { relativePath: string },
 ): boolean {
   return seenFiles.has(join(directory, relativePath)) || baseline.get(directory)?.entries.has(relativePath) === true
+}
+
+const questionOf = (relativePath: string, file?: ListedFile) => `${relativePath}\n${file?.sizeBytes ?? 'missing'}`
+
+/**
+ * The paths of files that were missing or changed only a short while ago. Another computer's canvas or World may tell soon that they were
+ * renamed, written anew, or are those of its own new nodes.
+ */
+export function listRecent(
+  { openQuestions }: FolderContext,
+  directory: string,
+  { missing, changed = [] }: { missing: readonly Pick<ListedFile, 'relativePath'>[]; changed?: readonly ListedFile[] },
+): Set<string> {
+  const before = openQuestions.get(directory)
+  const asked = [
+    ...missing.map(({ relativePath }) => [relativePath, questionOf(relativePath)] as const),
+    ...changed.map((file) => [file.relativePath, questionOf(file.relativePath, file)] as const),
+  ]
+  const now = new Map(asked.map(([, question]) => [question, before?.get(question) ?? Date.now()]))
+  openQuestions.set(directory, now)
+  return new Set(asked.flatMap(([path, question]) => (isJustWritten(now.get(question) ?? 0) ? path : [])))
 }

@@ -8,7 +8,7 @@ import { describeRefusedWorkbook } from '#schema/scripts/spreadsheets/refused-wo
 import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheets/spreadsheet-import-error'
 import { hashFile } from '../../store/blobs/blob-files'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
-import { hasBeenHere, isJustWritten } from '../mirror/arrivals'
+import { hasBeenHere, listRecent } from '../mirror/arrivals'
 import { describeUnread } from '../mirror/held-files'
 import {
   createTurnLimit,
@@ -158,27 +158,6 @@ async function removeSpareCopy(
   if (own && isNumbered && (await removeWhenDoubled(context.store, { blobHash, filePath }, join(directory, own.relativePath)))) return
   const parent = { parentId: manifest.projectId, parentName: manifest.name }
   await recycleFile(context, { scope, sourcePath: filePath, kind: 'node', entityId: createId('copy'), ...parent })
-}
-
-const questionOf = (relativePath: string, file?: ListedFile) => `${relativePath}\n${file?.sizeBytes ?? 'missing'}`
-
-/**
- * The paths of files that were missing or changed only a short while ago. Another computer's canvas may tell soon that they were renamed,
- * written anew, or are those of its own new nodes.
- */
-function listRecent(
-  { openQuestions }: FolderContext,
-  directory: string,
-  { missing, changed }: { missing: readonly ProjectAsset[]; changed: readonly ListedFile[] },
-): Set<string> {
-  const before = openQuestions.get(directory)
-  const asked = [
-    ...missing.map(({ relativePath }) => [relativePath, questionOf(relativePath)] as const),
-    ...changed.map((file) => [file.relativePath, questionOf(file.relativePath, file)] as const),
-  ]
-  const now = new Map(asked.map(([, question]) => [question, before?.get(question) ?? Date.now()]))
-  openQuestions.set(directory, now)
-  return new Set(asked.flatMap(([path, question]) => (isJustWritten(now.get(question) ?? 0) ? path : [])))
 }
 
 function addEditedVersion({ store }: FolderContext, projectId: string, { windowId, mediaKind, media }: FileMerge['editedMedia'][number]) {

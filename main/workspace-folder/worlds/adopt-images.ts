@@ -4,7 +4,7 @@ import type { StoredAsset } from '#schema/records/stored-asset'
 import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { cleanEntityName, imageExtensions, mappedTitleIsUnchanged, type WorldAsset, type WorldManifest } from '../formats'
-import { hasBeenHere } from '../mirror/arrivals'
+import { hasBeenHere, listRecent } from '../mirror/arrivals'
 import { describeUnread } from '../mirror/held-files'
 import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
 import type { AdoptedFolder } from '../mirror/mirror-entity'
@@ -58,6 +58,8 @@ export async function adoptWorldImages(
   const absent = await listMissing(folder, [...entries.values()], files)
   const missing = new Set(absent.filter((entry) => hasBeenHere(context, directory, entry)))
   for (const { relativePath } of files) context.seenFiles.add(join(directory, relativePath))
+  // Another computer may be about to tell of the next picture of the asset.
+  const awaited = folder.histories.isShared && !isNewToStore ? listRecent(context, directory, { missing: absent }) : new Set<string>()
 
   async function adoptFile(file: ImageFile, entry: WorldAsset | undefined): Promise<WorldAsset> {
     const filePath = join(directory, file.relativePath)
@@ -122,11 +124,13 @@ export async function adoptWorldImages(
   }
   // A file that was not read may be one of the missing under another name.
   const images = missing.size > 0 && failures.length === 0 && !isPartial ? readImages() : undefined
-  for (const entry of images ? missing : []) {
+  const gone = [...missing].filter(({ relativePath }) => !awaited.has(relativePath))
+  for (const entry of images ? gone : []) {
     entries.delete(entry.relativePath)
     if (images?.get(imageKey(entry))?.blobHash === entry.blobHash) deleteEntity(store, entry)
   }
-  return { assets: [...entries.values()], failures, ...(isPartial && { readOn: async () => {} }) }
+  const isArriving = gone.length < missing.size
+  return { assets: [...entries.values()], failures, ...(isArriving && { isArriving }), ...(isPartial && { readOn: async () => {} }) }
 }
 
 /** Whether the world was made for the pictures in this folder, and nobody has worked on it since. */

@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { copyFolder } from '../../../scripts/copy-folder.mjs'
@@ -215,18 +215,48 @@ test.each([[[MANIFEST, HERO, WORLD]], [[WORLD, MANIFEST, HERO]], [[HERO, WORLD, 
   },
 )
 
-test('an asset whose picture a cloud drive brings after all that tells of it stays', async () => {
+/** A World that two computers use, each in a folder of its own between which a cloud drive carries files. */
+async function openSharedCastle() {
+  // The studios scan only when they are told to.
   const [there, here] = [await openCastle(), await openTestFolder()]
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const target = join(here.root, 'local/Castle.world')
   copyFolder(there.path(), target, { preserveTimestamps: true })
+  const carry = (names: readonly string[], from: string, to: string) => {
+    const histories = readdirSync(from).filter((name) => name.startsWith('.tovan-history'))
+    for (const name of [...histories, ...names]) cpSync(join(from, name), join(to, name), { recursive: true, preserveTimestamps: true })
+  }
   await here.service.rescan()
+  carry([], target, there.path())
+  await there.service.rescan()
+  carry([], there.path(), target)
+  await here.service.rescan()
+  return { there, here, target, carry, scenes: () => here.store.worlds.getWorld(there.id)!.scenes }
+}
+
+test.each([
+  ['after all that tells of it', [WORLD!, MANIFEST!]],
+  ['before the file of its World', [MANIFEST!, 'scenes']],
+])('an asset whose picture a cloud drive brings %s stays on both computers', async (_, first) => {
+  const { there, here, target, carry, scenes } = await openSharedCastle()
   const { id } = there.store.worlds.createScene(there.id, { name: 'Gate', description: 'Oak.' })
   there.store.worlds.attachSceneAsset(id, { role: 'master', blobHash: await generate(there.store, await picture('red')) })
   await there.service.flushPendingChanges()
-  for (const name of readdirSync(there.path()).filter((other) => other.endsWith('.json')))
-    copyFileSync(there.path(name), join(target, name))
-  for (const _ of ['before it is taken in', 'afterwards']) await here.service.rescan()
-  expect(here.store.worlds.getWorld(there.id)!.scenes).toContainEqual(expect.objectContaining({ id, description: 'Oak.' }))
+  carry(first, there.path(), target)
+  for (const _scan of ['before it is taken in', 'afterwards']) await here.service.rescan()
+  if (first.includes('scenes')) expect(listVisible(join(target, 'scenes'))).toContain('Gate.png')
+  else expect(scenes()).toContainEqual(expect.objectContaining({ id, description: 'Oak.' }))
+})
+
+test('an asset whose picture another computer may just be replacing goes only when none comes', async () => {
+  const { here, target, scenes } = await openSharedCastle()
+  rmSync(join(target, 'scenes/Street.png'))
+  await here.service.rescan()
+  expect(scenes()).toHaveLength(1)
+  vi.setSystemTime(Date.now() + 61_000)
+  await here.service.rescan()
+  expect(scenes()).toEqual([])
 })
 
 test('a world of early pictures that somebody has worked on stays beside the one whose manifest arrives late', async () => {

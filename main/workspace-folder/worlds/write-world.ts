@@ -1,5 +1,6 @@
 import { dirname, extname, join } from 'node:path'
 import { readWorldBundle, type WrittenWorldBundle } from '#schema/worlds/read-world-bundle'
+import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import {
   atomicWriteJson,
   cleanEntityName,
@@ -90,9 +91,10 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   if (described) await takeReturnedAssets(context, folder.scope, described, bundle)
   const deletions: AssetDeletions = described ? await findUnrecordedDeletions(context.store, folder.scope, described, bundle) : new Map()
   const assets = new Map<string, WorldAsset>()
+  const isArriving = createArrivalCheck(context, folder, [bundle, ...(described ? [described] : [])])
   for (const entry of manifest.assets) {
     const follow = () => reconcileImageFile(context, folder, entry, images.get(imageKey(entry)), deletions)
-    const next = await unlessHeld(context, follow, entry, join(directory, entry.relativePath))
+    const next = isArriving(entry) ? entry : await unlessHeld(context, follow, entry, join(directory, entry.relativePath))
     if (next) assets.set(imageKey(entry), next)
   }
   if (deletions.size > 0) await recordDeletions(context, folder, deletions)
@@ -120,6 +122,17 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   const indexed = withSharedStamps(context, directory, (await readWorldManifest(directory))?.assets, [...assets.values()])
   await atomicWriteJson(join(directory, worldManifestName), { ...withName(manifest, name), workspaceId, assets: indexed, updatedAt })
   return isFinished
+}
+
+/**
+ * Whether a picture is one that no version of the World has had here: another computer has made it, and the World's file that shows it is still
+ * on its way. Taken out of the folder, it would take its asset along on that computer.
+ */
+function createArrivalCheck({ keptDocuments }: FolderContext, { id, histories }: WorldFolder, versions: readonly WrittenWorldBundle[]) {
+  if (!histories.isShared) return () => false
+  const former = (keptDocuments.get(id) ?? []).flatMap(({ document }) => readWorldBundle(document) ?? [])
+  const known = new Set([...versions, ...former].flatMap(collectBundleBlobHashes))
+  return ({ kind, blobHash }: WorldAsset) => kind !== 'draft' && !known.has(blobHash)
 }
 
 const pickStamp = ({ hash, sizeBytes, modifiedAtMs, placedAtMs }: DocumentFile) => ({ hash, sizeBytes, modifiedAtMs, placedAtMs })
