@@ -1,9 +1,12 @@
+import type { GeneratedScript } from '../../production/generated-script'
 import { escapePattern } from '../../prompts/prompt-text'
 import type { NamedPerson } from '../../prompts/video/meant-people'
 import { findQuotedSpeakers } from '../../prompts/video/quoted-speakers'
 import { nameSpeakersOnce } from '../../prompts/writing/script-shot-timeline'
 import { isRecord, type JsonRecord, toRecord, toText, toTexts } from '../../record-reading'
 import { resolveScriptDialogueSpeakers } from '../../scripts/mentions/dialogue-speakers'
+import { getScriptAssetCandidates, listAssetNames } from '../../scripts/mentions/mention-candidates'
+import { renameInWords } from '../../scripts/shots/renamed-asset'
 import type { CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
 import {
@@ -37,7 +40,10 @@ export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: 
   }
   const next = planVideoOrder(node, surroundings)
   const knowsWorld = world !== null || toText(node.data.worldId) === ''
-  const isSame = (order: VideoOrder) => next !== undefined && asksForSameVideo(order, next, knowsWorld)
+  const { script } = findVideoSourceShot(node.data, document) ?? {}
+  const isSame = (order: VideoOrder) =>
+    next !== undefined &&
+    (asksForSameVideo(order, next, knowsWorld) || (script !== undefined && differsOnlyInNames(order, next, script, knowsWorld)))
   const isOutdated =
     next !== undefined &&
     ![...new Set([made, withSentLines(made, node.data.generationSource)])].some((order) =>
@@ -47,6 +53,34 @@ export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: 
     )
   judged.set(node.data, { sources, isOutdated })
   return isOutdated
+}
+
+/** Somebody whom there was no room for is only told of by name. A new one makes nobody look otherwise. */
+function differsOnlyInNames(made: VideoOrder, next: VideoOrder, script: GeneratedScript, knowsWorld: boolean): boolean {
+  if (!next.described) return false
+  const assets = getScriptAssetCandidates(script)
+  const present = new Set(assets.map(({ name }) => name))
+  const isFormer = (name: string) => name !== '' && !present.has(name)
+  const newNames = new Map(
+    assets.flatMap((asset) =>
+      listAssetNames(asset)
+        .filter(isFormer)
+        .map((former): [string, string] => [former, asset.name]),
+    ),
+  )
+  if (newNames.size === 0) return false
+  const call = (text: string) => renameInWords(script, { finalPrompt: text }, newNames).finalPrompt!
+  const [madeAsNow, nextAsNow] = [made, next].map((order) => ({
+    ...order,
+    prompt: call(order.prompt),
+    ...(order.described && { described: call(order.described) }),
+    ...(order.unsent && { unsent: call(order.unsent) }),
+    references: order.references.map((reference) => ({
+      ...reference,
+      ...(reference.name && { name: newNames.get(reference.name) ?? reference.name }),
+    })),
+  }))
+  return asksForSameVideo(madeAsNow!, nextAsNow!, knowsWorld)
 }
 
 /** Earlier versions counted an asset's former picture among the references, too, when it was on the canvas under the same name. */
