@@ -175,11 +175,18 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder, { fol
   if (!bundle) return setDamagedFileAside(join(folder.directory, worldFileName))
   assertIdentity(bundle, manifest)
   const relation = compareDocument(context, folder)
+  const isByStudio = (await hashDocument(toRecord(document))) === file.hash
   // A cloud drive may bring another computer's file before what tells of it.
-  const isUntold = !relation && folder.histories.isShared && (await hashDocument(toRecord(document))) === file.hash
+  const isUntold = !relation && folder.histories.isShared && isByStudio
   if (isUntold && !folderWins) awaitRest(context, folder.directory)
+  const theirs = structuredClone(bundle)
   if (!folderWins && (relation || isUntold)) await adoptContinuedWorld(context, folder, bundle, stored)
   else await adoptEditedWorld(context, folder, bundle, stored)
+  // Both had the World before either told anything there.
+  if (isByStudio && !folder.histories.isTold) {
+    await rememberAdopted(context, folder, theirs)
+    await shareHistory(context, folder)
+  }
   const { hash, sizeBytes, modifiedAtMs, placedAtMs } = file
   context.writtenDocuments.set(entityIdentity('world', manifest.worldId), { hash, sizeBytes, modifiedAtMs, placedAtMs })
 }

@@ -259,6 +259,28 @@ test('an asset whose picture another computer may just be replacing goes only wh
   expect(scenes()).toEqual([])
 })
 
+test('what two computers make of a World is put together, too, that both had before either told of it', async () => {
+  const { there, here, target, carry, scenes } = await openSharedCastle()
+  for (const [folder, { store }] of [[there.path(), there] as const, [target, here] as const]) {
+    store.workspaces.setDocumentHistory(there.id, { canvas: '', version: {}, written: [] })
+    for (const name of readdirSync(folder).filter((other) => other.startsWith('.tovan-history'))) rmSync(join(folder, name))
+  }
+  const add = ({ store }: typeof here, name: string) => store.worlds.createScene(there.id, { name })
+  const follow = async () => {
+    await there.service.flushPendingChanges()
+    carry([WORLD!, MANIFEST!], there.path(), target)
+    await here.service.rescan()
+  }
+  add(there, 'Gate')
+  await follow()
+  carry([], target, there.path())
+  await there.service.rescan()
+  add(here, 'Mine')
+  add(there, 'Theirs')
+  await follow()
+  expect(scenes().map(({ name }) => name)).toEqual(expect.arrayContaining(['Street', 'Gate', 'Mine', 'Theirs']))
+})
+
 test('a world of early pictures that somebody has worked on stays beside the one whose manifest arrives late', async () => {
   const [there, here] = [await openCastle(), await openTestFolder()]
   const target = join(here.root, 'local/Other.world')
