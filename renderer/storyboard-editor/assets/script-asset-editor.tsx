@@ -1,11 +1,14 @@
 import { useState } from 'react'
+import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import type { WorldBundle } from '#schema/records/world'
+import { findScriptAsset } from '#interface-rules/materialization/script-asset-links'
 import { linkSavedScriptAsset, removeScriptAssets } from '#interface-rules/script-assets/asset-edits'
 import { resolveScriptAssetVoiceProfile } from '#interface-rules/script-prompts/index'
 import { getLinkedEntityId, worldEntityExists } from '#interface-rules/script-state/index'
 import type { AssetCard } from '#interface-rules/world-assets/index'
 import { useWorldQuery } from '../../library/worlds/world-queries'
+import { renameScriptAsset } from '../../script-workflows/assets/single-asset-actions'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { WorldAssetWorkspace } from '../../world-library'
 import { batchDeletion } from './batch-deletion'
@@ -40,6 +43,13 @@ function LoadedEditor({ windowId, asset, bundle, onClose }: ScriptAssetEditorPro
     if (await batchDeletion(editor)(windowId, [asset], [selection])) onClose()
   }
 
+  /** The script follows its assets in the World, where undo here changes nothing. Only a new link is a step. */
+  function linkSaved(card: AssetCard) {
+    const known = findScriptAsset(editor.documentRef.current, windowId, asset.id)?.asset
+    const commit = getLinkedEntityId(known) === card.id ? ignoredCanvasHistoryCommit('system.world-reference-sync') : undefined
+    updateAssets(editor, windowId, (script) => linkSavedScriptAsset(script, asset, card), commit)
+  }
+
   function remove() {
     updateAssets(editor, windowId, (script) => removeScriptAssets(script, new Set([asset.id])))
     onClose()
@@ -52,7 +62,8 @@ function LoadedEditor({ windowId, asset, bundle, onClose }: ScriptAssetEditorPro
       {...{ bundle, initialForm }}
       initialEditingAsset={{ kind, id: worldEntityExists(bundle, kind, entityId) ? entityId : null }}
       onEditorOpenChange={onClose}
-      onAssetSaved={(card) => updateAssets(editor, windowId, (script) => linkSavedScriptAsset(script, asset, card))}
+      onAssetSaved={linkSaved}
+      renameAsset={(newName) => renameScriptAsset(editor, windowId, asset.id, newName)}
       onRemoveFromScript={remove}
       deleteAsset={deleteAsset}
     />

@@ -28,7 +28,10 @@ export type SaveAsset = () => Promise<AssetCard | null>
 export function useAssetSaving(
   edited: EditedAsset,
   waitForVoice: () => Promise<void>,
-  onAssetSaved: ((asset: AssetCard) => void) | undefined,
+  host: {
+    onAssetSaved: ((asset: AssetCard) => void) | undefined
+    renameAsset: ((name: string) => Promise<void>) | undefined
+  },
 ): SaveAsset {
   const { t } = useI18n()
   const cache = useQueryClient()
@@ -45,14 +48,16 @@ export function useAssetSaving(
       return null
     }
     await waitForVoice()
+    const input = createSaveInput(edited, session)
+    if (input.name !== edited.asset?.entity.name) await host.renameAsset?.(input.name)
     const { entityId, world } = await materialize.mutateAsync({
-      ...createSaveInput(edited, session),
+      ...input,
       textsBeforeEditing: edited.getTextsBeforeEditing(),
     })
     const target = { kind: session.kind, entityId }
     updateSession({ id: entityId })
     const stored = requireCard(world, target)
-    if (session.id === null) onAssetSaved?.(stored)
+    if (session.id === null) host.onAssetSaved?.(stored)
     if (session.pendingReference) await bindReference.mutateAsync({ ...target, asset: session.pendingReference })
     else if (session.referenceRemoved && getAssetGenerationReference(stored)) await removeReference.mutateAsync(target)
 
@@ -63,7 +68,7 @@ export function useAssetSaving(
     const savedForm = assetFormFromCard(saved)
     edited.setForm(savedForm)
     updateSession({ savedForm, pendingImage: undefined, pendingReference: undefined, referenceRemoved: false })
-    onAssetSaved?.(saved)
+    host.onAssetSaved?.(saved)
     return saved
   }
 }

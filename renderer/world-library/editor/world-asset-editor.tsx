@@ -45,6 +45,7 @@ interface WorldAssetEditorProps {
   onDelete: (asset: AssetCard) => void
   onAddToCanvas: ((assets: readonly AssetCard[]) => void) | undefined
   onAssetSaved: ((asset: AssetCard) => void) | undefined
+  renameAsset: ((name: string) => Promise<void>) | undefined
   onRemoveFromScript: (() => void) | undefined
 }
 
@@ -67,7 +68,7 @@ export function WorldAssetEditor({
 
   const voice = useAssetVoice(edited)
   const images = useImageActions(edited, voice.waitForVoice)
-  const saveAsset = useAssetSaving(edited, voice.waitForVoice, props.onAssetSaved)
+  const saveAsset = useAssetSaving(edited, voice.waitForVoice, props)
   const run = useAssetGeneration(edited, saveAsset, { generationMode, resolution: imageSettings.resolution, locale })
 
   async function save() {
