@@ -137,7 +137,7 @@ test.each(['Ann: At last.', 'Narrator: Nobody came.'])(
 )
 
 const namesOfSeen = ({ referenceMedia = [] }: Pick<VideoGenerationRequest, 'referenceMedia'>) =>
-  referenceMedia.flatMap(({ mediaKind, referenceName }) => ((mediaKind === 'image' && referenceName) || [])).toSorted()
+  referenceMedia.flatMap(({ mediaKind, referenceName }) => (mediaKind === 'image' && referenceName) || []).toSorted()
 
 test.each([
   ['@Ann calls up the stairs: "Ben, come down." A boy answers from above: "Not yet."', false],
