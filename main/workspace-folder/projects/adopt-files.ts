@@ -114,6 +114,7 @@ export async function adoptProjectFiles(
     projectId,
     recentCanvases: hasOthers ? (context.keptDocuments.get(projectId) ?? []).map(({ document }) => document) : [],
     isMoved: context.baseline.get(directory)?.formerName !== undefined,
+    changed,
   })
   for (const file of changed) {
     try {

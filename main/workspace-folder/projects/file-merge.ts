@@ -31,6 +31,9 @@ const SPARE_COPY = /^-\d+$|[ck]onfli|競合|冲突|衝突/i
 /** From the making of its last node until a canvas is finished. */
 const MERGE_MS = 1000
 
+const isNamedAfter = (title: string, name: string) =>
+  title === name || (title.startsWith(name) && SPARE_COPY.test(title.slice(name.length)))
+
 /** For an unknown file. Each computer that shares the folder makes the same node for it. */
 function createFileNodeId(projectId: string, { relativePath, blobHash }: ChangedFile): string {
   const digits = sha256Hex([projectId, relativePath, blobHash].join('\n'))
@@ -85,6 +88,7 @@ export class FileMerge {
   readonly #projectId: string
   readonly #recentCanvases: readonly JsonRecord[]
   readonly #isMoved: boolean
+  readonly #changed: readonly ChangedFile[]
 
   /**
    * `recentCanvases` are those of a folder that other computers share. `missing` are those of the entries whose files are gone. `written`
@@ -96,8 +100,14 @@ export class FileMerge {
     entries: readonly ProjectAsset[],
     missing: readonly ProjectAsset[],
     written: Readonly<Record<string, string>>,
-    { projectId, recentCanvases, isMoved }: { projectId: string; recentCanvases: readonly JsonRecord[]; isMoved: boolean },
+    {
+      projectId,
+      recentCanvases,
+      isMoved,
+      changed,
+    }: { projectId: string; recentCanvases: readonly JsonRecord[]; isMoved: boolean; changed: readonly ChangedFile[] },
   ) {
+    this.#changed = changed
     this.#projectId = projectId
     this.#recentCanvases = recentCanvases
     this.#isMoved = isMoved
@@ -122,7 +132,7 @@ export class FileMerge {
       return this.#index(file, writer, entry?.sourceTitle)
     if (!entry && (this.#takeRenamed(file) || this.#takeExported(file))) return
     if (!content) return
-    const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash
+    const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash && !this.#isPutAside(entry)
     if (isAwaited && content.kind !== 'storyboard' && !(node && isOnlyChange)) return
     if (this.#recentCanvases.length > 0) {
       // Both computers have written the text, and the canvas has told already what became of it.
@@ -208,13 +218,24 @@ export class FileMerge {
     return true
   }
 
+  /** Whether a cloud drive has given the text that was there a name of its own: then the present one was written without knowing it. */
+  #isPutAside({ relativePath, kind, blobHash }: ProjectAsset): boolean {
+    if (kind !== 'text' || this.#recentCanvases.length === 0) return false
+    const name = cleanProjectFileTitle(relativePath, kind)
+    return this.#changed.some(
+      (file) =>
+        file.relativePath !== relativePath &&
+        file.blobHash === blobHash &&
+        isNamedAfter(cleanProjectFileTitle(file.relativePath, kind), name),
+    )
+  }
+
   /** The node that has, or had lately, all that the file says, and gave it its name. */
   #findSource(file: ChangedFile, content: NonNullable<ChangedFile['content']>): StoredNode | undefined {
     const title = cleanProjectFileTitle(file.relativePath, file.kind)
     const nodes = [...this.#nodes.values(), ...this.#recentCanvases.flatMap(listNodes)]
-    const isNamedAfter = (name: string) => title === name || (title.startsWith(name) && SPARE_COPY.test(title.slice(name.length)))
     return nodes.find(
-      (node) => listFileKinds(node).includes(file.kind) && isNamedAfter(fileTitleOf(node)) && this.#holds(node, file, content),
+      (node) => listFileKinds(node).includes(file.kind) && isNamedAfter(title, fileTitleOf(node)) && this.#holds(node, file, content),
     )
   }
 

@@ -967,6 +967,27 @@ test('of two edits that two computers make in the shared folder at the same time
   expect(listVisible(path())).toEqual(['New.md', 'Notes.md', 'Story.md'])
 })
 
+test('a text that a cloud drive puts aside for another computer’s stays on the canvas, beside the other', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() })
+  onTestFinished(() => void vi.useRealTimers())
+  const { service, root, path, save, nodes } = await openTestFolder()
+  await save(textNode('Story', 'one'))
+  const { settle } = await joinFolder(service, root)
+  await settle()
+  vi.setSystemTime(Date.now() + 61_000)
+  await settle()
+  await save(textNode('Story', 'ours'))
+  expect(read(path('Story.md'))).toBe('ours')
+  renameSync(path('Story.md'), path('Story (conflicted copy 2).md'))
+  writeFileSync(path('Story.md'), 'theirs')
+  await service.rescan()
+  expect(nodes()).toMatchObject([{ id: 'Story', data: { text: 'ours' } }])
+  // The other's canvas never comes.
+  vi.setSystemTime(Date.now() + 61_000)
+  await service.rescan()
+  expect(nodes()).toMatchObject([{ id: 'Story', data: { text: 'ours' } }, { data: { text: 'theirs' } }])
+})
+
 test('what was written since the package that replaces a project is in the recycle bin, and comes back beside it', async () => {
   const { store, service, root, projectId, save, nodes } = await openTestFolder()
   const packagePath = join(root, '..', 'pilot.tovanproject')
