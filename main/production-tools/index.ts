@@ -1,3 +1,4 @@
+export { listWholeNodes } from './canvas/canvas-projection'
 export { listShotsToUndo } from './canvas/undo-shots'
 export { findClip, listShotClips } from './canvas/video-target'
 export { evidencePage, type EvidencePage, evidenceUri } from './evidence-page'

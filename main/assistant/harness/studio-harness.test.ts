@@ -332,6 +332,8 @@ test("the selection follows the assistant's own changes, and is refused after an
   rename(shotNode(0).id, 'Mine')
   await turn.call('submit_image_generation', { projectId, prompt: 'Something else' })
   for (const _ of ['first', 'again']) await expect(setPrompt('Grey')).rejects.toThrow(/^AGENT_CONTEXT_CHANGED: .* renamed .* to "Mine"/)
+  await turn.call('get_project_context', { windowIds: [shotNode(0).id, shotNode(1).id], offset: 1 })
+  await expect(setPrompt('Grey')).rejects.toThrow(/^AGENT_CONTEXT_CHANGED/)
   await turn.call('get_project_context', { windowIds: [shotNode(0).id] })
   await setPrompt('Grey')
   expect(shotNode(0)).toMatchObject({ title: 'Mine', data: { prompt: 'Grey' } })

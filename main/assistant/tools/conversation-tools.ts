@@ -1,7 +1,7 @@
 import type { McpServer } from '@modelcontextprotocol/server'
 import { z } from 'zod'
 import type { AssistantInputManifest } from '#schema/records/assistant-inputs'
-import { loadToolServer, type ProductionServices, readProjectContext, waitForTasks } from '../../production-tools'
+import { listWholeNodes, loadToolServer, type ProductionServices, readProjectContext, waitForTasks } from '../../production-tools'
 import { describeExecution, describeOutcome } from '../harness/execution-state'
 import type { StudioHarness } from '../harness/studio-harness'
 import { readAssistantDocument, textExcerpt } from '../inputs'
@@ -54,8 +54,8 @@ export async function createConversationServer({ services, harness, checkAccess,
     ({ view = 'summary', offset, ...options }) => {
       const request = state.messages.findLast(({ role }) => role === 'user')
       const context = readProjectContext(store, state.projectId, view, request?.context, offset, options)
-      if (view === 'full' || view === 'selection') harness.noteSelectionRead()
-      else if (options.windowIds) harness.noteSelectionRead(options.windowIds)
+      const isWhole = 'canvas' in context || 'selectedNodes' in context
+      harness.noteSelectionRead(isWhole ? undefined : listWholeNodes(context).map(({ id }) => String(id)))
       return context
     },
   )
