@@ -18,7 +18,7 @@ import { asNode, type VideoGenerationData } from './node-data'
 import { editScriptAsAgent } from './production-shots'
 import { followStoryboardEdit } from './removed-shots'
 import { toClipSeconds } from './shot-length'
-import { callByPresentNames, type Take } from './take-names'
+import { callTakeByPresentNames, type Take } from './take-names'
 import { isSameLine, readSentLine, withSentLines } from './video-order/sent-lines'
 import { hasSamePrompt, readStoredOrder, type VideoOrder } from './video-order/video-order'
 
@@ -57,7 +57,7 @@ export function returnShotOfTake(document: CanvasDocument, version: LocalCanvasM
   const lastOrder = isShown ? replacedBy && { ...replacedBy, references: [] } : readStoredOrder(clip.data.generatedOrder)
   if (!lastOrder) return document
   const shown = isShown ? undefined : clip.data.generationSource
-  const last = callByPresentNames({ order: setFields<VideoOrder>(lastOrder), source: shown }, script)
+  const last = callTakeByPresentNames({ order: setFields<VideoOrder>(lastOrder), source: shown }, script)
 
   const isOtherLength = order.durationSeconds !== lastOrder.durationSeconds && playsShot({ order, source }, shot)
   const seconds = kept.durationSeconds ?? (isOtherLength ? order.durationSeconds : undefined)

@@ -21,11 +21,11 @@ export function callVersionByPresentNames(version: LocalCanvasMediaVersion, scri
   const { generationSnapshot: snapshot } = version
   const made = readStoredOrder(snapshot.generatedOrder)
   if (!made) return version
-  const { order, source } = callByPresentNames({ order: made, source: snapshot.generationSource }, script)
+  const { order, source } = callTakeByPresentNames({ order: made, source: snapshot.generationSource }, script)
   return order === made ? version : { ...version, generationSnapshot: { ...snapshot, generatedOrder: order, generationSource: source } }
 }
 
-export function callByPresentNames({ order, source }: Take, script: GeneratedScript): Take {
+export function callTakeByPresentNames({ order, source }: Take, script: GeneratedScript): Take {
   const assets = getScriptAssetCandidates(script)
   const names = new Map(
     order.references.flatMap(({ name: told = '', entityId }): [string, string][] => {

@@ -15,6 +15,8 @@ interface ConfirmationProps {
   title: string
   description: string
   action: string
+  /** "Cancel" unless told. */
+  cancel?: string
   variant: 'default' | 'danger'
   busy: boolean
   onConfirm: () => void
@@ -22,7 +24,7 @@ interface ConfirmationProps {
 }
 
 /** A question that stays while its action runs. The owner closes it when that has succeeded. */
-export function Confirmation({ open, title, description, action, variant, busy, onConfirm, onClose }: ConfirmationProps) {
+export function Confirmation({ open, title, description, action, cancel, variant, busy, onConfirm, onClose }: ConfirmationProps) {
   const { t } = useI18n()
   return (
     <AlertDialog open={open} onOpenChange={(wanted) => !wanted && !busy && onClose()}>
@@ -33,7 +35,7 @@ export function Confirmation({ open, title, description, action, variant, busy, 
           <AlertDialogDescription>{description}</AlertDialogDescription>
         </AlertDialogHeader>
         <AlertDialogFooter>
-          <AlertDialogCancel disabled={busy}>{t('common.actions.cancel')}</AlertDialogCancel>
+          <AlertDialogCancel disabled={busy}>{cancel ?? t('common.actions.cancel')}</AlertDialogCancel>
           <Button type="button" variant={variant} loading={busy} onClick={onConfirm}>
             {action}
           </Button>

@@ -1,16 +1,7 @@
 import { type ReactNode, useState } from 'react'
-import { Button } from '../controls/button'
 import { useI18n } from '../texts/i18n'
 import { useBeforeLeaving } from '../use-before-leaving'
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from './alert-dialog'
+import { Confirmation } from './confirmation'
 
 interface UnsavedQuestion {
   /** Ends the form, or asks first when there is something to lose. */
@@ -30,20 +21,17 @@ export function useUnsavedQuestion(isEdited: boolean, onLeave: () => void): Unsa
     return isEdited
   })
   const question = (
-    <AlertDialog open={isAsking} onOpenChange={setAsking}>
-      <AlertDialogContent>
-        <AlertDialogHeader>
-          <AlertDialogTitle>{t('common.unsaved.title')}</AlertDialogTitle>
-          <AlertDialogDescription>{t('common.unsaved.description')}</AlertDialogDescription>
-        </AlertDialogHeader>
-        <AlertDialogFooter>
-          <AlertDialogCancel>{t('common.unsaved.continue')}</AlertDialogCancel>
-          <Button type="button" variant="danger" onClick={onLeave}>
-            {t('common.unsaved.discard')}
-          </Button>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+    <Confirmation
+      open={isAsking}
+      title={t('common.unsaved.title')}
+      description={t('common.unsaved.description')}
+      action={t('common.unsaved.discard')}
+      cancel={t('common.unsaved.continue')}
+      variant="danger"
+      busy={false}
+      onConfirm={onLeave}
+      onClose={() => setAsking(false)}
+    />
   )
   return { leave: () => (isEdited ? setAsking(true) : onLeave()), question }
 }

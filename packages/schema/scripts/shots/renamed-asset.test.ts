@@ -4,7 +4,7 @@ import { identifyPersons } from '../assets/character-forms'
 import { resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
 import { resolveScriptShotSpeakers } from '../mentions/dialogue-speakers'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
-import { callByPresentNames, renameInStory, renameScriptAssetsInShots } from './renamed-asset'
+import { callShotByPresentNames, renameInStory, renameScriptAssetsInShots } from './renamed-asset'
 import { editScript } from './storyboard-edits'
 
 const cases = [
@@ -78,7 +78,7 @@ test.each([
   const named = (id: string, name: string, alias: string) => createSampleAsset({ id, name, aliases: [alias] })
   const renamed = [named('mara', 'Nora', 'Mara'), named('chen', '老周', '陈伯'), named('haru', 'ゆき', 'はる')]
   const characters = [...renamed, createSampleAsset({ id: 'maral', name: 'Maral' }), named('curls', 'Della·curls', 'Della')]
-  expect(callByPresentNames(createSampleScript([], { characters }), { prompt, dialogue })).toEqual({ prompt: told, dialogue: said })
+  expect(callShotByPresentNames(createSampleScript([], { characters }), { prompt, dialogue })).toEqual({ prompt: told, dialogue: said })
 })
 
 test.each([

@@ -55,7 +55,7 @@ export const renameInWords = <Words extends Partial<GeneratedScriptShot>>(script
   retell(words, createRenaming(getScriptAssetCandidates(script), names)) as Words
 
 /** A shot's prompt and line with the present names of those whom they mention, or let speak, by another one. */
-export function callByPresentNames(script: GeneratedScript, { prompt, dialogue }: { prompt: string; dialogue: string }) {
+export function callShotByPresentNames(script: GeneratedScript, { prompt, dialogue }: { prompt: string; dialogue: string }) {
   const assets = getScriptAssetCandidates(script)
   const isCalled = (asset: GeneratedScriptAsset, name: string) =>
     listMentionableNames(asset).some((known) => normalizeMentionText(known) === normalizeMentionText(name))
