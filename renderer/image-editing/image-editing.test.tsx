@@ -211,6 +211,26 @@ test('a cropped copy has its own pixels, transparent ones too, and leaves its so
   expect(versions).toHaveLength(1)
 })
 
+test('a crop is one undo step, which brings the original back whole, and leaves alone what the node shows since', async () => {
+  const { editor, dataOf, versions } = await renderEditing(gradient)
+  const listChosen = () => versions.flatMap(({ isCurrent, blobHash }) => (isCurrent ? blobHash : []))
+  const original = dataOf()
+  await button('Crop').click()
+  await choose('Aspect ratio', '1:1')
+  await button('Crop image').click()
+  await untilClosed()
+  const cropped = dataOf()!
+  editor.undo()
+  expect(dataOf()).toEqual(original)
+  await expect.poll(listChosen).toEqual([ORIGINAL])
+  editor.redo()
+  expect(dataOf()).toEqual(cropped)
+  await expect.poll(listChosen).toEqual([cropped.imageBlobHash])
+  editor.updateWindowDataWithoutHistory('image', { imageBlobHash: 'drawn since' })
+  editor.undo()
+  expect(dataOf()).toEqual({ ...cropped, imageBlobHash: 'drawn since' })
+})
+
 test.each([
   { edit: 'crop', original: 'as it came in', color: RED },
   { edit: 'erase', original: 'as it came in', color: RED },

@@ -14,6 +14,7 @@ import {
 } from './canvas-history-patch'
 import { rebaseAssetPatch } from './asset-history'
 import { rebaseFilmPatch } from './composition-history'
+import { rebaseMediaPatch } from './media-history'
 import { rebaseStoryboardPatch } from './storyboard-history'
 import { rebaseStagePatch } from './stage-history'
 import { rebaseTextPatch } from './text-history'
@@ -173,7 +174,7 @@ function step(
 /** To what has happened since to what it changes. */
 function fitPatch({ patch, source }: HistoryEntry, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
   if (source === 'system') return exchangeProperties(rebaseStoryboardPatch(patch, document, direction, true), document, direction)
-  const rebases = [rebaseAssetPatch, rebaseStoryboardPatch, rebaseFilmPatch, rebaseStagePatch, rebaseTextPatch]
+  const rebases = [rebaseMediaPatch, rebaseAssetPatch, rebaseStoryboardPatch, rebaseFilmPatch, rebaseStagePatch, rebaseTextPatch]
   return rebases.reduce((fitted, rebase) => rebase(fitted, document, direction), patch)
 }
 

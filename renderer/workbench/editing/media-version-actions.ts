@@ -1,6 +1,6 @@
 import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
-import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { findScriptShot, mapGeneratedScripts, readGuideBoardBinding } from '#schema/canvas/script-shots'
 import { describeShownMedia } from '#schema/canvas/shown-media-version'
@@ -27,38 +27,45 @@ export function createMediaVersionActions(editor: CanvasEditor): MediaVersionAct
       if (window.data.status === 'generating' || window.data.status === 'queued') throw new Error(t('mediaHistoryRestore.busy'))
       const version = await store.activateCanvasMediaVersion({ projectId: project.id, windowId, versionId })
       const next = activateCanvasMediaVersionInDocument(documentRef.current, version)
-      editor.saveDocument(next, ignoredCanvasHistoryCommit('media-version.activate'))
+      editor.saveDocument(next, recordedCanvasHistoryCommit('media-version.activate'))
       if (mediaKind === 'image') await bindGuideBoardToShot(store, documentRef.current, windowId, blobHash)
     },
   }
 }
 
-/** Undo can bring back a picture or video that a file or a package has replaced: it is the chosen one in its node's history again. */
+/** A picture or video that undo brings back is the chosen one in its node's history again. */
 export function followUndoneMedia(editor: Pick<EditorCore, 'get' | 'documentRef' | 'undo' | 'redo'>): void {
-  const { get, documentRef, undo, redo } = editor
+  const { documentRef, undo, redo } = editor
+  const readHash = (window: CanvasWindow | undefined) => window && readShownMedia(editor, window)?.blobHash
   function follow<Result>(step: () => Result): Result {
-    const { id: projectId } = get().project
     const before = indexWindows(documentRef.current.windows)
     const result = step()
-    const shownOf = (window: CanvasWindow | undefined) => window && describeShownMedia(projectId, window)
     const changed = documentRef.current.windows.flatMap((window) => {
       const known = before.get(window.id)
-      const media = known?.data === window.data ? undefined : shownOf(window)
-      return media && media.blobHash !== shownOf(known)?.blobHash ? media : []
+      const shown = known?.data === window.data ? undefined : readHash(window)
+      return shown && shown !== readHash(known) ? window.id : []
     })
-    chooseVersions(projectId, changed).catch((error: unknown) => console.warn('[TovanStudio][canvas] undone media not chosen', error))
+    chooseVersions(editor, changed).catch((error: unknown) => console.warn('[TovanStudio][canvas] undone media not chosen', error))
     return result
   }
   editor.undo = () => follow(undo)
   editor.redo = () => follow(redo)
 }
 
-async function chooseVersions(projectId: string, shown: readonly Pick<LocalCanvasMediaVersion, 'windowId' | 'blobHash'>[]): Promise<void> {
+const readShownMedia = ({ get }: Pick<EditorCore, 'get'>, window: CanvasWindow) => describeShownMedia(get().project.id, window)
+
+/** Each node's as it is by then: one step may follow another at once. */
+async function chooseVersions(editor: Pick<EditorCore, 'get' | 'documentRef'>, windowIds: readonly string[]): Promise<void> {
   const store = localStore()
   if (!store) return
-  for (const { windowId, blobHash } of shown) {
-    const version = (await store.listCanvasMediaVersions(projectId, windowId)).find((stored) => stored.blobHash === blobHash)
+  for (const windowId of windowIds) {
+    const { id: projectId } = editor.get().project
+    const versions = await store.listCanvasMediaVersions(projectId, windowId)
+    const node = editor.documentRef.current.windows.find(({ id }) => id === windowId)
+    const shown = node && readShownMedia(editor, node)
+    const version = versions.find(({ blobHash }) => blobHash === shown?.blobHash)
     if (version && !version.isCurrent) await store.activateCanvasMediaVersion({ projectId, windowId, versionId: version.id })
+    if (shown?.mediaKind === 'image') await bindGuideBoardToShot(store, editor.documentRef.current, windowId, shown.blobHash)
   }
 }
 
