@@ -30,3 +30,28 @@ test('a project stays deleted when another device has deleted or restored its Wo
   for (const device of [home, studio, home]) await device.sync()
   for (const device of [home, studio]) expect(worldOf(device, id)).toBeUndefined()
 })
+
+test('a project that has another World since the first was deleted gets back whichever of the two returns', async () => {
+  const { home, id, worldId, openDevice } = await shareProject()
+  const later = home.store.worlds.createWorld({ name: 'Port' }).id
+  home.store.worldArchive.archiveWorld(worldId)
+  await home.sync()
+  const laptop = await openDevice()
+  await laptop.sync()
+  laptop.store.projects.setProjectActiveWorldId(id, later)
+  const settle = async () => {
+    for (const device of [laptop, home, laptop]) await device.sync()
+  }
+  await settle()
+  home.store.worldArchive.archiveWorld(later)
+  await settle()
+  home.store.worldArchive.restoreArchivedWorld(later)
+  await settle()
+  expect([home, laptop].map((device) => worldOf(device, id))).toEqual([later, later])
+  home.store.worldArchive.restoreArchivedWorld(worldId)
+  await settle()
+  for (const device of [home, laptop]) {
+    expect(worldOf(device, id)).toBe(later)
+    expect(device.store.production.listShows({ projectId: id })).toMatchObject([{ worldId }])
+  }
+})

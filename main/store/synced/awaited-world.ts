@@ -1,8 +1,9 @@
 import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
 
-/** What of a project hangs on a world that is deleted or hasn't arrived yet: rows can't name a world that was never here. */
+/** What of a project hangs on worlds that are deleted or haven't arrived yet: rows can't name a world that was never here. */
 export interface AwaitedWorld {
-  worldId: string
+  /** The one that is the project's. Null when that is here, and only rows wait for another. */
+  worldId: string | null
   shows: JsonRecord[]
   /** Only which show each belongs to. */
   episodes: JsonRecord[]
@@ -19,6 +20,18 @@ export function readAwaitedWorld(worldId: string, production: unknown): AwaitedW
     episodes: rows(episodes).map(({ id, show_id }) => ({ id, show_id })),
     draftAssets: rows(draftAssets).map(({ id, world_id, source_node_id }) => ({ id, world_id, source_node_id })),
   }
+}
+
+/** What goes on waiting once that world is here; the same when nothing waited for it, and undefined when nothing is left. */
+export function withoutWorld(awaited: AwaitedWorld, worldId: string): AwaitedWorld | undefined {
+  const { shows, episodes, draftAssets } = awaited
+  const isOfOther = (row: JsonRecord) => row.world_id !== worldId
+  const left = { shows: shows.filter(isOfOther), draftAssets: draftAssets.filter(isOfOther) }
+  const isAwaited = awaited.worldId === worldId || left.shows.length < shows.length || left.draftAssets.length < draftAssets.length
+  if (!isAwaited) return awaited
+  const next = awaited.worldId === worldId ? null : awaited.worldId
+  if (next === null && left.shows.length + left.draftAssets.length === 0) return undefined
+  return { ...left, worldId: next, episodes: episodes.filter(({ show_id }) => left.shows.some(({ id }) => id === show_id)) }
 }
 
 /** A project that is edited before its world is here must not lose it in the cloud. */

@@ -1,4 +1,5 @@
 import type { StoreCore } from '../store-core'
+import { type AwaitedWorld, withoutWorld } from './awaited-world'
 import { changeLeftOut, readLeftOut } from './left-out'
 
 /**
@@ -8,10 +9,8 @@ import { changeLeftOut, readLeftOut } from './left-out'
 export function releaseProjects(core: StoreCore, worldId: string, workspaceId: string): string[] {
   const { awaitedWorlds } = readLeftOut(core, workspaceId)
   const projectIds = core.repositories.projects.clearActiveWorldReferences(worldId)
-  const waiting = projectIds.map((id) => {
-    const known = awaitedWorlds[id]
-    return [id, known?.shows.length ? known : { worldId, shows: [], episodes: [], draftAssets: [] }] as const
-  })
+  const nothing = { shows: [], episodes: [], draftAssets: [] }
+  const waiting = projectIds.map((id): [string, AwaitedWorld] => [id, { ...nothing, ...awaitedWorlds[id], worldId }])
   changeLeftOut(core, workspaceId, { awaitedWorlds: Object.fromEntries(waiting) })
   return projectIds
 }
@@ -19,14 +18,15 @@ export function releaseProjects(core: StoreCore, worldId: string, workspaceId: s
 /** For a world that has come, or come back. What was edited of its projects since stays. Answers the ids of those that waited. */
 export function bindWaitingProjects(core: StoreCore, worldId: string, workspaceId: string): string[] {
   const { projects, pulledRows } = core.repositories
-  const waiting = Object.entries(readLeftOut(core, workspaceId).awaitedWorlds).filter(([, awaited]) => awaited.worldId === worldId)
-  for (const [projectId, awaited] of waiting) {
+  const projectIds: string[] = []
+  for (const [projectId, awaited] of Object.entries(readLeftOut(core, workspaceId).awaitedWorlds)) {
+    const left = withoutWorld(awaited, worldId)
+    if (left === awaited) continue
     const project = projects.getIncludingDeleted(projectId)
-    if (!project) continue
-    projects.upsert({ ...project, activeWorldId: project.activeWorldId ?? worldId })
-    pulledRows.joinWithWorld(worldId, awaited)
+    if (project && awaited.worldId === worldId) projects.upsert({ ...project, activeWorldId: project.activeWorldId ?? worldId })
+    if (project) pulledRows.joinWithWorld(worldId, awaited)
+    if (awaited.worldId === worldId) projectIds.push(projectId)
+    changeLeftOut(core, workspaceId, { awaitedWorlds: { [projectId]: left } })
   }
-  const projectIds = waiting.map(([projectId]) => projectId)
-  changeLeftOut(core, workspaceId, { awaitedWorlds: Object.fromEntries(projectIds.map((id) => [id, undefined])) })
   return projectIds
 }
