@@ -5,9 +5,11 @@ import { agreeOnNames } from '#schema/canvas/storyboard-names'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { isGenerating, withOwnGenerationOnly } from '../store'
+import { keepReplacedLore } from './keep-replaced-lore'
 import { keepReplacedStyles } from './keep-replaced-styles'
 import { keepReplacedTexts } from './keep-replaced-texts'
 import { keepReplacedWork, withOneResult, withoutContinuedParts } from './keep-replaced-work'
+import { keepWholeVoices } from './keep-whole-voices'
 import { reviveProduction } from './revive-production'
 import { settleSnapshot } from './settle-snapshot'
 
@@ -76,7 +78,8 @@ export function uniteSnapshots(known: JsonRecord | undefined, ...devices: readon
   })
   const stored = mapLists(united, (list, key) => (keyFieldsOf(key) ? list.map(({ id: _id, ...entry }) => entry) : list))
   const versions = [settled, ours] as const
-  const complete = [keepReplacedWork, keepReplacedTexts, keepReplacedStyles].reduce((all, keep) => keep(sides[0], versions, all), stored)
+  const keepers = [keepReplacedWork, keepReplacedTexts, keepReplacedStyles, keepReplacedLore, keepWholeVoices]
+  const complete = keepers.reduce((all, keep) => keep(sides[0], versions, all), stored)
   return settleSnapshot(complete, settled, ours)
 }
 

@@ -11,6 +11,8 @@ import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
 import { createDirectorStageCamera, touchDirectorStageCameras } from '#schema/production/director-stage/director-stage-editing'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
+import { createCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { findLockedSnapshot } from '#schema/production/locked-snapshots'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
@@ -614,6 +616,53 @@ test('of a place without a picture both descriptions stay, one below the other',
   for (const device of [home, studio, home]) await device.sync()
   for (const { store } of [home, studio]) {
     expect(store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ description: 'Seen from studio\n\nSeen from home' }])
+  }
+})
+
+test('the lore of a World says what both devices have written into it', async () => {
+  const { home, studio, worldId } = await shareProject()
+  const write = ({ store }: TestDevice, lore: JsonRecord) => store.worlds.updateWorld(worldId, { lore })
+  const laws = ['Nobody flies', 'Two moons']
+  write(home, { era: '铁器时代。', laws, capital: { name: 'Port' }, moons: 2, old: 'Gone' })
+  await home.sync()
+  await studio.sync()
+  write(home, {
+    era: '铁器时代。帆船。',
+    laws: ['Two moons', 'Salt is money'],
+    capital: { name: 'Port', river: 'Lee' },
+    moons: 3,
+    tides: 'High',
+  })
+  write(studio, { era: '铁器时代。城墙。', laws: [...laws, 'No iron'], capital: { name: 'Quay' }, moons: 4, old: 'Gone', tides: 'Low' })
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    expect(store.worlds.getWorld(worldId)?.world.lore).toEqual({
+      era: '铁器时代。城墙。帆船。',
+      laws: ['Two moons', 'No iron', 'Salt is money'],
+      capital: { name: 'Quay', river: 'Lee' },
+      moons: '4\n\n3',
+      tides: 'Low\n\nHigh',
+    })
+  }
+})
+
+test('of two voices that a character gets apart it has one whole, and the one that a user has chosen', async () => {
+  const { home, studio, worldId } = await shareProject()
+  const [ann, bo] = ['Ann', 'Bo'].map((name) => home.store.worlds.createCharacter(worldId, { name, gender: 'female' }).id) as [
+    string,
+    string,
+  ]
+  await home.sync()
+  await studio.sync()
+  const recording = { source: 'uploaded', sampleBlobHash: addTestBlob(home.store), mimeType: 'audio/wav', bindingSource: 'manual' }
+  for (const id of [ann, bo]) home.store.worlds.updateCharacter(id, { voiceProfile: { ...recording, id, name: 'Mine' } })
+  const chosen = { ...createCharacterVoiceProfile(DEFAULT_VOICE_CATALOG[0]!) }
+  studio.store.worlds.updateCharacter(ann, { voiceProfile: chosen })
+  studio.store.worlds.updateCharacter(bo, { gender: 'male' })
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    const voices = store.worlds.getWorld(worldId)!.characters.map(({ voiceProfile }) => voiceProfile)
+    expect(voices).toEqual([chosen, { ...recording, id: bo, name: 'Mine' }])
   }
 })
 
