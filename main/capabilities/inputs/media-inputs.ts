@@ -67,6 +67,7 @@ export function generateVideoInput(value: unknown): VideoGenerationRequest {
     ),
     referenceImages: optionalVideoReferences(input.referenceImages),
     referenceMedia: optionalVideoReferences(input.referenceMedia),
+    isToldInFirstPerson: optionalBoolean(input.isToldInFirstPerson, 'Told in first person'),
     promptShape: optionalChoice(VIDEO_PROMPT_SHAPES, input.promptShape, 'Prompt shape'),
     generationSource: optionalRecord(input.generationSource, 'Generation source'),
   }

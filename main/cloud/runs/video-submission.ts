@@ -57,7 +57,10 @@ export async function submitVideo(
   }
   const { maxCredits, upscaleFactor } = readAgreedTerms(request)
   const enhances = isVideoUpscaleModel(modelId)
-  const sections = composeCloudVideoPromptSections({ prompt, locale: options.locale, references, durationSeconds: video.durationSeconds })
+  const sections = composeCloudVideoPromptSections({
+    ...{ prompt, locale: options.locale, references, durationSeconds: video.durationSeconds },
+    isToldInFirstPerson: request.isToldInFirstPerson,
+  })
   const submission = {
     task_id: taskId,
     ...input,

@@ -62,9 +62,11 @@ export class VolcengineVideoProvider {
     await this.#registerCharacters(references)
     const referenceMediaCount = references.length
     const resolution = fitVideoResolution(model, values.resolution)
-    const { locale, providerPromptOverride, videoOperation } = request
+    const { locale, providerPromptOverride, isToldInFirstPerson, videoOperation } = request
     const providerInstructions = [voiceBindingInstruction('@Audio', prompt)]
-    const providerPrompt = composeProviderVideoPrompt({ prompt, locale, references, providerPromptOverride, providerInstructions })
+    const providerPrompt = composeProviderVideoPrompt({
+      ...{ prompt, locale, references, providerPromptOverride, providerInstructions, isToldInFirstPerson },
+    })
 
     emit({ stage: 'uploading_references', referenceMediaCount })
     const library = await keys.getVolcengineAssetLibraryConfig().catch(() => undefined)

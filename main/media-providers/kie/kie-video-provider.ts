@@ -62,6 +62,7 @@ export class KieVideoProvider {
       prompt: values.prompt,
       locale: request.locale,
       providerPromptOverride: request.providerPromptOverride,
+      isToldInFirstPerson: request.isToldInFirstPerson,
       references: listed,
       markerStyle: 'spaced',
       providerInstructions: [voiceBindingInstruction('@Audio N', values.prompt)],

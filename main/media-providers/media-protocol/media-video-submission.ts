@@ -56,6 +56,7 @@ export async function prepareVideoSubmission(
     prompt: request.prompt,
     references: listed,
     providerPromptOverride,
+    isToldInFirstPerson: request.isToldInFirstPerson,
     locale,
     markerStyle: 'spaced',
   })

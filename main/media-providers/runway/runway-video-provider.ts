@@ -63,11 +63,12 @@ export class RunwayVideoProvider {
       if (referenceImageCount > MAX_REFERENCE_IMAGES) {
         throw new RunwayVideoProviderError(`Runway Seedance supports at most ${MAX_REFERENCE_IMAGES} image references.`)
       }
-      const { prompt, locale, providerPromptOverride } = request
+      const { prompt, locale, providerPromptOverride, isToldInFirstPerson } = request
       const providerPrompt = composeProviderVideoPrompt({
         prompt,
         locale,
         providerPromptOverride,
+        isToldInFirstPerson,
         references,
         maxLength: MAX_PROMPT_LENGTH,
       })

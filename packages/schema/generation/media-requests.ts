@@ -131,5 +131,7 @@ export interface VideoGenerationRequest extends MediaGenerationRequest {
   referenceImages?: VideoReference[]
   referenceMedia?: VideoReference[]
   promptContext?: VideoPromptContext
+  /** Whether the film's narrator tells of themselves. Where no storyboard tells, the prompt's own words do. */
+  isToldInFirstPerson?: boolean
   promptShape?: (typeof VIDEO_PROMPT_SHAPES)[number]
 }

@@ -25,6 +25,8 @@ export interface ProviderVideoPromptInput {
   locale?: TextLanguage
   /** In the order in which they are uploaded. */
   references: readonly VideoPromptReference[]
+  /** Whether whoever narrates the film tells of themselves, as far as a storyboard knows it. */
+  isToldInFirstPerson?: boolean
   /** Sent instead of the prompt, as it is. */
   providerPromptOverride?: string
   markerStyle?: ReferenceMarkerStyle
@@ -37,6 +39,7 @@ export interface CloudVideoPromptInput {
   prompt: string
   locale?: TextLanguage
   references: readonly VideoPromptReference[]
+  isToldInFirstPerson?: boolean
   durationSeconds?: number
 }
 
@@ -57,7 +60,7 @@ export function composeProviderVideoPrompt(input: ProviderVideoPromptInput): str
   const hasVoice = references.some(isVoiceReference)
   // Told to speak with a sample that isn't there, a model may leave its lines out.
   const instructions = joinInstructions(input.providerInstructions, (text) => hasVoice || !/VOICE CAST LOCK|@Audio/.test(text))
-  const locks = composeVoiceCast(prompt, references, markerStyle)
+  const locks = composeVoiceCast(prompt, references, markerStyle, input.isToldInFirstPerson)
   const roomBeside = (bindings: string) => limit - joinPresent([bindings, instructions, locks], '\n').length - 1
   // A prompt that is cut must keep more than the note about the cut.
   const leastRoom = Math.min(prompt.length, VIDEO_PROMPT_TRUNCATION_MARKER.length + 1)
@@ -75,7 +78,13 @@ export function composeProviderVideoPrompt(input: ProviderVideoPromptInput): str
 }
 
 /** The pieces from which the cloud service builds the text itself. */
-export function composeCloudVideoPromptSections({ prompt, locale, references, durationSeconds }: CloudVideoPromptInput): PromptSection[] {
+export function composeCloudVideoPromptSections({
+  prompt,
+  locale,
+  references,
+  durationSeconds,
+  isToldInFirstPerson,
+}: CloudVideoPromptInput): PromptSection[] {
   const language = locale ?? promptLanguage(prompt)
   const rewritten = rewriteVideoPromptReferenceMentions(withoutBindingLine(prompt), references)
   const seconds = roundClipSeconds(durationSeconds)
@@ -87,7 +96,7 @@ export function composeCloudVideoPromptSections({ prompt, locale, references, du
   return [
     promptSection('reference-bindings', 'reference', true, composeVideoReferenceBindings(references, language)),
     promptSection('primary', 'content', true, rewritten),
-    promptSection('voice-dialogue-locks', 'contract', true, composeVoiceCast(rewritten, references)),
+    promptSection('voice-dialogue-locks', 'contract', true, composeVoiceCast(rewritten, references, undefined, isToldInFirstPerson)),
     promptSection('provider-constraints', 'contract', false, `${request}${CLOUD_CONSTRAINTS[language]}`),
   ].filter(({ text }) => text.trim() !== '')
 }
