@@ -57,7 +57,8 @@ export function listStripItems(node: Node, prompt: Pick<NodePrompt, 'text' | 'op
   const sentIds = sent.flatMap(({ sourceConnectionId }) => sourceConnectionId ?? [])
   const pinnedIds = getPinnedReferenceIds(node.data)
   const chosenIds = getPromptMentionReferenceWindowIds(node.data, node.id, graph)
-  const isOfShot = openShotReferences(node.data, graph)
+  const hasOwnPlace = sent.some(({ referenceRole, worldEntityId }) => referenceRole === 'scene' && !worldEntityId)
+  const isOfShot = openShotReferences(node.data, graph, hasOwnPlace)
   // A chip stays where it was dragged to, also while it isn't sent.
   const zoned = inUsersOrder(orderItemsByExplicitIds(items, sentIds, idOf)).map((item): StripItem => {
     const pinned = pinnedIds.includes(item.connectionId) || pinnedIds.includes(item.nodeId)
@@ -71,9 +72,9 @@ export function listStripItems(node: Node, prompt: Pick<NodePrompt, 'text' | 'op
 }
 
 /** Whether a node shows something that the video's shot contributes by itself: that is sent, whatever the prompt names. */
-function openShotReferences(data: JsonRecord, { windows }: CanvasGraph): (nodeId: string) => boolean {
+function openShotReferences(data: JsonRecord, { windows }: CanvasGraph, hasOwnPlace: boolean): (nodeId: string) => boolean {
   const { characterRefs, propRefs, sceneRef, motionBoardBlobHash } = normalizeReferencePolicy(data.referencePolicy)
-  const entityIds = [...characterRefs, ...propRefs, ...(sceneRef ? [sceneRef] : [])].map(({ id }) => id)
+  const entityIds = [...characterRefs, ...propRefs, ...(sceneRef && !hasOwnPlace ? [sceneRef] : [])].map(({ id }) => id)
   return (nodeId) => {
     const source = indexWindows(windows).get(nodeId)
     if (!source) return false

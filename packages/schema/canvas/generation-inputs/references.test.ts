@@ -76,6 +76,20 @@ describe("a video's references", () => {
     expect([sent(1, day!), sent(2, day!, ...others)]).toEqual(['day', 'night day dawn rain'])
   })
 
+  it.each([
+    ['Scene: Exterior, @storm.png , night\nFrame: @Ann waits.', 'storm.png scene'],
+    ['场景：室外，@storm.png，夜\n画面：她在Quay等着。', 'storm.png scene'],
+    ['Scene: Exterior, @Quay, with @storm.png on a wall\nFrame: @Ann waits.', 'Quay scene, storm.png reference'],
+    ['Scene: Interior, a view of @storm.png\nFrame: @Ann waits.', 'storm.png reference, Quay scene'],
+    ['[0-3s] Opening\nScene: @storm.png\n[3-6s] Cut\nScene: @Quay', 'storm.png scene, Quay scene'],
+  ])('show a place as the upload does that a prompt names in its stead: %s', (prompt, shown) => {
+    const upload = { id: 'm', blobHash: 'storm', label: 'storm.png', mediaKind: 'image' }
+    const quay = { ...fromWorld('scene_ref', 'day', 'quay'), entityName: 'Quay' }
+    const card = node('Quay', 'world-asset', { entityName: 'Quay', entityType: 'scene', entityId: 'quay', previewBlobHash: 'day' })
+    const sent = getVideoGenerationReferenceInputs(generating({ prompt, manualReferenceMedia: [upload] }, [card]), assembled(quay))
+    expect(sent.map(({ referenceName, referenceRole }) => `${referenceName} ${referenceRole}`).join(', ')).toBe(shown)
+  })
+
   it('are told as the World describes them, also a second place, whose picture only its node brings', () => {
     const shown = { entityName: 'Quay', entityType: 'scene', entityId: 'quay', worldId: 'world', previewBlobHash: sampleHash('2') }
     const card = node('Quay', 'world-asset', shown)

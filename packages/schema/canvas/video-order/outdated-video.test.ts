@@ -159,6 +159,20 @@ test("a clip whose order counted a character's former picture, too, isn't made a
   expect(new Set(outdated)).toEqual(new Set([false]))
 })
 
+test("a clip that was sent the World's picture of a place beside the user's own isn't made again for that", () => {
+  const upload = { id: 'm', blobHash: sampleHash('e'), label: 'storm.png', mediaKind: 'image' } as const
+  const own = { prompt: 'Scene: @storm.png\nFrame: Fog.', promptSource: 'user', manualReferenceMedia: [upload] }
+  const canvas = editWindows(openFinished(), ({ type }) => (type === 'video-generation' ? own : undefined))
+  const [video] = listVideos(canvas.document as CanvasDocument)
+  const next = planVideoOrder(video!, canvas)!
+  const ofWorld = { media: sampleHash('f'), kind: 'image', role: 'scene', entityId: 'quay', name: 'Quay' }
+  const isOutdated = (media: string) => {
+    const sent = next.references.map((one) => (one.role === 'scene' ? { ...one, media, role: 'reference' } : one))
+    return isOutdatedVideo({ ...video!, data: { ...video!.data, generatedOrder: { ...next, references: [...sent, ofWorld] } } }, canvas)
+  }
+  expect([upload.blobHash, sampleHash('d')].map(isOutdated)).toEqual([false, true])
+})
+
 test('a clip that a character narrates, made before the narrator had their own voice there, is not made again for that', () => {
   const speech = { dialogueOrNarration: 'Mara (narration): "He came back."', speechMode: 'narration' } as const
   const canvas = editWindows(
