@@ -293,11 +293,12 @@ test('what two devices have named alike or made for the same place stands in the
   for (const device of [home, studio, home]) await device.sync()
 
   for (const { store } of [home, studio]) {
-    const { characters, scenes, sceneAssets } = store.worlds.getWorld(worldId)!
+    const { characters, scenes, sceneAssets, assetImageVersions } = store.worlds.getWorld(worldId)!
     expect(characters.map(({ name }) => name).sort()).toEqual(['Lan', 'Lan-1'])
     expect(scenes.map(({ name }) => name).sort()).toEqual(['Gate', 'Quay'])
     expect(sceneAssets.filter(({ parentId }) => parentId === gate.id)).toMatchObject([{ blobHash: picture }])
-    expect(sceneAssets.filter(({ parentId }) => parentId === sceneId)).toHaveLength(1)
+    const pictures = [...sceneAssets.filter(({ parentId }) => parentId === sceneId), ...assetImageVersions]
+    expect(pictures.map(({ blobHash }) => blobHash)).toEqual([addTestBlob(store, 'studio'), addTestBlob(store, 'home')])
     const shows = store.production.listShows({ projectId: id }).map(({ title, synopsis }) => `${title}: ${synopsis}`)
     expect(shows.sort()).toEqual(['Dawn-1: home', 'Dawn: studio', 'Tides: null'])
     expect(store.drafts.listDraftAssets({ projectId: id })).toMatchObject([{ label: 'studio' }])

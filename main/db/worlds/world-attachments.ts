@@ -1,7 +1,6 @@
 import { countedImageRole, isCanonicalImageRole } from '#schema/records/canonical-image-role'
-import { readString } from '#schema/record-reading'
 import type { ArrivingAttachment, AssetAttachmentRecord, CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
-import { describeAsset, withAssetTexts } from '#schema/worlds/image-version-texts'
+import { recordReplacedImage } from '#schema/worlds/unrecorded-images'
 import { newEntityId } from '../entity-id'
 import { findExistingAssetFiles } from '../existing-asset-files'
 import { readJsonObject } from '../json-column'
@@ -103,10 +102,7 @@ export function insertAttachment(connection: WorldConnection, kind: WorldAssetKi
     .run({ ...attachment, role: attachment.role ?? null })
 }
 
-/**
- * A main picture that was never recorded, such as one from the workspace folder, joins the history before another replaces it. `entity`
- * is the asset as it is beside that picture.
- */
+/** A main picture that was never recorded joins the history before another replaces it. `entity` is the asset as it is beside that picture. */
 export function keepReplacedImages(
   connection: WorldConnection,
   kind: WorldAssetKind,
@@ -125,20 +121,8 @@ export function keepReplacedImages(
     .all({ entityId: entity.id, worldId: entity.worldId, kind, blobHash })
   for (const image of replaced.filter((attachment) => isCanonicalImageRole(kind, attachment.role))) {
     const generationSource = getAssetGenerationSource(connection, image.blobHash)
-    const isUploaded = generationSource.source === 'local_import'
-    insertAssetImageVersion(connection, {
-      id: newEntityId('asset_version'),
-      worldId: entity.worldId,
-      entityKind: kind,
-      entityId: entity.id,
-      blobHash: image.blobHash,
-      source: isUploaded ? 'uploaded' : 'generated',
-      ...describeAsset(entity),
-      generationPrompt: isUploaded ? null : (readString(generationSource, 'prompt', 'providerPrompt', 'originalPrompt') ?? null),
-      generationSource: withAssetTexts(generationSource, entity),
-      isCurrent: false,
-      createdAt: image.createdAt,
-    })
+    const version = recordReplacedImage(kind, entity, { ...image, generationSource })
+    insertAssetImageVersion(connection, { ...version, id: newEntityId('asset_version') })
   }
 }
 

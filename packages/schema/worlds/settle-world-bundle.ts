@@ -2,18 +2,27 @@ import { createUniqueNumberedEntityName } from '../copy-names'
 import { normalizeNameKey, requireEntityName } from '../entity-names'
 import { isCanonicalImageRole } from '../records/canonical-image-role'
 import { isSafeEntityId } from '../records/entity-id'
-import type { ArrivingAttachment, ArrivingWorldBundle, WorldAssetKind, WorldBundle } from '../records/world'
+import {
+  type ArrivingAttachment,
+  type ArrivingWorldBundle,
+  type CharacterRecord,
+  type SceneRecord,
+  WORLD_ASSET_KINDS,
+  type WorldAssetKind,
+  type WorldBundle,
+} from '../records/world'
+import { recordReplacedImage } from './unrecorded-images'
 
 /**
  * Holds a world that arrives as a whole to the rules that single edits keep. Unusable ids and names are refused; a name that is
- * taken gets a number, and of several main pictures of an asset one stays.
+ * taken gets a number, and of several main pictures of an asset one stays, and the others in its history.
  */
 export function settleWorldBundle(bundle: ArrivingWorldBundle, stored: WorldBundle | null): ArrivingWorldBundle {
   requireSafeIds(bundle)
   const names = chooseUniqueNames(bundle, stored)
   const named = <Asset extends { id: string; name: string }>(asset: Asset) => ({ ...asset, name: names.get(asset.id) ?? asset.name })
   const sheets = new Map(bundle.characters.map(({ id, primarySheetBlobHash }) => [id, primarySheetBlobHash]))
-  return {
+  const settled = {
     ...bundle,
     world: { ...bundle.world, name: requireEntityName('world', bundle.world.name) },
     characters: bundle.characters.map(named),
@@ -23,6 +32,7 @@ export function settleWorldBundle(bundle: ArrivingWorldBundle, stored: WorldBund
     props: bundle.props.map(named),
     propAssets: keepOneMainPicture('prop', bundle.propAssets),
   }
+  return withReplacedPictures(settled, bundle)
 }
 
 function requireSafeIds(bundle: ArrivingWorldBundle): void {
@@ -61,6 +71,28 @@ function keepOneMainPicture(
   const kept = new Map(candidates.map((attachment) => [attachment.parentId, attachment]))
   return attachments.filter((attachment) => !isCanonicalImageRole(kind, attachment.role) || kept.get(attachment.parentId) === attachment)
 }
+
+/** A picture that has given way stays in the history of its asset, and is no longer the current one there, which can't be chosen again. */
+function withReplacedPictures(settled: ArrivingWorldBundle, bundle: ArrivingWorldBundle): ArrivingWorldBundle {
+  const replaced = WORLD_ASSET_KINDS.flatMap((kind) => {
+    const kept = new Set(settled[`${kind}Assets`])
+    return bundle[`${kind}Assets`].filter((attachment) => !kept.has(attachment)).map((attachment) => ({ kind, ...attachment }))
+  })
+  if (replaced.length === 0) return settled
+  const shown = new Set(WORLD_ASSET_KINDS.flatMap((kind) => settled[`${kind}Assets`].map(pictureKey)))
+  let versions = settled.assetImageVersions ?? []
+  for (const { kind, id, parentId, generationSource = {}, ...image } of replaced) {
+    if (shown.has(pictureKey({ parentId, ...image }))) continue
+    const isOfImage = ({ entityId, blobHash }: (typeof versions)[number]) => entityId === parentId && blobHash === image.blobHash
+    const asset = listAssets(settled).find((other) => other.id === parentId) as CharacterRecord | SceneRecord | undefined
+    if (versions.some(isOfImage)) versions = versions.map((version) => (isOfImage(version) ? { ...version, isCurrent: false } : version))
+    // Each computer that settles the same gives it the same id.
+    else if (asset) versions = [...versions, { ...recordReplacedImage(kind, asset, { ...image, generationSource }), id: `${id}_version` }]
+  }
+  return { ...settled, assetImageVersions: versions }
+}
+
+const pictureKey = ({ parentId, blobHash }: Pick<ArrivingAttachment, 'parentId' | 'blobHash'>) => `${parentId} ${blobHash}`
 
 function listAssets({ characters, scenes, props }: ArrivingWorldBundle) {
   return [...characters, ...scenes, ...props]
