@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/rec
 import type { ImportedCanvasMedia } from '../../store/blobs/asset-intake'
 import {
   cleanProjectFileTitle,
+  isNamedAsCopy,
   mappedTitleIsUnchanged,
   type ProjectAsset,
   type ProjectFileKind,
@@ -23,16 +24,8 @@ export interface ChangedFile extends ListedFile {
 }
 
 const FILE_NODE_PREFIX = 'window_workspace_'
-/**
- * What follows the name when the studio numbers a second file, and when a cloud drive keeps one of two versions. Any other copy is the
- * user's own.
- */
-const SPARE_COPY = /^-\d+$|[ck]onfli|競合|冲突|衝突/i
 /** From the making of its last node until a canvas is finished. */
 const MERGE_MS = 1000
-
-const isNamedAfter = (title: string, name: string) =>
-  title === name || (title.startsWith(name) && SPARE_COPY.test(title.slice(name.length)))
 
 /** For an unknown file. Each computer that shares the folder makes the same node for it. */
 function createFileNodeId(projectId: string, { relativePath, blobHash }: ChangedFile): string {
@@ -226,7 +219,7 @@ export class FileMerge {
       (file) =>
         file.relativePath !== relativePath &&
         file.blobHash === blobHash &&
-        isNamedAfter(cleanProjectFileTitle(file.relativePath, kind), name),
+        isNamedAsCopy(cleanProjectFileTitle(file.relativePath, kind), name),
     )
   }
 
@@ -235,7 +228,7 @@ export class FileMerge {
     const title = cleanProjectFileTitle(file.relativePath, file.kind)
     const nodes = [...this.#nodes.values(), ...this.#recentCanvases.flatMap(listNodes)]
     return nodes.find(
-      (node) => listFileKinds(node).includes(file.kind) && isNamedAfter(title, fileTitleOf(node)) && this.#holds(node, file, content),
+      (node) => listFileKinds(node).includes(file.kind) && isNamedAsCopy(title, fileTitleOf(node)) && this.#holds(node, file, content),
     )
   }
 
