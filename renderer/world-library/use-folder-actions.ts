@@ -4,6 +4,7 @@ import type { AssetCard } from '#interface-rules/world-assets/index'
 import { localStore } from '../library/local-store'
 import { useCreateDraftAssetMutation, useUpdateDraftAssetMutation } from '../library/worlds/world-asset-mutations'
 import { selectWorldAssetImage } from './select-world-asset-image'
+import { useAssetEdits } from './use-asset-edits'
 import { useAssetUpdate } from './use-asset-update'
 import { useFailureToast } from './use-failure-toast'
 import { useSingleRun } from './use-single-run'
@@ -18,6 +19,7 @@ export function useFolderActions(worldId: string, onRenameDraftSourceNode: Renam
   const draftCreation = useCreateDraftAssetMutation()
   const draftUpdate = useUpdateDraftAssetMutation()
   const updateAsset = useAssetUpdate(worldId)
+  const editAsset = useAssetEdits(worldId)
 
   async function rename(current: string | null, typed: string, write: (name: string) => Promise<unknown>) {
     const name = trimEntityName(typed)
@@ -45,7 +47,8 @@ export function useFolderActions(worldId: string, onRenameDraftSourceNode: Renam
       void localStore()
         ?.revealLocalWorkspacePath(asset ? { kind: 'asset', entityId: asset.id, parentId: worldId } : { kind: 'world', entityId: worldId })
         .catch(tellFailure),
-    renameAsset: (asset: AssetCard, typed: string) => rename(asset.name, typed, (name) => updateAsset(asset, { name })),
+    renameAsset: (asset: AssetCard, typed: string) =>
+      rename(asset.name, typed, (name) => editAsset(asset, () => updateAsset(asset, { name }))),
     renameDraft: (draft: DraftAsset, typed: string) =>
       rename(draft.label, typed, async (label) => {
         await draftUpdate.mutateAsync({ draftAssetId: draft.id, patch: { label } })

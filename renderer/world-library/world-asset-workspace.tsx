@@ -24,8 +24,8 @@ export interface WorldAssetWorkspaceProps extends WorkspaceHost {
   onCreateAssetNodes?: ((assets: AssetCard['dragData'][]) => void) | undefined
   /** Twice for a new asset: as soon as it exists, and when all of it is saved. */
   onAssetSaved?: ((asset: AssetCard) => void) | undefined
-  /** For a host that calls the asset by its name, and takes a new one back in both places. Called before the rest is saved. */
-  renameAsset?: ((name: string) => Promise<void>) | undefined
+  /** The node on whose own screen the assets are edited, which has undo steps of its own. */
+  undoScreen?: string
   /** The asset in the editor was deleted from there. */
   onAssetDeleted?: (() => void) | undefined
   /** For a host that holds the asset, too, and has to bring it back with it. */
@@ -76,7 +76,7 @@ function LoadedWorkspace(props: WorldAssetWorkspaceProps & { bundle: WorldBundle
       onDelete={(asset) => void (props.deleteAsset ? props.deleteAsset(asset) : deletion.deleteAsset(asset, props.onAssetDeleted))}
       onAddToCanvas={addToCanvas}
       onAssetSaved={props.onAssetSaved}
-      renameAsset={props.renameAsset}
+      undoScreen={props.undoScreen}
       onRemoveFromScript={props.onRemoveFromScript}
     />
   )

@@ -1,7 +1,7 @@
 import { isEqual } from '#schema/is-equal'
 import { isRecord } from '#schema/record-reading'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import type { CanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { CanvasHistoryCommit, OutsideChange } from '#schema/canvas/canvas-history-commit'
 import {
   applyCanvasHistoryPatch,
   type CanvasHistoryPatch,
@@ -45,6 +45,8 @@ interface HistoryEntry {
   /** Milliseconds since 1970. */
   committedAt: number
   estimatedBytes: number
+  /** In the order in which it was done. */
+  outside: readonly OutsideChange[]
   /** Nodes that it added, and that undo has taken away with more than it had added. */
   takenWithResults?: readonly string[]
 }
@@ -92,12 +94,13 @@ export class CanvasHistoryManager {
       joined ? applyCanvasHistoryPatch(before, fitPatch(joined, before, 'undo'), 'undo') : before,
       after,
     )
-    if (joined ? isEqual(patch, joined.patch) : isEmptyHistoryPatch(patch)) return
+    if (!commit.outside && (joined ? isEqual(patch, joined.patch) : isEmptyHistoryPatch(patch))) return
     // What comes by itself must not take away what the user was about to redo.
     if (commit.source === 'user') this.#redo = []
     if (joined) this.#undo = this.#undo.filter((entry) => entry !== joined)
     const screen = !joined || joined.screen === commit.screen ? commit.screen : undefined
-    if (!isEmptyHistoryPatch(patch)) this.#undo.push(this.#createEntry(patch, { ...commit, screen }, now))
+    const outside = [...(joined?.outside ?? []), ...(commit.outside ? [commit.outside] : [])]
+    if (!isEmptyHistoryPatch(patch) || outside.length > 0) this.#undo.push(this.#createEntry(patch, { ...commit, screen }, now, outside))
     this.trim()
   }
 
@@ -133,10 +136,15 @@ export class CanvasHistoryManager {
     return this.#undo.findLast(({ transactionId }) => transactionId !== undefined && transactionId === commit.transactionId)
   }
 
-  #createEntry(patch: CanvasHistoryPatch, commit: CanvasHistoryCommit, committedAt: number): HistoryEntry {
+  #createEntry(
+    patch: CanvasHistoryPatch,
+    commit: CanvasHistoryCommit,
+    committedAt: number,
+    outside: readonly OutsideChange[],
+  ): HistoryEntry {
     const { source, screen, transactionId, mergeKey, mergeWindowMs = this.#mergeWindowMs } = commit
     const entry = { patch, source, screen, transactionId, mergeKey, mergeWindowMs, committedAt }
-    return { ...entry, estimatedBytes: 2 * estimateLength(entry) }
+    return { ...entry, outside, estimatedBytes: 2 * estimateLength(entry) }
   }
 }
 
@@ -168,7 +176,9 @@ function step(
   const takenWithResults = [...new Set([...(entry.takenWithResults ?? []), ...found])]
   to.push({ ...entry, patch: refreshRemovedEntities(patch, document, direction), takenWithResults })
   const next = applyCanvasHistoryPatch(document, spared, direction)
-  return next === document && spared === patch ? (step(from, to, document, direction, screen) ?? document) : next
+  const outside = direction === 'undo' ? entry.outside.toReversed() : entry.outside
+  const isDoneOutside = outside.map((change) => change[direction]()).includes(true)
+  return next === document && spared === patch && !isDoneOutside ? (step(from, to, document, direction, screen) ?? document) : next
 }
 
 /** To what has happened since to what it changes. */

@@ -172,6 +172,8 @@ function diffCollection(before: readonly Entity[], after: readonly Entity[]): En
   return changes
 }
 
+export const listPropertyChanges = (before: Entity, after: Entity): PropertyChange[] => diffProperties(before, after, [])
+
 /** Lists are one value. */
 function diffProperties(before: unknown, after: unknown, path: string[]): PropertyChange[] {
   if (isEqual(before, after)) return []

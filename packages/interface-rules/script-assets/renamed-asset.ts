@@ -1,12 +1,22 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { mapGeneratedScripts, unlessScriptIsDamaged } from '#schema/canvas/script-shots'
 import { renameInStoryboard } from '#schema/canvas/storyboard-names'
 import { listRenamedLooks } from '#schema/scripts/assets/character-forms'
 import { findScriptAsset } from '../materialization/script-asset-links'
-import { getAllScriptAssets } from '../script-state/script-assets'
+import { getAllScriptAssets, getLinkedEntityId } from '../script-state/script-assets'
 import { renameSourceImageWindows } from './asset-edits'
 
 export const renameScriptAssetOnCanvas = (document: CanvasDocument, scriptWindowId: string, assetId: string, name: string) =>
   renameScriptAssetsOnCanvas(document, scriptWindowId, new Map([[assetId, name]]))
+
+/** The canvas in which all storyboards call an asset of the World otherwise. */
+export function renameWorldAssetOnCanvas(document: CanvasDocument, entityId: string, name: string): CanvasDocument {
+  return [...mapGeneratedScripts(document.windows)].reduce((renamed, [scriptWindowId, script]) => {
+    const assets = getAllScriptAssets(script).filter((asset) => getLinkedEntityId(asset) === entityId)
+    const names = new Map(assets.map(({ id }) => [id, name]))
+    return unlessScriptIsDamaged(renamed, () => renameScriptAssetsOnCanvas(renamed, scriptWindowId, names))
+  }, document)
+}
 
 /** The canvas in which assets of a script, by their ids, are called otherwise, with their other looks. No clip is out of date for a name. */
 export function renameScriptAssetsOnCanvas(

@@ -12,6 +12,14 @@ export interface CanvasHistoryCommit {
   mergeWindowMs?: number
   /** The node on whose own screen the change was made. Undo there takes back only these. */
   screen?: string
+  /** What was done together with it outside of the canvas, such as in the World of its project. */
+  outside?: OutsideChange
+}
+
+/** Each answers false where nothing of it is left, because others have changed the same since. */
+export interface OutsideChange {
+  undo(): boolean
+  redo(): boolean
 }
 
 export type RecordedCanvasCommitKind =
@@ -54,6 +62,7 @@ export type RecordedCanvasCommitKind =
   | 'script.create-video-nodes'
   | 'media.aspect-ratio'
   | 'media-version.activate'
+  | 'world.edit-asset'
   | 'director-stage.edit'
   | 'director-stage.capture'
   | 'director-stage.preview-export'
@@ -84,7 +93,7 @@ export type CanvasCommitKind = RecordedCanvasCommitKind | IgnoredCanvasCommitKin
 /** An undo step of the user's. */
 export function recordedCanvasHistoryCommit(
   kind: RecordedCanvasCommitKind,
-  options: Pick<CanvasHistoryCommit, 'transactionId' | 'mergeKey' | 'mergeWindowMs' | 'screen'> = {},
+  options: Pick<CanvasHistoryCommit, 'transactionId' | 'mergeKey' | 'mergeWindowMs' | 'screen' | 'outside'> = {},
 ): CanvasHistoryCommit {
   return { kind, history: 'record', source: 'user', ...options }
 }

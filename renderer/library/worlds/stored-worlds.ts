@@ -18,6 +18,7 @@ export const createStoredScene = storeRequest('createScene')
 export const updateStoredScene = storeRequest('updateScene')
 export const createStoredProp = storeRequest('createProp')
 export const updateStoredProp = storeRequest('updateProp')
+export const UPDATE_STORED_ASSET = { character: updateStoredCharacter, scene: updateStoredScene, prop: updateStoredProp }
 
 /** Each takes the place of the image that had the role before. */
 export const attachStoredCharacterAsset = storeRequest('attachCharacterAsset')

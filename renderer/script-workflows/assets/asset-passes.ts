@@ -18,6 +18,7 @@ import { shouldRecoverScriptAssetImage } from '../../library/projects/should-rec
 import { isReadAgain, queryClient } from '../../library/query-cache'
 import { worldQueryKeys } from '../../library/worlds/world-query-keys'
 import { readWorldAssetGenerations } from '../../nodes/frame/use-node-display'
+import { isEditingWorld } from '../../workbench/editing/world-asset-edits'
 import { perEditor } from '../../workbench/features/per-editor'
 import { assetPreparations } from './asset-preparations'
 import { isScriptAssetPreparationActive } from './preparation-registry'
@@ -36,8 +37,8 @@ export const assetPasses = perEditor((editor) => {
   function syncAssets() {
     const { activeWorld, activeWorldLoading, t } = editor.get()
     clearTimeout(waiting)
-    // An agent's new name is on the canvas before the page has read the World again, whose former one would take it back.
-    if (activeWorld && isReadAgain(worldQueryKeys.detail(activeWorld.world.id))) {
+    // A new name is on the canvas before the page has read the World again, whose former one would take it back.
+    if (activeWorld && (isEditingWorld() || isReadAgain(worldQueryKeys.detail(activeWorld.world.id)))) {
       waiting = setTimeout(() => editor.isOpen() && syncAssets(), READING_PAUSE_MS)
       return
     }

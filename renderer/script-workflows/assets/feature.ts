@@ -7,10 +7,9 @@ import type { CanvasFeature } from '../../workbench/features/canvas-feature'
 import { assetPasses } from './asset-passes'
 import { syncEpisodeShots } from './episode-shot-sync'
 import { useScriptAssetPreparations } from './preparation-registry'
-import { followUndoneRenamings } from './single-asset-actions'
 
 /** Keeps the assets of scripts in step with their world, their nodes and their episode. */
-export const scriptAssetsFeature: CanvasFeature = { Layer: ScriptAssetsLayer, fills: [followUndoneRenamings] }
+export const scriptAssetsFeature: CanvasFeature = { Layer: ScriptAssetsLayer }
 
 /** Reading all shots of a long script would hold up the edit that it follows. */
 const EPISODE_SYNC_PAUSE_MS = 400

@@ -9,81 +9,29 @@ import { createEntityRequest } from '#interface-rules/script-assets/prepare-iden
 import { renameScriptAssetOnCanvas } from '#interface-rules/script-assets/renamed-asset'
 import { getLinkedEntityId, patchScriptAssetById } from '#interface-rules/script-state/index'
 import { completeWorldAsset, scriptAssetMaterialization } from '../../asset-editor/materialization'
-import { queryClient } from '../../library/query-cache'
 import { updateStoredDraftAsset } from '../../library/worlds/stored-draft-assets'
-import { updateStoredCharacter, updateStoredProp, updateStoredScene } from '../../library/worlds/stored-worlds'
-import { invalidateWorld, showEntityName } from '../../library/worlds/world-cache'
+import { UPDATE_STORED_ASSET } from '../../library/worlds/stored-worlds'
+import { editWorldAsset } from '../../workbench/editing/world-asset-edits'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-
-const UPDATE_ENTITY = { character: updateStoredCharacter, scene: updateStoredScene, prop: updateStoredProp }
 
 const findAsset = (editor: CanvasEditor, scriptWindowId: string, assetId: string) =>
   editor.isOpen() ? findScriptAsset(editor.documentRef.current, scriptWindowId, assetId) : undefined
 
-/**
- * Together with its entity in the project's world, as one undo step. Rejects when the world refuses the name, and then changes nothing.
- */
+/** Together with its entity in the project's world, as one undo step. Rejects when the world refuses the name, and then changes nothing. */
 export async function renameScriptAsset(editor: CanvasEditor, scriptWindowId: string, assetId: string, newName: string): Promise<void> {
   const name = trimEntityName(newName)
   const before = findAsset(editor, scriptWindowId, assetId)?.asset
   if (!before || !name || name === before.name) return
-  await renameEntity(editor, before, name)
-  if (!editor.isOpen()) return
-  noteRenaming(scriptWindowId, assetId, before.name, name)
-  const renamed = renameScriptAssetOnCanvas(editor.documentRef.current, scriptWindowId, assetId, name)
-  editor.saveDocument(renamed, recordedCanvasHistoryCommit('script.update', { screen: scriptWindowId }))
+  const { kind } = before
+  const worldId = editor.get().project.activeWorldId
+  const entityId = getLinkedEntityId(before)
+  if (worldId && entityId && (before.promotedWorldId ?? worldId) === worldId) {
+    await editWorldAsset<unknown>(editor, { worldId, kind, entityId }, () => UPDATE_STORED_ASSET[kind](entityId, { name }), scriptWindowId)
+  } else {
+    const renamed = renameScriptAssetOnCanvas(editor.documentRef.current, scriptWindowId, assetId, name)
+    editor.saveDocument(renamed, recordedCanvasHistoryCommit('script.update', { screen: scriptWindowId }))
+  }
   updateDraft(before, { label: name }, 'Failed to sync draft asset label after script asset rename.')
-}
-
-/** What the user has called the assets that they renamed, before and after. */
-const renamings = new Map<string, { scriptWindowId: string; assetId: string; names: Set<string> }>()
-
-function noteRenaming(scriptWindowId: string, assetId: string, ...names: [former: string, name: string]): void {
-  const key = JSON.stringify([scriptWindowId, assetId])
-  const known = renamings.get(key)?.names ?? []
-  renamings.set(key, { scriptWindowId, assetId, names: new Set([...known, ...names]) })
-}
-
-/**
- * The World isn't in the canvas, and follows when a renaming there is undone or redone. Names that come back in any other way, such as with an
- * earlier storyboard, change nothing in the World: there they follow.
- */
-export function followUndoneRenamings(editor: CanvasEditor): void {
-  const { undo, redo, undoOnScreen, redoOnScreen } = editor
-  function follow<Result>(step: () => Result): Result {
-    const before = editor.documentRef.current
-    const result = step()
-    for (const { scriptWindowId, assetId, names } of renamings.values()) {
-      const former = findScriptAsset(before, scriptWindowId, assetId)?.asset
-      const asset = findAsset(editor, scriptWindowId, assetId)?.asset
-      if (former && asset && asset.name !== former.name && names.has(former.name) && names.has(asset.name)) tellWorld(editor, asset)
-    }
-    return result
-  }
-  editor.undo = () => follow(undo)
-  editor.redo = () => follow(redo)
-  editor.undoOnScreen = (windowId) => follow(() => undoOnScreen(windowId))
-  editor.redoOnScreen = (windowId) => follow(() => redoOnScreen(windowId))
-}
-
-function tellWorld(editor: CanvasEditor, asset: GeneratedScriptAsset): void {
-  const worldId = editor.get().project.activeWorldId
-  const entityId = getLinkedEntityId(asset)
-  // Until the store has answered, the World would give the asset its former name back.
-  if (worldId && entityId) showEntityName(queryClient, worldId, asset.kind, entityId, asset.name)
-  renameEntity(editor, asset, asset.name).catch((error: unknown) => console.warn('The World kept a name.', error))
-}
-
-async function renameEntity(editor: CanvasEditor, asset: GeneratedScriptAsset, name: string) {
-  const worldId = editor.get().project.activeWorldId
-  const entityId = getLinkedEntityId(asset)
-  if (!worldId || !entityId || (asset.promotedWorldId ?? worldId) !== worldId) return
-  try {
-    await UPDATE_ENTITY[asset.kind](entityId, { name })
-    showEntityName(queryClient, worldId, asset.kind, entityId, name)
-  } finally {
-    invalidateWorld(queryClient, worldId)
-  }
 }
 
 /** Makes a picture of the user's the asset's image; its texts stay. Rejects when the world doesn't take it. */

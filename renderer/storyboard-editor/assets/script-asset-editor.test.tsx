@@ -11,7 +11,7 @@ import { createTestEditor } from '../../workbench/editor/test-editor'
 import { button, createWorld, readWorld, renderInProgram } from '../../world-library/test-world'
 import { ScriptAssetEditor } from './script-asset-editor'
 
-test('a new name is one step, which undo takes back in the World, too, and what else the World is told is none', async () => {
+test('what is saved of an asset is one step, which undo takes back whole, in the World as well', async () => {
   const worldId = await createWorld('Harbour')
   const { id: promotedEntityId } = await browserStore.createCharacter(worldId, { name: 'Mara' })
   const mara = createSampleAsset({ id: 'mara', name: 'Mara', promotedWorldId: worldId, promotedEntityId })
@@ -21,7 +21,10 @@ test('a new name is one step, which undo takes back in the World, too, and what 
   ])
   editor.set(({ project }) => ({ project: { ...project, activeWorldId: worldId } }))
   const readScript = () => asNode(editor.documentRef.current.windows[0], 'script')!.data.script!
-  const readNames = async () => [readScript().shots[0]!.visualDescription, (await readWorld(worldId)).characters[0]!.name]
+  async function readTexts() {
+    const { name, dna } = (await readWorld(worldId)).characters[0]!
+    return [readScript().shots[0]!.visualDescription, name, dna.visualDescription]
+  }
 
   async function save(texts: string[]) {
     let isClosed = false
@@ -37,13 +40,10 @@ test('a new name is one step, which undo takes back in the World, too, and what 
   }
 
   await save(['Nora', 'A grey braid'])
-  expect(await readNames()).toEqual(['Nora waits.', 'Nora'])
+  expect(await readTexts()).toEqual(['Nora waits.', 'Nora', 'A grey braid'])
   editor.undoOnScreen('script')
-  await expect.poll(readNames).toEqual(['Mara waits.', 'Mara'])
+  await expect.poll(readTexts).toEqual(['Mara waits.', 'Mara', undefined])
   expect(editor.get().historyState.undoCount).toBe(0)
-
-  await save(['Mara', 'A short braid'])
-  expect((await readWorld(worldId)).characters).toMatchObject([{ name: 'Mara', dna: { visualDescription: 'A short braid' } }])
-  expect(readScript().characters).toMatchObject([{ visualDescription: 'A short braid' }])
-  expect(editor.get().historyState.undoCount).toBe(0)
+  editor.redo()
+  await expect.poll(readTexts).toEqual(['Nora waits.', 'Nora', 'A grey braid'])
 })

@@ -8,7 +8,6 @@ import { resolveScriptAssetVoiceProfile } from '#interface-rules/script-prompts/
 import { getLinkedEntityId, worldEntityExists } from '#interface-rules/script-state/index'
 import type { AssetCard } from '#interface-rules/world-assets/index'
 import { useWorldQuery } from '../../library/worlds/world-queries'
-import { renameScriptAsset } from '../../script-workflows/assets/single-asset-actions'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { WorldAssetWorkspace } from '../../world-library'
 import { batchDeletion } from './batch-deletion'
@@ -43,7 +42,7 @@ function LoadedEditor({ windowId, asset, bundle, onClose }: ScriptAssetEditorPro
     if (await batchDeletion(editor)(windowId, [asset], [selection])) onClose()
   }
 
-  /** The script follows its assets in the World, where undo here changes nothing. Only a new link is a step. */
+  /** The script follows its assets in the World, whose own edit is the step. Here only a new link is one. */
   function linkSaved(card: AssetCard) {
     const known = findScriptAsset(editor.documentRef.current, windowId, asset.id)?.asset
     const commit = getLinkedEntityId(known) === card.id ? ignoredCanvasHistoryCommit('system.world-reference-sync') : undefined
@@ -63,7 +62,7 @@ function LoadedEditor({ windowId, asset, bundle, onClose }: ScriptAssetEditorPro
       initialEditingAsset={{ kind, id: worldEntityExists(bundle, kind, entityId) ? entityId : null }}
       onEditorOpenChange={onClose}
       onAssetSaved={linkSaved}
-      renameAsset={(newName) => renameScriptAsset(editor, windowId, asset.id, newName)}
+      undoScreen={windowId}
       onRemoveFromScript={remove}
       deleteAsset={deleteAsset}
     />

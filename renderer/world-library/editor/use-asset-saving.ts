@@ -21,6 +21,7 @@ import { showWorldBundle } from '../../library/worlds/world-cache'
 import { useBindWorldAssetGenerationReferenceMutation } from '../../library/worlds/world-image-mutations'
 import { createSaveInput } from './asset-submission'
 import type { EditedAsset } from './use-edited-asset'
+import type { EditorSession } from './use-editor-session'
 
 /** Answers the saved card, or null when the form can't be saved. What was written before a failure stays. */
 export type SaveAsset = () => Promise<AssetCard | null>
@@ -28,10 +29,7 @@ export type SaveAsset = () => Promise<AssetCard | null>
 export function useAssetSaving(
   edited: EditedAsset,
   waitForVoice: () => Promise<void>,
-  host: {
-    onAssetSaved: ((asset: AssetCard) => void) | undefined
-    renameAsset: ((name: string) => Promise<void>) | undefined
-  },
+  onAssetSaved: ((asset: AssetCard) => void) | undefined,
 ): SaveAsset {
   const { t } = useI18n()
   const cache = useQueryClient()
@@ -48,16 +46,18 @@ export function useAssetSaving(
       return null
     }
     await waitForVoice()
-    const input = createSaveInput(edited, session)
-    if (input.name !== edited.asset?.entity.name) await host.renameAsset?.(input.name)
+    return session.id === null ? save(session) : edited.editAsset({ kind: session.kind, id: session.id }, () => save(session))
+  }
+
+  async function save(session: EditorSession): Promise<AssetCard> {
     const { entityId, world } = await materialize.mutateAsync({
-      ...input,
+      ...createSaveInput(edited, session),
       textsBeforeEditing: edited.getTextsBeforeEditing(),
     })
     const target = { kind: session.kind, entityId }
     updateSession({ id: entityId })
     const stored = requireCard(world, target)
-    if (session.id === null) host.onAssetSaved?.(stored)
+    if (session.id === null) onAssetSaved?.(stored)
     if (session.pendingReference) await bindReference.mutateAsync({ ...target, asset: session.pendingReference })
     else if (session.referenceRemoved && getAssetGenerationReference(stored)) await removeReference.mutateAsync(target)
 
@@ -68,7 +68,7 @@ export function useAssetSaving(
     const savedForm = assetFormFromCard(saved)
     edited.setForm(savedForm)
     updateSession({ savedForm, pendingImage: undefined, pendingReference: undefined, referenceRemoved: false })
-    host.onAssetSaved?.(saved)
+    onAssetSaved?.(saved)
     return saved
   }
 }

@@ -10,7 +10,7 @@ import { logFailure } from '../use-failure-toast'
 import type { EditedAsset } from './use-edited-asset'
 
 /** The voice of a character that exists is saved as soon as it is chosen, one choice after the other. */
-export function useAssetVoice({ worldId, asset, setForm, updateSession }: EditedAsset) {
+export function useAssetVoice({ worldId, asset, editAsset, setForm, updateSession }: EditedAsset) {
   const { t } = useI18n()
   const updateCharacter = useUpdateCharacterMutation(worldId)
   const upload = useUploadCustomVoiceMutation(worldId)
@@ -19,7 +19,8 @@ export function useAssetVoice({ worldId, asset, setForm, updateSession }: Edited
 
   async function saveVoice(characterId: string, voiceProfile: JsonRecord, isLatest: () => boolean) {
     try {
-      const stored = await updateCharacter.mutateAsync({ characterId, patch: { voiceProfile } })
+      const save = () => updateCharacter.mutateAsync({ characterId, patch: { voiceProfile } })
+      const stored = await editAsset({ kind: 'character', id: characterId }, save)
       updateSession(({ savedForm }) => (savedForm ? { savedForm: { ...savedForm, voiceProfile: stored.voiceProfile } } : {}))
       if (!isLatest()) return
       showVoice(stored.voiceProfile)

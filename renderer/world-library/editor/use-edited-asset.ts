@@ -12,6 +12,7 @@ import { trimEntityName } from '#schema/entity-names'
 import { listTextVersions } from '#schema/worlds/earlier-texts'
 import { readAssetTexts } from '#schema/worlds/image-version-texts'
 import { useAssetWorkspaceForm } from '../../asset-editor'
+import { useAssetEdits } from '../use-asset-edits'
 import type { WorldContent } from '../use-world-content'
 import { forgetUnsavedEdit, keepUnsavedEdit } from './unsaved-edits'
 import type { EditorNavigation, EditorSession } from './use-editor-session'
@@ -19,7 +20,12 @@ import type { EditorNavigation, EditorSession } from './use-editor-session'
 export type EditedAsset = ReturnType<typeof useEditedAsset>
 
 /** The asset that is open in the editor: what the store holds of it, and what the user has made of that. */
-export function useEditedAsset(content: WorldContent, navigation: EditorNavigation, initialForm: WorldAssetForm | undefined) {
+export function useEditedAsset(
+  content: WorldContent,
+  navigation: EditorNavigation,
+  initialForm: WorldAssetForm | undefined,
+  undoScreen: string | undefined,
+) {
   const { bundle, groups, generationById } = content
   const { session } = navigation
   const asset = session && findAssetCardById(groups[session.kind], session.id)
@@ -50,6 +56,7 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
   }, [session, asset, hasUnsavedChanges])
 
   const worldId = bundle.world.id
+  const editAsset = useAssetEdits(worldId, undoScreen)
   const startName = initialForm?.name
   useEffect(() => {
     if (!session) return
@@ -64,6 +71,7 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
     ...navigation,
     worldId,
     asset,
+    editAsset,
     generation: asset ? generationById[asset.id] : undefined,
     form,
     untouchedForm,

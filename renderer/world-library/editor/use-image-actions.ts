@@ -19,7 +19,10 @@ const FAILURE_TEXTS = {
 type ImageAction = keyof typeof FAILURE_TEXTS
 
 /** Choosing an asset's picture, its reference picture or an earlier version. Each asset has one such action at a time. */
-export function useImageActions({ worldId, session, asset, setForm, updateSession }: EditedAsset, waitForVoice: () => Promise<void>) {
+export function useImageActions(
+  { worldId, session, asset, editAsset, setForm, updateSession }: EditedAsset,
+  waitForVoice: () => Promise<void>,
+) {
   const { t } = useI18n()
   const tellFailure = useFailureToast()
   const activation = useActivateWorldAssetImageVersionMutation()
@@ -60,7 +63,8 @@ export function useImageActions({ worldId, session, asset, setForm, updateSessio
         if (!asset) return
         const { kind, id: entityId } = asset
         await waitForVoice()
-        const { world } = await activation.mutateAsync({ worldId, entityKind: kind, entityId, versionId: version.id })
+        const activate = () => activation.mutateAsync({ worldId, entityKind: kind, entityId, versionId: version.id })
+        const { world } = await editAsset(asset, activate)
         const activated = findCard(world, { kind, entityId })
         if (!activated) throw new Error(`Activated World ${kind} ${entityId} was not found.`)
         const savedForm = assetFormFromCard(activated)

@@ -45,7 +45,7 @@ interface WorldAssetEditorProps {
   onDelete: (asset: AssetCard) => void
   onAddToCanvas: ((assets: readonly AssetCard[]) => void) | undefined
   onAssetSaved: ((asset: AssetCard) => void) | undefined
-  renameAsset: ((name: string) => Promise<void>) | undefined
+  undoScreen: string | undefined
   onRemoveFromScript: (() => void) | undefined
 }
 
@@ -60,7 +60,7 @@ export function WorldAssetEditor({
 }: WorldAssetEditorProps) {
   const { t, ...i18n } = useI18n()
   const locale = i18n.locale === 'zh' ? 'zh' : 'en'
-  const edited = useEditedAsset(content, navigation, props.initialForm)
+  const edited = useEditedAsset(content, navigation, props.initialForm, props.undoScreen)
   const { worldId, bundle, session, asset, form, generation, uploadedImage, updateSession } = edited
   useDeletedAssetNotice(edited, props.deleting, navigation.closeAssetEditor)
   const defaultMode = defaultGenerationMode(useGenerationSettingsQuery().data)
@@ -68,7 +68,7 @@ export function WorldAssetEditor({
 
   const voice = useAssetVoice(edited)
   const images = useImageActions(edited, voice.waitForVoice)
-  const saveAsset = useAssetSaving(edited, voice.waitForVoice, props)
+  const saveAsset = useAssetSaving(edited, voice.waitForVoice, props.onAssetSaved)
   const run = useAssetGeneration(edited, saveAsset, { generationMode, resolution: imageSettings.resolution, locale })
 
   async function save() {

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { isGeneratedScript } from '#schema/production/generated-script'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { queryClient } from '../../library/query-cache'
+import { createStoredCharacter, createStoredWorld, getStoredWorld, updateStoredCharacter } from '../../library/worlds/stored-worlds'
+import { refreshCanonicalWorld } from '../../library/worlds/world-cache'
+import { createTestEditor } from '../editor/test-editor'
+import { editWorldAsset } from './world-asset-edits'
+
+const FORMER = 'Mara steps out of the Fog.'
+
+async function openCanvas() {
+  const { id: worldId } = await createStoredWorld({ name: crypto.randomUUID() })
+  const { id: entityId } = await createStoredCharacter(worldId, { name: 'Mara', dna: { visualDescription: 'A grey braid' } })
+  const mara = createSampleAsset({ id: 'mara', name: 'Mara', promotedWorldId: worldId, promotedEntityId: entityId })
+  const script = createSampleScript([createSampleShot({ index: 1, visualDescription: FORMER })], { characters: [mara] })
+  const editor = createTestEditor({ windows: [createSampleWindow({ id: 'script', type: 'script', data: { script } })] })
+  editor.set(({ project }) => ({ project: { ...project, activeWorldId: worldId } }))
+  type Change = Parameters<typeof updateStoredCharacter>[1]
+  return {
+    editor,
+    edit: (change: Change) =>
+      editWorldAsset(editor, { worldId, kind: 'character', entityId }, () => updateStoredCharacter(entityId, change)),
+    editElsewhere: async (change: Change) => {
+      await updateStoredCharacter(entityId, change)
+      await refreshCanonicalWorld(queryClient, worldId)
+    },
+    read: async () => {
+      const { name, dna } = (await getStoredWorld(worldId))!.characters[0]!
+      const { script: shown } = editor.documentRef.current.windows[0]!.data
+      return [name, dna.visualDescription, isGeneratedScript(shown) && shown.shots[0]!.visualDescription]
+    },
+  }
+}
+
+test('a new name that is also a word of the story goes back without taking that word along', async () => {
+  const { editor, edit, read } = await openCanvas()
+  await edit({ name: 'Fog' })
+  const renamed = await read()
+  expect(renamed).toEqual(['Fog', 'A grey braid', 'Fog steps out of the Fog.'])
+  editor.undo()
+  await expect.poll(read).toEqual(['Mara', 'A grey braid', FORMER])
+  editor.redo()
+  await expect.poll(read).toEqual(renamed)
+})
+
+test('undo leaves what somebody else has written in the World since, and is not spent on an edit of which nothing is left', async () => {
+  const { editor, edit, editElsewhere, read } = await openCanvas()
+  await edit({ dna: { visualDescription: 'A short braid' } })
+  await edit({ dna: { visualDescription: 'A short braid', clothing: 'An oilskin' } })
+  await edit({ name: 'Mara' })
+  expect(editor.get().historyState.undoCount).toBe(2)
+  await editElsewhere({ name: 'Nora', dna: { visualDescription: 'A short braid', clothing: 'A red coat' } })
+  editor.undo()
+  await expect.poll(read).toEqual(['Nora', 'A grey braid', FORMER])
+  expect(editor.get().historyState.undoCount).toBe(0)
+})
