@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { isGeneratedScript } from '#schema/production/generated-script'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
@@ -108,4 +109,23 @@ test('what is undone stays in the recycle bin, whatever else is undone and redon
   await vi.waitFor(() => expect(listItems()).toEqual(['Written', 'Next']))
   followHistoryStep(keeper, 'redo', mine!, next!)
   await vi.waitFor(() => expect(listItems()).toEqual(['Written', 'Mine']))
+})
+
+test('a storyboard that an agent has written waits in the recycle bin from the undo to the redo', async () => {
+  const listItems = openRecycleBin()
+  const keeper = { t: (key: string) => key, project: { id: 'agent' } }
+  const mine = write('Mine')
+  const theirs = { ...write('Theirs'), ...recordReplacedWork('script', mine, write('Theirs')) }
+  const [own, written, corrected] = [mine, theirs, { ...theirs, ...write('Theirs, corrected') }].map((data) =>
+    createSampleDocument([createSampleWindow({ id: 'node', type: 'script', data })]),
+  )
+  for (const [direction, before, after, items] of [
+    ['undo', corrected, written, []],
+    ['undo', written, own, ['Theirs']],
+    ['redo', own, written, []],
+    ['undo', written, own, ['Theirs']],
+  ] as const) {
+    followHistoryStep(keeper, direction, before!, after!)
+    await vi.waitFor(() => expect(listItems()).toEqual(items))
+  }
 })

@@ -1,3 +1,4 @@
+import { listExchangedWork } from '#interface-rules/canvas/work-replacements'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { isOwnWorkBack, type OwnReplacedWork, takeDisplacedWork, takeOwnWork } from '#schema/canvas/replaced-work/index'
 import { isGeneratedScript } from '#schema/production/generated-script'
@@ -13,6 +14,8 @@ interface Keeper {
 
 interface KeptWork {
   work: OwnReplacedWork
+  /** The canvas keeps it, for as long as what an outsider has put in its place stays. */
+  isOnCanvas?: boolean
   /** Of the work, or once that is undone, of what had replaced it. */
   itemId: Promise<string | undefined>
   isUndone?: boolean
@@ -40,7 +43,10 @@ export function followHistoryStep(keeper: Keeper, direction: 'undo' | 'redo', be
   const [earlier, later] = isUndo ? [after, before] : [before, after]
   // The same may have been replaced several times, and each step has its own item.
   const ofStep = new Map<string, KeptWork>()
-  for (const kept of keptWorks.get(keeper.project.id) ?? []) {
+  const known = keptWorks.get(keeper.project.id) ?? []
+  const works = isUndo ? [...known, ...listWorkBehindOutsiders(before, after, known)] : known
+  keptWorks.set(keeper.project.id, works)
+  for (const kept of works) {
     const { work, isUndone = false, undone } = kept
     if (isUndone === isUndo || !isOwnWorkBack(earlier, work) || isOwnWorkBack(later, work)) continue
     // What was edited since the undo is redone as well, and brings nothing back.
@@ -51,7 +57,7 @@ export function followHistoryStep(keeper: Keeper, direction: 'undo' | 'redo', be
   for (const kept of ofStep.values()) {
     const { work, itemId } = kept
     const node = later.windows.find(({ id }) => id === work.node.id)
-    const leaving = isUndo ? node && takeDisplacedWork(node, work) : work
+    const leaving = isUndo ? node && takeDisplacedWork(node, work) : kept.isOnCanvas ? undefined : work
     kept.isUndone = isUndo
     kept.undone = isUndo ? leaving : undefined
     kept.itemId = itemId.then(async (returned) => {
@@ -60,6 +66,18 @@ export function followHistoryStep(keeper: Keeper, direction: 'undo' | 'redo', be
       return next
     })
   }
+}
+
+/** What the user had until an agent, another device or a file replaced it, and what an undo has just brought back. */
+function listWorkBehindOutsiders(before: CanvasDocument, after: CanvasDocument, known: readonly KeptWork[]): KeptWork[] {
+  return listExchangedWork(before, after).flatMap((windowId) => {
+    const node = after.windows.find(({ id }) => id === windowId)
+    const work = node && takeOwnWork(node)
+    const isKnown = known.some(
+      (kept) => kept.work.node.id === windowId && kept.isOnCanvas && !kept.isUndone && isOwnWorkBack(after, kept.work),
+    )
+    return work && !isKnown && !isOwnWorkBack(before, work) ? { work, isOnCanvas: true, itemId: Promise.resolve(undefined) } : []
+  })
 }
 
 async function putIntoRecycleBin({ t, project }: Keeper, work: OwnReplacedWork): Promise<string | undefined> {

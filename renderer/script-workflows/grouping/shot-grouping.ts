@@ -1,4 +1,4 @@
-import { isOwnPromptLost } from '#schema/canvas/replaced-work/index'
+import { isSameWork } from '#schema/canvas/replaced-work/index'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { createRandomUuid } from '#schema/random-uuid'
@@ -53,7 +53,8 @@ export const shotGrouping = perEditor((editor) => {
       const { script } = current
       const outcome = applyShotGroupingPlan(script, plan, limits)
       const change = { scriptWindowId: run.windowId, previousScript: script, nextScript: carryUnitPrompts(outcome.script, script) }
-      if (isOwnPromptLost(script, change.nextScript)) keepReplacedWork(editor.get(), findScriptNode(editor, run.windowId))
+      const isChanged = !isSameWork('script', { script }, { script: change.nextScript })
+      if (isChanged) keepReplacedWork(editor.get(), findScriptNode(editor, run.windowId))
       saveReplacedScript(editor, run.windowId, replaceScript(editor, change, describeTaskSuccess('shotGrouping', current)), run.runId)
       savePaidWork(editor)
       announce(outcome, plan, editor.get().t)

@@ -9,6 +9,7 @@ export {
   findAgentWork,
   findReplacedWork,
   forgetReplacedWork,
+  isSameWork,
   NO_REPLACED_WORK,
   type Outsider,
   recordReplacedWork,
