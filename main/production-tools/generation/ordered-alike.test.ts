@@ -156,7 +156,11 @@ test.each([
   ["@Ann stops. Ben's voice rises from the cellar: “Not yet.”", false],
   ['@Ann停下脚步，门后有人回答：“Not yet.”', false],
   ['闇に向かって立つ@Ann。奥から少年の声：「Not yet.」', false],
-  ['@Ann turns. On the far bank Ben waves and shouts: "Not yet."', true],
+  ['@Ann stops. Ben answers from the dark: "Not yet."', false],
+  ['@Ann停下脚步。Ben在黑暗里回答：“Not yet.”', false],
+  ['闇の中からBenが答え、@Annが立ち止まる。「Not yet.」', false],
+  ['@Ann turns. On the far bank @Ben waves and shouts: "Not yet."', true],
+  ['Ann turns. On the far bank Ben waves and shouts: "Not yet."', true],
   ['@Ann looks at @Ben. "Not yet," he says.', true],
 ])('a speaker whom an agent does not list is only heard unless the prompt shows them: %s', async (prompt, isSeen) => {
   const { call, clips, orderInWindow, orderAsAgent, characterId } = await openFilm([{ prompt: 'Fog.' }])
