@@ -34,6 +34,7 @@ describe('whom a frame names without showing them stays unseen', () => {
     ['as it was written', frames.rip, frames.rip],
     ['once a word is spelled right', frames.rip, frames.rip.replace('befor', 'before')],
     ['once the word beside the name is', 'A lettre from Nora lies there.', 'A letter from Nora lies there.'],
+    ['in a portrait that is old now', frames.portrait, frames.portrait.replace('a portrait', 'an old portrait')],
     ['when somebody does something else', frames.rip, frames.rip.replace('sits on the bench befor', 'waits at')],
     ['when more is told', frames.letter, `${frames.letter} The fire goes out.`],
     ['in Chinese', frames.named, frames.named.replace('坐', '站')],
@@ -45,6 +46,8 @@ describe('who is newly written of is seen', () => {
   test.each([
     ['in a sentence of their own', frames.letter, `${frames.letter} Nora comes in.`, 'Nora'],
     ['where the name has another sense', frames.portrait, 'Ann looks up at Nora and smiles.', 'Nora'],
+    ['where one more word brings them in', 'Ann writes to Nora.', 'Ann writes next to Nora.', 'Nora'],
+    ['where they were somebody else’s description', frames.rip, 'Rip meets an old man with a white beard.', 'Old man'],
     ['where the whole frame is another', frames.rip, 'An old man leads the donkey home.', 'Old man'],
     ['in Chinese', frames.beside, frames.beside.replace('画外的', '身边的'), '闰土'],
     ['in Japanese', frames.photo, frames.photo.replace('写真の中', '庭'), '小夜'],

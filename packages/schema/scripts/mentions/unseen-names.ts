@@ -43,7 +43,10 @@ function withoutToldNames(text: string, frame: string, unseenIds: readonly strin
   const findNames = (told: string) => findNonOverlappingAssetNames(told, names).filter(({ label }) => unseenNames.has(label))
   const senses = findNames(frame).map((name) => readSense(frame, name))
   return findNames(text)
-    .filter((name) => senses.some((sense) => isSameSense(sense, readSense(text, name))))
+    .filter((name) => {
+      const present = [readSense(text, name), ...listWithoutAdjective(readSense(text, name, WORDS_BEFORE + 1))]
+      return senses.some((sense) => present.some((other) => isSameSense(sense, other)))
+    })
     .sort((first, second) => second.start - first.start)
     .reduce((rest, { start, end }) => `${rest.slice(0, start)} ${rest.slice(end)}`, text)
 }
@@ -52,10 +55,17 @@ const SENTENCE_END = /[.。!?！？;；:：)）\]\n]/u
 const WORDS_BEFORE = 4
 
 /** "A portrait of an old man", "the old man's hat": the words in front of a name tell what it means there, and so does the next one. */
-function readSense(text: string, { start, end }: { start: number; end: number }): readonly string[] {
+function readSense(text: string, { start, end }: { start: number; end: number }, wordsBefore = WORDS_BEFORE): readonly string[] {
   const before = listWords(text.slice(0, start).split(SENTENCE_END).at(-1) ?? '')
   const [behind = ''] = /^\s*[\p{L}\p{Nd}'’]+/u.exec(text.slice(end)) ?? []
-  return [...before.slice(-WORDS_BEFORE), '…', ...listWords(behind).slice(0, 1)]
+  return [...before.slice(-wordsBefore), '…', ...listWords(behind).slice(0, 1)]
+}
+
+const ARTICLE = /^(?:an?|the|his|her|their|my|your|our|its)$/u
+
+/** A faded portrait of an old man says nothing else than a portrait of him. Any other new word may bring him in. */
+function listWithoutAdjective(sense: readonly string[]): string[][] {
+  return sense.flatMap((_, at) => (at > 0 && ARTICLE.test(sense[at - 1]!) ? [sense.toSpliced(at, 1)] : []))
 }
 
 const isSameSense = (sense: readonly string[], other: readonly string[]) =>
@@ -64,7 +74,7 @@ const isSameSense = (sense: readonly string[], other: readonly string[]) =>
 /** Also when one of its letters was put right. In Chinese and Japanese a single character is a word, and another one says something else. */
 function isSameWord(word: string, other: string): boolean {
   if (word === other) return true
-  if (!/^\p{Script=Latin}{2}/u.test(word)) return false
+  if (![word, other].some((one) => /^\p{Script=Latin}{2}/u.test(one))) return false
   let [start, end] = [0, 0]
   while (word[start] === other[start]) start += 1
   while (end < Math.min(word.length, other.length) - start && word.at(-1 - end) === other.at(-1 - end)) end += 1
