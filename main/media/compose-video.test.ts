@@ -303,6 +303,22 @@ test('an export that fails leaves the earlier file as it was', async () => {
   expect([readFileSync(destination, 'utf8'), ...readdirSync(dirname(destination))]).toEqual(['earlier', 'film.mp4'])
 })
 
+test.each(['film', 'file'])('a clip in its project folder stays in the studio when a saved %s takes its place there', async (saved) => {
+  const { store, media, add, numbered, destination } = openStudio()
+  const blobHash = await numbered(30)
+  const { filePath } = store.blobs.getAssetFile(blobHash)!
+  renameSync(filePath, destination)
+  store.blobs.replaceAssetFilePath(blobHash, filePath, destination)
+  const clip = readFileSync(destination)
+  if (saved === 'film') await media.composeStoredVideo({ clips: [{ blobHash, trimStart: 0, trimEnd: 1 }] }, destination)
+  else {
+    const other = store.blobs.getAssetFile(await add('other.mp4', '-f', 'lavfi', '-i', 'color=red:d=0.2'))!
+    await media.exportStoredMediaFile({ blobHash: other.blobHash, kind: 'video' }, other, async () => destination)
+  }
+  expect(readFileSync(destination)).not.toEqual(clip)
+  expect(readFileSync(store.blobs.getAssetFile(blobHash)!.filePath)).toEqual(clip)
+})
+
 test('a film is not begun when it could not be written', async () => {
   const { store, media, numbered, destination } = openStudio()
   const clips = [{ blobHash: await numbered(30) }]

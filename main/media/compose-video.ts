@@ -69,7 +69,7 @@ export async function composeStoredVideo(
     const asset = await store.assets.storeGeneratedAssetFromFile(filePath, { generationSource })
     if (exportPath === undefined) return asset
     store.blobReclamation.noteExportedFilm(asset.blobHash)
-    await copyToDestination(filePath, exportPath)
+    await copyToDestination(store, filePath, exportPath)
     return { ...asset, exportPath }
   })
 }

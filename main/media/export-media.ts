@@ -8,6 +8,7 @@ import { extensionFromMimeType, inferAssetKind, normalizeMimeType } from '#schem
 import { exportFileName } from '#schema/package-file-name'
 import type { DialogText } from '../platform/dialogs'
 import { assertNotHeld, renameReplacingWithWindowsRetry, retryWhileShared } from '../platform/shared-files'
+import type { LocalStore } from '../store'
 import type { AssetFile } from '../store/blobs/blob-store'
 import { createStoredZip } from '../store/packages/stored-zip-writer'
 import type { ChooseDestination } from '../store/requests/services'
@@ -23,6 +24,7 @@ const ZIP_FILES = { name: { en: 'ZIP Archive', zh: 'ZIP 压缩文件', ja: 'ZIP 
 const CANCELED = { status: 'canceled' } as const
 
 export async function exportStoredMediaFile(
+  store: Pick<LocalStore, 'blobs'>,
   { kind, fileName }: MediaExport,
   file: AssetFile,
   chooseDestination: ChooseDestination,
@@ -33,7 +35,7 @@ export async function exportStoredMediaFile(
   const defaultPath = normalizeMediaExportFileName(fileName, kind, extension)
   const filePath = await chooseDestination({ defaultPath, filters: [{ name: TITLES[kind], extensions: [extension] }] })
   if (!filePath) return CANCELED
-  if (overwrite) await copyToDestination(file.filePath, filePath)
+  if (overwrite) await copyToDestination(store, file.filePath, filePath)
   else await copyFile(file.filePath, filePath, constants.COPYFILE_EXCL)
   return { status: 'exported', filePath } as const
 }
@@ -75,11 +77,16 @@ export async function assertDestination(path: string): Promise<void> {
   if (existsSync(path)) await retryWhileShared(() => assertNotHeld(path))
 }
 
-/** The copy gets its name when it is complete: a failure leaves an earlier file of that name alone. */
-export async function copyToDestination(source: string, destination: string): Promise<void> {
+/**
+ * The copy gets its name when it is complete: a failure leaves an earlier file of that name alone. One that a project keeps in its folder
+ * stays in the studio.
+ */
+export async function copyToDestination({ blobs }: Pick<LocalStore, 'blobs'>, source: string, destination: string): Promise<void> {
+  if (source === destination) return
   const unfinished = join(dirname(destination), `${randomUUID()}.part`)
   try {
     await copyFile(source, unfinished)
+    if (existsSync(destination)) await blobs.keepFileAt(destination)
     await renameReplacingWithWindowsRetry(unfinished, destination)
   } catch (error) {
     await rm(unfinished, { force: true })

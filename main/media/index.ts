@@ -26,7 +26,7 @@ export function createMediaTools(store: LocalStore): MediaTools {
     getStoredVideoPreview: (video) => frames.getStoredVideoPreview(video),
     composeStoredVideo: (composition, exportPath, run) => composeStoredVideo(store, composition, exportPath, run),
     exportStoredMediaFile: (request, file, ...place) =>
-      exportStoredMediaFile(request, findImportedOriginal(store, file, request.originalBlobHash), ...place),
+      exportStoredMediaFile(store, request, findImportedOriginal(store, file, request.originalBlobHash), ...place),
     exportStoredMediaPackage: (request, files, chooseDestination) =>
       exportStoredMediaPackage(
         request,

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
-import { basename } from 'node:path'
+import { basename, extname } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Statement } from 'better-sqlite3'
 import type { JsonRecord } from '#schema/record-reading'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import { type ExistingAssetFile, findExistingAssetFiles, newEntityId } from '../../db'
-import { type BlobFile, type IncomingFile, readChunks, storeBlobBytes, storeBlobFile } from './blob-files'
+import { type BlobFile, hashFile, type IncomingFile, readChunks, storeBlobBytes, storeBlobFile } from './blob-files'
 import type { StoreCore } from '../store-core'
 
 /** A blob that the active account may read, with the copy to read it from. */
@@ -214,6 +214,19 @@ export class BlobStore {
         WHERE id = @source`,
       ).run({ source, targetPath, now: new Date().toISOString() })
     }, 'none')
+  }
+
+  /** Before another file takes that place: what lies nowhere else gets a copy in the store's own folder. */
+  async keepFileAt(filePath: string): Promise<void> {
+    const locations = this.listAssetFileLocations()
+    for (const { blobHash } of locations.filter((location) => location.filePath === filePath)) {
+      const others = locations.filter((location) => location.blobHash === blobHash && location.filePath !== filePath)
+      if (others.some((other) => existsSync(other.filePath))) continue
+      // The user may have edited it there.
+      if (`sha256:${await hashFile(filePath)}` !== blobHash) continue
+      const kept = await storeBlobFile(this.#core.assetRoot, readChunks(filePath), extname(filePath))
+      this.replaceAssetFilePath(blobHash, filePath, kept.filePath)
+    }
   }
 
   /** For a path that holds this blob now. Others whose copies lay there once would show its content as theirs. */
