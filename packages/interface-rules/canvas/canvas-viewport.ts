@@ -61,7 +61,8 @@ export function fitCanvasViewportToWindows(
   return fits.toSorted((first, second) => second.zoom - first.zoom)[0] ?? fitted
 }
 
-function fitInto(bounds: CanvasBox, room: CanvasBox): CanvasViewport {
+/** In the middle of that part of the screen. */
+export function fitInto(bounds: CanvasBox, room: CanvasBox): CanvasViewport {
   const width = Math.max(1, bounds.width)
   const height = Math.max(1, bounds.height)
   const zoom = Math.min(MAX_FIT_ZOOM, Math.max(minCanvasZoom, Math.min(room.width / width, room.height / height)))

@@ -2,13 +2,18 @@ import { maxCanvasZoom, minCanvasZoom } from '#interface-rules/canvas/canvas-vie
 import { isEqual } from '#schema/is-equal'
 import { clamp } from '#schema/record-reading'
 import { zoomViewportAt } from '#canvas/canvas-zoom'
-import { NONMODAL_PANEL } from '../clipboard/is-canvas-editable-event'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { getSelectedWindow } from '../editor/editor-selectors'
-import { readCanvasCovers } from './canvas-covers'
+import { readAssistantPanel, readCanvasCovers } from './canvas-covers'
 import { type CanvasDrops, createCanvasDrops } from './canvas-drops'
 import { getDisplayedViewport } from './displayed-viewport'
-import { fitCanvasViewport, focusCanvasViewport, NODE_BOTTOM_PANEL_HEIGHT, revealCanvasViewport } from './focus-viewport'
+import {
+  fitCanvasViewport,
+  fitCanvasViewportAbovePanel,
+  focusCanvasViewport,
+  NODE_BOTTOM_PANEL_HEIGHT,
+  revealCanvasViewport,
+} from './focus-viewport'
 import { shouldShowNodeBottomPanel } from './should-show-node-bottom-panel'
 import { ViewportTravel } from './viewport-travel'
 
@@ -43,14 +48,15 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
   }
 
   const readCovers = () => (containerRef.current ? readCanvasCovers(containerRef.current) : [])
+  const readPanel = () => (containerRef.current ? readAssistantPanel(containerRef.current) : undefined)
 
   function focusWindowNow(windowId: string, mostZoom?: number) {
     const window = documentRef.current.windows.find(({ id }) => id === windowId)
     const view = readView()
     if (!window || !view) return
-    // The assistant's panel lies in that place while it is open.
-    const coveredFrom = document.querySelector(NONMODAL_PANEL)?.getBoundingClientRect().top
-    if (coveredFrom) return travel.travelTo(focusCanvasViewport(window, { ...view, height: coveredFrom }, 0, mostZoom))
+    // It lies in the place of the node's own panel.
+    const assistant = readPanel()
+    if (assistant) return travel.travelTo(focusCanvasViewport(window, { ...view, height: assistant.y }, 0, mostZoom))
     if (!shouldShowNodeBottomPanel(window)) return travel.travelTo(focusCanvasViewport(window, view, 0, mostZoom))
 
     const expectedHeight = nodeBottomPanelRef.current?.offsetHeight ?? NODE_BOTTOM_PANEL_HEIGHT
@@ -81,7 +87,11 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
       else if (view) {
         const node = getSelectedWindow(editor.get())
         const panelHeight = nodeBottomPanelRef.current?.offsetHeight
-        const next = fitCanvasViewport(windows, view, viewport, readCovers(), node && panelHeight ? { node, panelHeight } : undefined)
+        const selected = node && panelHeight ? { node, panelHeight } : undefined
+        const assistant = readPanel()
+        const next = assistant
+          ? fitCanvasViewportAbovePanel(windows, view, viewport, assistant)
+          : fitCanvasViewport(windows, view, viewport, readCovers(), selected)
         travel.travelTo(next, windows.length <= QUICKLY_DRAWN_WINDOW_COUNT ? next : undefined)
       }
     },
@@ -93,7 +103,7 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
       const { windows, viewport } = documentRef.current
       const wanted = windows.filter(({ id }) => windowIds.includes(id))
       const view = readView()
-      const next = view && editor.get().projectView !== 'folder' && revealCanvasViewport(wanted, view, viewport, readCovers())
+      const next = view && editor.get().projectView !== 'folder' && revealCanvasViewport(wanted, view, viewport, readCovers(), readPanel())
       if (!next) return
       cancelAnimationFrame(pendingFocus)
       travel.travelTo(next, wanted.length <= QUICKLY_DRAWN_WINDOW_COUNT ? next : undefined)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { fitCanvasViewport } from './focus-viewport'
+import { toScreen } from '#interface-rules/canvas/canvas-viewport'
+import { fitCanvasViewport, revealCanvasViewport } from './focus-viewport'
 
 const view = { width: 1440, height: 900 }
 const start = { x: 0, y: 0, zoom: 1 }
@@ -14,4 +15,19 @@ test.each([
   const { y: top, height } = selected?.node ?? node
   expect(y).toBeGreaterThanOrEqual(144)
   expect(y + (top + height) * zoom).toBeLessThanOrEqual(900 - 72 - 216)
+})
+
+test.each([
+  { name: 'a node behind it', nodes: [{ ...node, x: 400, y: 500 }] },
+  { name: 'a node outside the view', nodes: [{ ...node, x: 4000, y: 3000 }] },
+  { name: 'clips of which one is behind it', nodes: grid },
+])('$name is revealed above the assistant’s panel', ({ nodes }) => {
+  const panel = { x: 380, y: 356, width: 680, height: 455 }
+  const shown = revealCanvasViewport(nodes, view, start, [], panel)!
+  expect(shown.zoom).toBeLessThanOrEqual(1)
+  for (const { y, height } of nodes.map((box) => toScreen(box, shown))) {
+    expect(y).toBeGreaterThanOrEqual(80)
+    expect(y + height).toBeLessThanOrEqual(panel.y)
+  }
+  expect(revealCanvasViewport(nodes, view, shown, [], panel)).toBeUndefined()
 })

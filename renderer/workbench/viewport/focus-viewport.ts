@@ -1,7 +1,7 @@
 import { zoomViewportAt } from '#canvas/canvas-zoom'
-import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
+import { type CanvasBox, type CanvasSize, getBoundsForItems, rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
-import { fitCanvasViewportToWindows, ROOM_ABOVE_NODE } from '#interface-rules/canvas/canvas-viewport'
+import { fitCanvasViewportToWindows, fitInto, ROOM_ABOVE_NODE, toScreen } from '#interface-rules/canvas/canvas-viewport'
 import { clamp } from '#schema/record-reading'
 
 // In screen pixels: what lies over the canvas around a focused node.
@@ -60,18 +60,33 @@ export function fitCanvasViewport(
   return isCovered || withPanel.zoom === fitted.zoom ? withPanel : fitted
 }
 
+/** Shows all the nodes above the assistant's panel. */
+export function fitCanvasViewportAbovePanel(
+  windows: readonly CanvasBox[],
+  view: CanvasSize,
+  now: CanvasViewport,
+  panel: CanvasBox,
+): CanvasViewport {
+  const bounds = getBoundsForItems(windows)
+  if (!bounds) return now
+  const { middle, height } = getRoomForNode(panel.y, 0)
+  return fitInto(bounds, { x: SIDES / 2, y: middle - height / 2, width: Math.max(1, view.width - SIDES), height })
+}
+
 /** Shows all the nodes, no larger than now. Nothing when they are wholly in view already. */
 export function revealCanvasViewport(
   windows: readonly CanvasBox[],
   view: CanvasSize,
   now: CanvasViewport,
   covers: readonly CanvasBox[],
+  panel: CanvasBox | undefined,
 ): CanvasViewport | undefined {
   const bounds = getBoundsForItems(windows)
   if (!bounds) return undefined
-  const [left, top] = [now.x + bounds.x * now.zoom, now.y + bounds.y * now.zoom]
-  if (left >= 0 && top >= 0 && left + bounds.width * now.zoom <= view.width && top + bounds.height * now.zoom <= view.height)
-    return undefined
-  const fitted = fitCanvasViewportToWindows(windows, view, now, covers)
-  return zoomViewportAt(fitted, Math.min(fitted.zoom, now.zoom), { x: view.width / 2, y: view.height / 2 })
+  const { x, y, width, height } = toScreen(bounds, now)
+  const isInView = x >= 0 && y >= 0 && x + width <= view.width && y + height <= view.height
+  if (isInView && !(panel && windows.some((node) => rectsIntersect(toScreen(node, now), panel)))) return undefined
+  const fitted = panel ? fitCanvasViewportAbovePanel(windows, view, now, panel) : fitCanvasViewportToWindows(windows, view, now, covers)
+  const place = toScreen(bounds, fitted)
+  return zoomViewportAt(fitted, Math.min(fitted.zoom, now.zoom), { x: place.x + place.width / 2, y: place.y + place.height / 2 })
 }
