@@ -115,10 +115,10 @@ export function nextZIndex({ windows }: CanvasDocument): number {
   return windows.reduce((top, { zIndex }) => Math.max(top, zIndex), 0) + 1
 }
 
-/** The first place of a grid that begins in view where the node covers no other and no title, also when it has grown to fill its room. */
-export function findFreePosition({ viewport, windows }: CanvasDocument, size: Size, room = size): Point {
+/** The first place of a grid that begins in view where the node covers no other, no title and no group, also when it has grown to fill its room. */
+export function findFreePosition({ viewport, windows, groups }: CanvasDocument, size: Size, room = size): Point {
   const titled = { width: room.width + 2 * TITLE_ROOM, height: room.height + 2 * TITLE_ROOM }
-  const others = windows.map(boxWithMedia)
+  const others = [...windows.map(boxWithMedia), ...groups]
   for (let index = 0; index < 3000; index += 1) {
     const position = gridPosition(viewport, room, index)
     const taken = centerSize({ ...position, ...size }, titled)

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { centerSize, rectsIntersect } from '#schema/canvas/canvas-bounds'
 import { getCanvasMediaDisplaySize } from '#schema/canvas/media-display-size'
-import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleDocument, createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { normalizeTransition } from '#schema/canvas/composition/clip-ranges'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { episodeIds } from '#schema/canvas/episode-ids'
@@ -425,6 +425,17 @@ test('pictures that an agent orders stand clear of all that is there, also once 
   })
   const touching = shown.flatMap((one, at) => shown.slice(at + 1).filter((other) => rectsIntersect({ ...one, y: one.y - 28 }, other)))
   expect(touching).toEqual([])
+})
+
+test('a picture that an agent orders stands beside a group, and not in its free corner', async () => {
+  const { store, call, createFilm } = await openTestTools()
+  const { projectId, canvas } = await createFilm()
+  const members = [createSampleWindow({ id: 'first', x: -800, y: -800 }), createSampleWindow({ id: 'last', x: 1500, y: 1500 })]
+  const group = createSampleGroup('clips', members)
+  store.canvas.saveCanvasDocument(projectId, createSampleDocument(members, { groups: [group] }))
+  await call('submit_image_generation', { projectId, prompt: 'The ferry at dawn' })
+  const picture = canvas().windows.find(({ type }) => type === 'image-generation')!
+  expect(rectsIntersect(picture, group)).toBe(false)
 })
 
 test('the title of a picture ends with its sentence, and not at a full stop in a name or a number', async () => {
