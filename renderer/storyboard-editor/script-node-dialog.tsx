@@ -7,8 +7,9 @@ import { Dialog, DialogTitle, FullscreenDialogContent } from '../foundation/over
 import { useI18n } from '../foundation/texts/i18n'
 import { useScriptAssetPreparationActive } from '../script-workflows/assets/preparation-registry'
 import { assetAudit, ScriptImportEntry, spreadsheetImport } from '../script-workflows/spreadsheet-import'
-import { isCanvasEditableTarget } from '../workbench/clipboard/is-canvas-editable-event'
+import { isCanvasEditableTarget, OPEN_SURFACE } from '../workbench/clipboard/is-canvas-editable-event'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
+import { useScreenUndo } from '../workbench/keyboard/use-screen-undo'
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
 import { ScriptAssetsWorkspace } from './assets/script-assets-workspace'
 import { reportOperationError } from './operation-notice'
@@ -18,7 +19,6 @@ import { ScriptDialogHeader } from './script-dialog-header'
 import { ScriptDialogNotices } from './script-dialog-notices'
 import { scriptDialog } from './script-dialog-state'
 import { StoryboardWorkspace } from './storyboard-workspace'
-import { useStoryboardUndo } from './use-storyboard-undo'
 
 /** The full-screen editor of a script node. It shows the node as it is, and what it starts goes on when it closes. */
 export function ScriptNodeDialog({ windowId, workspace }: { windowId: string; workspace: ScriptWorkspace }) {
@@ -32,7 +32,7 @@ export function ScriptNodeDialog({ windowId, workspace }: { windowId: string; wo
   const data = node?.data
   const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
   const [noticeTarget, setNoticeTarget] = useState<HTMLElement | null>(null)
-  useStoryboardUndo(windowId)
+  useScreenUndo(windowId, () => document.querySelectorAll(OPEN_SURFACE).length > 1)
   if (!node || !data) return null
 
   const { script } = data

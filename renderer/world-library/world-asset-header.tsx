@@ -10,6 +10,7 @@ import { localStore } from '../library/local-store'
 import { type PackageFeedback, PackageFeedbackDialog } from '../library/projects/package-feedback-dialog'
 import { useWorldExport } from '../library/worlds/use-world-export'
 import { useIsExportingWorld, useUpdateWorldMutation } from '../library/worlds/world-mutations'
+import { useWorldEdits } from '../workbench/editing/use-world-edits'
 import { PersonalSyncStatus } from './personal-sync-status'
 import { useFailureToast } from './use-failure-toast'
 import { useSingleRun } from './use-single-run'
@@ -25,6 +26,7 @@ export function WorldAssetHeader({ bundle, ...frame }: HeaderFrame & { bundle: W
   const tellFailure = useFailureToast()
   const { id, name } = bundle.world
   const worldUpdate = useUpdateWorldMutation(id)
+  const editWorld = useWorldEdits(id)
   const [feedback, setFeedback] = useState<PackageFeedback | null>(null)
   const exportWorld = useWorldExport(setFeedback)
   const exporting = useIsExportingWorld()
@@ -39,7 +41,7 @@ export function WorldAssetHeader({ bundle, ...frame }: HeaderFrame & { bundle: W
       value={name}
       truncate={false}
       labels={{ edit: t('common.actions.rename'), confirm: t('common.actions.save') }}
-      onRename={(typed) => worldUpdate.mutateAsync({ name: typed }, { onError: (error) => tellFailure(error) })}
+      onRename={(typed) => editWorld(() => worldUpdate.mutateAsync({ name: typed }, { onError: (error) => tellFailure(error) }))}
     />
   )
   return (
@@ -53,7 +55,7 @@ export function WorldAssetHeader({ bundle, ...frame }: HeaderFrame & { bundle: W
           {t('worlds.actions.exportWorld')}
         </Button>
         <span className="mx-1 h-5 w-px bg-border" />
-        <WorldStyleBindingControl bundle={bundle} />
+        <WorldStyleBindingControl bundle={bundle} editWorld={editWorld} />
       </WorldHeaderBar>
       <PackageFeedbackDialog feedback={feedback} onClose={() => setFeedback(null)} />
     </>

@@ -5,6 +5,8 @@ import type { WorldBundle } from '#schema/records/world'
 import { type AssetCard, buildAssetGroups, findAssetCardById, type WorldAssetForm } from '#interface-rules/world-assets/index'
 import { Skeleton } from '../foundation/controls'
 import { worldQueryKeys } from '../library/worlds/world-query-keys'
+import { useScreenUndo } from '../workbench/keyboard/use-screen-undo'
+import { worldScreenOf } from '../workbench/editing/use-world-edits'
 import { useAssetDeletion } from './browser/use-asset-deletion'
 import { type EditorTarget, useEditorSession } from './editor/use-editor-session'
 import { type ImageSettings, WorldAssetEditor } from './editor/world-asset-editor'
@@ -34,6 +36,8 @@ export interface WorldAssetWorkspaceProps extends WorkspaceHost {
   onEditorOpenChange?: ((open: false) => void) | undefined
 }
 
+const COVERS = ':is([role="alertdialog"], [role="menu"], [role="listbox"])[data-state="open"]'
+
 /** Where the characters, scenes, props and drafts of one world are browsed and edited. Fills a flex column. */
 export function WorldAssetWorkspace({ bundle, ...props }: WorldAssetWorkspaceProps) {
   if (bundle) return <LoadedWorkspace key={bundle.world.id} {...props} bundle={bundle} />
@@ -49,6 +53,7 @@ export function WorldAssetWorkspace({ bundle, ...props }: WorldAssetWorkspacePro
 function LoadedWorkspace(props: WorldAssetWorkspaceProps & { bundle: WorldBundle }) {
   const { bundle, editorOnly, onCreateAssetNodes } = props
   const cache = useQueryClient()
+  useScreenUndo(worldScreenOf(props.undoScreen), () => document.querySelector(COVERS) !== null)
   const content = useWorldContent(bundle)
   const start = { ...content, target: props.initialEditingAsset, name: props.initialForm?.name }
   const navigation = useEditorSession(start, () => props.onEditorOpenChange?.(false))

@@ -166,7 +166,7 @@ function step(
   direction: 'undo' | 'redo',
   screen: string | undefined,
 ): CanvasDocument | undefined {
-  const place = screen === undefined ? from.length - 1 : from.findLastIndex((entry) => entry.screen === screen)
+  const place = screen === undefined ? from.length - 1 : from.findLastIndex((entry) => `${entry.screen}/`.startsWith(`${screen}/`))
   const [entry] = place < 0 ? [] : from.splice(place, 1)
   if (!entry) return undefined
   const patch = fitPatch(entry, document, direction)

@@ -10,7 +10,7 @@ export interface CanvasHistoryCommit {
   /** Commits with the same key that follow each other within the merge window are one undo step. */
   mergeKey?: string
   mergeWindowMs?: number
-  /** The node on whose own screen the change was made. Undo there takes back only these. */
+  /** The node on whose own screen the change was made. Undo there takes back only these, and those of screens within: "node/world". */
   screen?: string
   /** What was done together with it outside of the canvas, such as in the World of its project. */
   outside?: OutsideChange
@@ -62,7 +62,7 @@ export type RecordedCanvasCommitKind =
   | 'script.create-video-nodes'
   | 'media.aspect-ratio'
   | 'media-version.activate'
-  | 'world.edit-asset'
+  | 'world.edit'
   | 'director-stage.edit'
   | 'director-stage.capture'
   | 'director-stage.preview-export'

@@ -17,8 +17,11 @@ import { localStore } from '../../library/local-store'
 import { useUpdateWorldMutation } from '../../library/worlds/world-mutations'
 import { worldStylePresetName, worldStyleProfileDisplayName } from '../styles/style-presentation'
 
+/** Runs a change, which can be undone where the host has an undo. */
+export type EditWorldStyle = <Result>(change: () => Promise<Result>) => Promise<Result>
+
 /** A world's styles and their changes. Each change answers whether it was stored, and has told the user when it wasn't. */
-export function useWorldStyle(world: WorldRecord) {
+export function useWorldStyle(world: WorldRecord, editWorld: EditWorldStyle) {
   const { t } = useI18n()
   const update = useUpdateWorldMutation(world.id)
   const style = useMemo(() => parseWorldStyle(world.style), [world.style])
@@ -28,7 +31,7 @@ export function useWorldStyle(world: WorldRecord) {
   async function write(next: WorldStyle, notice?: string, prepare?: () => Promise<void> | undefined): Promise<boolean> {
     try {
       await prepare?.()
-      await update.mutateAsync({ style: serializeWorldStyle(next) })
+      await editWorld(() => update.mutateAsync({ style: serializeWorldStyle(next) }))
       if (notice) appToast.success(notice)
       return true
     } catch (error) {

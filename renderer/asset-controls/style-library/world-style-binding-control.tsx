@@ -4,7 +4,7 @@ import type { WorldBundle } from '#schema/records/world'
 import { emptyStyleForm, publicPresetIdOf } from '#interface-rules/styles/style-changes'
 import { useI18n } from '../../foundation/texts/i18n'
 import { worldStyleProfileDisplayName, worldStyleProfilePreviewUrl } from '../styles/style-presentation'
-import { useWorldStyle } from './use-world-style'
+import { type EditWorldStyle, useWorldStyle } from './use-world-style'
 import { WorldStyleBindingCard } from './world-style-binding-card'
 import { WorldStyleEditorDialog } from './world-style-editor-dialog'
 import { WorldStyleLibraryDialog } from './world-style-library-dialog'
@@ -16,6 +16,7 @@ export interface WorldStyleBindingHandle {
 
 interface WorldStyleBindingControlProps {
   bundle: WorldBundle
+  editWorld: EditWorldStyle
   /** Gives the tile its size. */
   className?: string | undefined
   ref?: Ref<WorldStyleBindingHandle> | undefined
@@ -26,9 +27,9 @@ export function WorldStyleBindingControl(props: WorldStyleBindingControlProps) {
   return <StyleControl key={props.bundle.world.id} {...props} />
 }
 
-function StyleControl({ bundle, className, ref }: WorldStyleBindingControlProps) {
+function StyleControl({ bundle, editWorld, className, ref }: WorldStyleBindingControlProps) {
   const { t } = useI18n()
-  const world = useWorldStyle(bundle.world)
+  const world = useWorldStyle(bundle.world, editWorld)
   const { profiles, defaultProfileId } = world.style
   const [shown, setShown] = useState<'library' | 'editor' | null>(null)
   // Filled only when the editor opens, so that no change of the world wipes what was typed.

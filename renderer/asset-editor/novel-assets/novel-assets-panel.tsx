@@ -10,6 +10,7 @@ import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../.
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { CardNotice } from '../../library/collections/card-notice'
+import { useWorldEdits } from '../../workbench/editing/use-world-edits'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { worldAccessSlot } from '../../workbench/features/workbench-slots'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
@@ -22,6 +23,7 @@ export function NovelAssetsPanel({ textWindowId }: { textWindowId: string }) {
   const editor = useCanvasEditor()
   const windows = useEditorState((state) => state.document.windows)
   const world = useEditorState((state) => state.activeWorld)
+  const editWorld = useWorldEdits(world?.world.id ?? '')
   const { extracting = false, extractError, preparingIds = [] } = novelAssetWork.useValue()[textWindowId] ?? {}
   const { extractAssets, prepareAssets } = novelAssetActions(editor)
 
@@ -48,7 +50,7 @@ export function NovelAssetsPanel({ textWindowId }: { textWindowId: string }) {
           <section className="flex flex-none items-center justify-between gap-3 rounded-lg bg-card3 p-3">
             <p>{t(`canvas.nodeCards.novelAssets.${describeWorld(world)}`)}</p>
             {world ? (
-              <WorldStyleBindingControl bundle={world} className="size-12" />
+              <WorldStyleBindingControl bundle={world} editWorld={editWorld} className="size-12" />
             ) : (
               <Button type="button" onClick={() => void worldAccessSlot.of(editor)?.requestWorldSelect()}>
                 {t('canvas.nodeCards.novelAssets.bindWorld')}

@@ -18,7 +18,7 @@ import { shouldRecoverScriptAssetImage } from '../../library/projects/should-rec
 import { isReadAgain, queryClient } from '../../library/query-cache'
 import { worldQueryKeys } from '../../library/worlds/world-query-keys'
 import { readWorldAssetGenerations } from '../../nodes/frame/use-node-display'
-import { isEditingWorld } from '../../workbench/editing/world-asset-edits'
+import { isEditingWorld } from '../../workbench/editing/world-edits'
 import { perEditor } from '../../workbench/features/per-editor'
 import { assetPreparations } from './asset-preparations'
 import { isScriptAssetPreparationActive } from './preparation-registry'

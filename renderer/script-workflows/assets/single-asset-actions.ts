@@ -11,7 +11,7 @@ import { getLinkedEntityId, patchScriptAssetById } from '#interface-rules/script
 import { completeWorldAsset, scriptAssetMaterialization } from '../../asset-editor/materialization'
 import { updateStoredDraftAsset } from '../../library/worlds/stored-draft-assets'
 import { UPDATE_STORED_ASSET } from '../../library/worlds/stored-worlds'
-import { editWorldAsset } from '../../workbench/editing/world-asset-edits'
+import { editWorld } from '../../workbench/editing/world-edits'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 
 const findAsset = (editor: CanvasEditor, scriptWindowId: string, assetId: string) =>
@@ -26,7 +26,7 @@ export async function renameScriptAsset(editor: CanvasEditor, scriptWindowId: st
   const worldId = editor.get().project.activeWorldId
   const entityId = getLinkedEntityId(before)
   if (worldId && entityId && (before.promotedWorldId ?? worldId) === worldId) {
-    await editWorldAsset<unknown>(editor, { worldId, kind, entityId }, () => UPDATE_STORED_ASSET[kind](entityId, { name }), scriptWindowId)
+    await editWorld<unknown>(editor, { worldId, kind, id: entityId }, () => UPDATE_STORED_ASSET[kind](entityId, { name }), scriptWindowId)
   } else {
     const renamed = renameScriptAssetOnCanvas(editor.documentRef.current, scriptWindowId, assetId, name)
     editor.saveDocument(renamed, recordedCanvasHistoryCommit('script.update', { screen: scriptWindowId }))
@@ -46,11 +46,15 @@ export async function replaceScriptAssetImage(
   if (!asset) return
   if (!worldId) return keepImageInScript(editor, scriptWindowId, asset, file)
   const { blobHash, mimeType, sizeBytes, fileName, previewUrl } = file
-  const result = await completeWorldAsset({
-    ...createEntityRequest(asset, worldId, { ...createScriptAssetProvenance('script_asset_upload', scriptWindowId, asset), fileName }),
-    ...{ entityId: getLinkedEntityId(asset), blobHash, label: asset.name, mimeType, sizeBytes },
-    imageVersion: { source: 'uploaded', description: asset.summary, basePrompt: asset.imagePrompt },
-  })
+  const entityId = getLinkedEntityId(asset)
+  const complete = () =>
+    completeWorldAsset({
+      ...createEntityRequest(asset, worldId, { ...createScriptAssetProvenance('script_asset_upload', scriptWindowId, asset), fileName }),
+      ...{ entityId, blobHash, label: asset.name, mimeType, sizeBytes },
+      imageVersion: { source: 'uploaded', description: asset.summary, basePrompt: asset.imagePrompt },
+    })
+  const edited = entityId && { worldId, kind: asset.kind, id: entityId }
+  const result = await (edited ? editWorld(editor, edited, complete, scriptWindowId) : complete())
   if (!editor.isOpen()) return
   const assetFile = { blobHash, previewUrl: previewUrl ?? undefined, mimeType: mimeType ?? undefined, sizeBytes }
   scriptAssetMaterialization(editor).commitUploadedScriptWorldAsset({ scriptWindowId, assetId, assetFile, result })

@@ -1,7 +1,11 @@
 import { renameDraftAssetSourceNodeInDocument } from '#interface-rules/canvas/draft-source-node'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { asNode } from '#schema/canvas/node-data'
 import { DRAFT_TARGET_KINDS, type DraftAsset } from '#schema/records/draft-asset'
-import { adoptStoredProjectDraftAssets } from '../../library/worlds/stored-draft-assets'
+import { queryClient } from '../../library/query-cache'
+import { adoptStoredProjectDraftAssets, listStoredDraftAssets, updateStoredDraftAsset } from '../../library/worlds/stored-draft-assets'
+import { invalidateDraftAssets } from '../../library/worlds/world-cache'
+import { worldScreenOf } from '../editing/use-world-edits'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import type { EditorState } from '../editor/editor-state'
 import { createFeatureState } from '../features/feature-state'
@@ -41,11 +45,26 @@ export const worldDraftActions = perEditor((editor) => ({
     if (windows.some((window, index) => window !== document.windows[index])) editor.saveDocument({ ...document, windows })
   },
 
+  /** One undo step with the draft's own name, which the user has just changed. */
   renameDraftSourceNodeInCurrentDocument(draft: DraftAsset, name: string): void {
-    const renamed = renameDraftAssetSourceNodeInDocument(editor.documentRef.current, draft, name)
-    if (renamed) editor.saveDocument(renamed)
+    const document = editor.documentRef.current
+    const exchange = (from: string | null, to: string | null) => () => {
+      renameDraft(draft, from, to).catch((error: unknown) => console.warn('[TovanStudio][canvas] A draft kept its name.', error))
+      return true
+    }
+    const outside = { undo: exchange(name, draft.label), redo: exchange(draft.label, name) }
+    const renamed = renameDraftAssetSourceNodeInDocument(document, draft, name) ?? document
+    editor.saveDocument(renamed, recordedCanvasHistoryCommit('node.rename', { outside, screen: worldScreenOf() }))
   },
 }))
+
+/** Unless somebody else has named it since. */
+async function renameDraft({ id, projectId, worldId }: DraftAsset, from: string | null, to: string | null): Promise<void> {
+  const drafts = await listStoredDraftAssets({ projectId, worldId })
+  if (!drafts.some((draft) => draft.id === id && draft.label === from)) return
+  await updateStoredDraftAsset(id, { label: to })
+  invalidateDraftAssets(queryClient)
+}
 
 /** The editor hears of a binding only with the next render, and whoever asked goes on to generate with its world. */
 export function untilWorldIsShown(editor: CanvasEditor, worldId: string): Promise<void> {

@@ -7,7 +7,7 @@ import { queryClient } from '../../library/query-cache'
 import { createStoredCharacter, createStoredWorld, getStoredWorld, updateStoredCharacter } from '../../library/worlds/stored-worlds'
 import { refreshCanonicalWorld } from '../../library/worlds/world-cache'
 import { createTestEditor } from '../editor/test-editor'
-import { editWorldAsset } from './world-asset-edits'
+import { editWorld } from './world-edits'
 
 const FORMER = 'Mara steps out of the Fog.'
 
@@ -22,7 +22,7 @@ async function openCanvas() {
   return {
     editor,
     edit: (change: Change) =>
-      editWorldAsset(editor, { worldId, kind: 'character', entityId }, () => updateStoredCharacter(entityId, change)),
+      editWorld(editor, { worldId, kind: 'character', id: entityId }, () => updateStoredCharacter(entityId, change)),
     editElsewhere: async (change: Change) => {
       await updateStoredCharacter(entityId, change)
       await refreshCanonicalWorld(queryClient, worldId)

@@ -1,0 +1,144 @@
+import { type OutsideChange, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { CharacterRecord, SceneRecord, WorldAssetKind, WorldBundle } from '#schema/records/world'
+import { applyPropertyChanges, listPropertyChanges } from '#interface-rules/canvas/canvas-history-patch'
+import { renameWorldAssetOnCanvas } from '#interface-rules/script-assets/renamed-asset'
+import { localizeUserError } from '../../foundation/errors'
+import { appToast } from '../../foundation/toasts'
+import { queryClient } from '../../library/query-cache'
+import { activateStoredWorldAssetImageVersion } from '../../library/worlds/stored-draft-assets'
+import { getStoredWorld, UPDATE_STORED_ASSET, updateStoredWorld } from '../../library/worlds/stored-worlds'
+import { refreshCanonicalWorld, showEntityName, showWorldBundle } from '../../library/worlds/world-cache'
+import { worldQueryKeys } from '../../library/worlds/world-query-keys'
+import type { CanvasEditor } from '../editor/canvas-editor'
+
+/** The World itself, or one of its assets. */
+export interface EditedInWorld {
+  worldId: string
+  kind: WorldAssetKind | 'world'
+  id: string
+}
+
+type Entity = CharacterRecord | SceneRecord
+
+/** What people decide of it. */
+interface EditedState {
+  id: string
+  name: string
+  /** The one of an asset's pictures that stands for it. */
+  versionId?: string | undefined
+  [field: string]: unknown
+}
+
+type Exchange = (state: EditedState) => EditedState
+
+/** One after the other, whichever canvas they come from. */
+let lastEdit: Promise<unknown> = Promise.resolve()
+let waiting = 0
+
+function enqueue<Result>(act: () => Promise<Result>): Promise<Result> {
+  waiting += 1
+  const done = lastEdit.then(act).finally(() => (waiting -= 1))
+  lastEdit = done.catch(() => {})
+  return done
+}
+
+/** While this is so, a World may still tell the canvas what it said before. */
+export const isEditingWorld = (): boolean => waiting > 0
+
+/**
+ * Changes a World or one of its assets from a canvas, as an undo step there, together with the asset's name in the storyboards. Undo brings back
+ * what nobody else has changed since, be it an agent, another project of the World or another device. On the screen of a node, the step is one
+ * of that. What was written before a failure can be undone, too.
+ */
+export function editWorld<Result>(
+  editor: CanvasEditor,
+  edited: EditedInWorld,
+  change: () => Promise<Result>,
+  screen?: string,
+): Promise<Result> {
+  return enqueue(async () => {
+    const before = readState(await getStoredWorld(edited.worldId), edited)
+    try {
+      return await change()
+    } finally {
+      const world = await getStoredWorld(edited.worldId)
+      if (world) showWorldBundle(queryClient, world)
+      const after = readState(world, edited)
+      if (before && after && editor.isOpen()) recordEdit(editor, edited, before, after, screen)
+    }
+  })
+}
+
+function recordEdit(editor: CanvasEditor, edited: EditedInWorld, before: EditedState, after: EditedState, screen: string | undefined) {
+  // A first picture can't be taken away again.
+  const changes = listPropertyChanges(before, before.versionId ? after : { ...after, versionId: undefined })
+  if (changes.length === 0) return
+  const outside: OutsideChange = {
+    undo: () => takeStep(editor, edited, (state) => applyPropertyChanges(state, changes, 'undo') as EditedState),
+    redo: () => takeStep(editor, edited, (state) => applyPropertyChanges(state, changes, 'redo') as EditedState),
+  }
+  const document = editor.documentRef.current
+  const isRenamed = after.name !== before.name && edited.worldId === editor.get().project.activeWorldId
+  const renamed = isRenamed ? renameWorldAssetOnCanvas(document, edited.id, after.name) : document
+  editor.saveDocument(renamed, recordedCanvasHistoryCommit('world.edit', { outside, screen }))
+}
+
+function takeStep({ get }: CanvasEditor, edited: EditedInWorld, exchange: Exchange): boolean {
+  const shown = queryClient.getQueryData<WorldBundle | null>(worldQueryKeys.detail(edited.worldId))
+  const state = readState(shown ?? null, edited)
+  // What isn't shown anywhere may not have been read.
+  if (shown !== undefined && (!state || exchange(state) === state)) return false
+  if (state) show(edited, exchange(state))
+  enqueue(() => write(edited, exchange)).catch((error: unknown) => {
+    console.error('[TovanStudio][canvas] A World kept what was undone.', error)
+    appToast.errorFrom(error, localizeUserError(error, get().t, 'common.errors.requestFailed'))
+  })
+  return true
+}
+
+function readState(world: WorldBundle | null, { kind, id }: EditedInWorld): EditedState | undefined {
+  if (!world) return undefined
+  if (kind === 'world') return { id, name: world.world.name, style: world.world.style }
+  const entities: readonly Entity[] = world[`${kind}s`]
+  const entity = entities.find((one) => one.id === id)
+  if (!entity) return undefined
+  const { name } = entity
+  const versionId = world.assetImageVersions.find((version) => version.entityId === id && version.isCurrent)?.id
+  if (!('dna' in entity)) return { id, name, versionId, description: entity.description, metadata: entity.metadata }
+  return { id, name, versionId, gender: entity.gender, dna: entity.dna, voiceProfile: entity.voiceProfile }
+}
+
+/** Until the store has answered, the World would give the canvas back what was undone. */
+function show({ worldId, kind, id }: EditedInWorld, { versionId: _version, ...fields }: EditedState): void {
+  const change = (changed: (world: WorldBundle) => WorldBundle) =>
+    queryClient.setQueryData<WorldBundle | null>(worldQueryKeys.detail(worldId), (world) => world && changed(world))
+  if (kind === 'world') {
+    change((world) => ({ ...world, world: { ...world.world, ...fields } }))
+    return
+  }
+  showEntityName(queryClient, worldId, kind, id, fields.name)
+  change((world) => {
+    const entities: readonly Entity[] = world[`${kind}s`]
+    return { ...world, [`${kind}s`]: entities.map((entity) => (entity.id === id ? { ...entity, ...fields } : entity)) }
+  })
+}
+
+async function write(edited: EditedInWorld, exchange: Exchange): Promise<void> {
+  const { worldId, kind, id } = edited
+  try {
+    const stored = readState(await getStoredWorld(worldId), edited)
+    const next = stored && exchange(stored)
+    if (!next || next === stored) return
+    const { id: _id, versionId, ...fields } = next
+    if (kind === 'world') {
+      await updateStoredWorld(worldId, fields)
+      return
+    }
+    // The texts that the picture remembers come with it.
+    if (versionId && versionId !== stored.versionId)
+      await activateStoredWorldAssetImageVersion({ worldId, entityKind: kind, entityId: id, versionId })
+    await UPDATE_STORED_ASSET[kind](id, fields)
+  } finally {
+    await refreshCanonicalWorld(queryClient, worldId)
+  }
+}
