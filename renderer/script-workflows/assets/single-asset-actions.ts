@@ -26,7 +26,9 @@ export async function renameScriptAsset(editor: CanvasEditor, scriptWindowId: st
   const worldId = editor.get().project.activeWorldId
   const entityId = getLinkedEntityId(before)
   if (worldId && entityId && (before.promotedWorldId ?? worldId) === worldId) {
-    await editWorld<unknown>(editor, { worldId, kind, id: entityId }, () => UPDATE_STORED_ASSET[kind](entityId, { name }), scriptWindowId)
+    await editWorld<unknown>(editor, { worldId, kind, id: entityId }, () => UPDATE_STORED_ASSET[kind](entityId, { name }), {
+      screen: scriptWindowId,
+    })
   } else {
     const renamed = renameScriptAssetOnCanvas(editor.documentRef.current, scriptWindowId, assetId, name)
     editor.saveDocument(renamed, recordedCanvasHistoryCommit('script.update', { screen: scriptWindowId }))
@@ -54,7 +56,7 @@ export async function replaceScriptAssetImage(
       imageVersion: { source: 'uploaded', description: asset.summary, basePrompt: asset.imagePrompt },
     })
   const edited = entityId && { worldId, kind: asset.kind, id: entityId }
-  const result = await (edited ? editWorld(editor, edited, complete, scriptWindowId) : complete())
+  const result = await (edited ? editWorld(editor, edited, complete, { screen: scriptWindowId }) : complete())
   if (!editor.isOpen()) return
   const assetFile = { blobHash, previewUrl: previewUrl ?? undefined, mimeType: mimeType ?? undefined, sizeBytes }
   scriptAssetMaterialization(editor).commitUploadedScriptWorldAsset({ scriptWindowId, assetId, assetFile, result })

@@ -9,7 +9,7 @@ export const worldScreenOf = (undoScreen?: string) => (undoScreen ? `${undoScree
 export function useAssetEdits(worldId: string, undoScreen?: string) {
   const editor = useContext(EditorContext)
   return <Result>({ kind, id }: Pick<EditedInWorld, 'kind' | 'id'>, change: () => Promise<Result>): Promise<Result> =>
-    editor ? editWorld(editor, { worldId, kind, id }, change, worldScreenOf(undoScreen)) : change()
+    editor ? editWorld(editor, { worldId, kind, id }, change, { screen: worldScreenOf(undoScreen) }) : change()
 }
 
 /** The same for the World's own name and style. */

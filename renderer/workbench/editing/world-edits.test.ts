@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { isGeneratedScript } from '#schema/production/generated-script'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
@@ -21,8 +22,8 @@ async function openCanvas() {
   type Change = Parameters<typeof updateStoredCharacter>[1]
   return {
     editor,
-    edit: (change: Change) =>
-      editWorld(editor, { worldId, kind: 'character', id: entityId }, () => updateStoredCharacter(entityId, change)),
+    edit: (change: Change, options?: Parameters<typeof editWorld>[3]) =>
+      editWorld(editor, { worldId, kind: 'character', id: entityId }, () => updateStoredCharacter(entityId, change), options),
     editElsewhere: async (change: Change) => {
       await updateStoredCharacter(entityId, change)
       await refreshCanonicalWorld(queryClient, worldId)
@@ -56,4 +57,19 @@ test('undo leaves what somebody else has written in the World since, and is not 
   editor.undo()
   await expect.poll(read).toEqual(['Nora', 'A grey braid', FORMER])
   expect(editor.get().historyState.undoCount).toBe(0)
+})
+
+test('what the canvas notes of an edit goes back with it, and stays where nothing of the edit can be undone', async () => {
+  const { editor, edit } = await openCanvas()
+  const note = (title: string) => ({
+    follow: (document: CanvasDocument) => ({ ...document, windows: document.windows.map((window) => ({ ...window, title })) }),
+  })
+  const readTitle = () => editor.documentRef.current.windows[0]!.title
+  await edit({}, note('Noted'))
+  await edit({ name: 'Nora' }, note('Noted with a name'))
+  expect([readTitle(), editor.get().historyState.undoCount]).toEqual(['Noted with a name', 1])
+  editor.undo()
+  expect(readTitle()).toBe('Noted')
+  await expect(edit({ name: '' }, note('Refused'))).rejects.toThrow()
+  expect(readTitle()).toBe('Noted')
 })

@@ -1,4 +1,5 @@
 import { type OutsideChange, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { CharacterRecord, SceneRecord, WorldAssetKind, WorldBundle } from '#schema/records/world'
 import { applyPropertyChanges, listPropertyChanges } from '#interface-rules/canvas/canvas-history-patch'
 import { renameWorldAssetOnCanvas } from '#interface-rules/script-assets/renamed-asset'
@@ -29,6 +30,13 @@ interface EditedState {
   [field: string]: unknown
 }
 
+interface StepOptions {
+  /** The node on whose own screen it is done. */
+  screen?: string
+  /** What changes on the canvas with it, once it has succeeded. */
+  follow?: (document: CanvasDocument) => CanvasDocument
+}
+
 type Exchange = (state: EditedState) => EditedState
 
 /** One after the other, whichever canvas they come from. */
@@ -47,40 +55,54 @@ export const isEditingWorld = (): boolean => waiting > 0
 
 /**
  * Changes a World or one of its assets from a canvas, as an undo step there, together with the asset's name in the storyboards. Undo brings back
- * what nobody else has changed since, be it an agent, another project of the World or another device. On the screen of a node, the step is one
- * of that. What was written before a failure can be undone, too.
+ * what nobody else has changed since, be it an agent, another project of the World or another device. What was written before a failure can be
+ * undone, too.
  */
 export function editWorld<Result>(
   editor: CanvasEditor,
   edited: EditedInWorld,
   change: () => Promise<Result>,
-  screen?: string,
+  { screen, follow }: StepOptions = {},
 ): Promise<Result> {
   return enqueue(async () => {
     const before = readState(await getStoredWorld(edited.worldId), edited)
+    let hasSucceeded = false
     try {
-      return await change()
+      const result = await change()
+      hasSucceeded = true
+      return result
     } finally {
       const world = await getStoredWorld(edited.worldId)
       if (world) showWorldBundle(queryClient, world)
       const after = readState(world, edited)
-      if (before && after && editor.isOpen()) recordEdit(editor, edited, before, after, screen)
+      if (before && after && editor.isOpen())
+        recordEdit(editor, edited, before, after, { screen, follow: hasSucceeded ? follow : undefined })
     }
   })
 }
 
-function recordEdit(editor: CanvasEditor, edited: EditedInWorld, before: EditedState, after: EditedState, screen: string | undefined) {
+function recordEdit(
+  editor: CanvasEditor,
+  edited: EditedInWorld,
+  before: EditedState,
+  after: EditedState,
+  { screen, follow = (document) => document }: StepOptions,
+) {
   // A first picture can't be taken away again.
   const changes = listPropertyChanges(before, before.versionId ? after : { ...after, versionId: undefined })
-  if (changes.length === 0) return
+  const document = editor.documentRef.current
+  if (changes.length === 0) {
+    const followed = follow(document)
+    if (followed !== document) editor.saveDocument(followed)
+    return
+  }
   const outside: OutsideChange = {
     undo: () => takeStep(editor, edited, (state) => applyPropertyChanges(state, changes, 'undo') as EditedState),
     redo: () => takeStep(editor, edited, (state) => applyPropertyChanges(state, changes, 'redo') as EditedState),
   }
-  const document = editor.documentRef.current
   const isRenamed = after.name !== before.name && edited.worldId === editor.get().project.activeWorldId
   const renamed = isRenamed ? renameWorldAssetOnCanvas(document, edited.id, after.name) : document
-  editor.saveDocument(renamed, recordedCanvasHistoryCommit('world.edit', { outside, screen }))
+  editor.saveDocument(follow(renamed), recordedCanvasHistoryCommit('world.edit', { outside, screen }))
 }
 
 function takeStep({ get }: CanvasEditor, edited: EditedInWorld, exchange: Exchange): boolean {
