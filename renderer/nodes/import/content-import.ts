@@ -7,11 +7,14 @@ import { readFilePath } from '../../library/asset-files/stored-asset-files'
 import { localStore } from '../../library/local-store'
 import { blobToDataUrl } from '../../workbench/clipboard/clipboard-image'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { getSelectedWindow } from '../../workbench/editor/editor-selectors'
 import { classifyCanvasFile } from '../../workbench/files/canvas-file-types'
 import { describeImportFailure } from './import-errors'
 import { offsetImportPosition } from './import-places'
 import { createUploadedMediaVersion, persistImportedMediaHistory } from './imported-media-versions'
 import { createSlot } from '../../workbench/features/slot'
+import { readNodeText } from '../../workbench/node-actions/change-node-text'
+import { createTextPatch } from '../text/text-node-patches'
 import type { CanvasImport } from '../../workbench/features/workbench-slots'
 import type { ExternalMediaImport } from './external-media-import'
 import { createExternalMediaTitle } from './external-media-title'
@@ -109,7 +112,11 @@ export function createContentImport(editor: CanvasEditor, { importExternalMedia 
       return id !== undefined
     },
 
-    createTextNode,
+    placeText(text, position) {
+      const selected = getSelectedWindow(get())
+      const isBlank = selected?.type === 'text-editor' && readNodeText(selected.data).trim() === ''
+      return isBlank ? editor.updateWindowData(selected.id, createTextPatch(text)) : createTextNode(text, position)
+    },
   }
 }
 

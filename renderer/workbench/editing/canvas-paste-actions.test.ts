@@ -64,6 +64,23 @@ test('a paste in a text field is its own, and any other one belongs to the canva
   expect(editor.documentRef.current.windows).toMatchObject([{ type: 'text-editor', data: { text: 'Rain' } }])
 })
 
+test('a story is pasted into the selected text while that is empty, and beside it from then on', async () => {
+  const { editor } = openEditor()
+  const story = editor.createModuleWithData('text-editor', {}, ORIGIN)!
+  const texts = () => editor.documentRef.current.windows.map(({ id, data }) => [id === story, data.text])
+  for (const text of ['Rain fell.', 'It stopped.']) {
+    editor.selectWindow(story)
+    await editor.handleNativePaste(paste({ 'text/plain': text }, document.createElement('div')))
+  }
+  expect(texts()).toEqual([
+    [true, 'Rain fell.'],
+    [false, 'It stopped.'],
+  ])
+  editor.undo()
+  editor.undo()
+  expect(texts()).toEqual([[true, undefined]])
+})
+
 test.each([
   { copied: 'a chapter with a picture in it', html: '<p>Rain fell.</p><img src="https://a/b.png">', text: 'Rain fell.', becomes: 'text' },
   { copied: 'a picture with its address', html: '<img src="https://a/b.png">', text: 'https://a/b.png', becomes: 'picture' },

@@ -58,7 +58,7 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
 
   function pasteText(text: string, position: CanvasPoint) {
     if (!text.trim()) tellUnsupported()
-    else if (imports()?.createTextNode(text, position)) showPasted()
+    else if (imports()?.placeText(text, position)) showPasted()
   }
 
   /** False when there was nothing to import. */

@@ -9,8 +9,8 @@ export interface CanvasImport {
   importFiles: (files: readonly File[], position: CanvasPoint) => Promise<void>
   /** A picture without a file. True when a node was made. */
   importClipboardImage: (image: Blob, position: CanvasPoint) => Promise<boolean>
-  /** True when a node was made. */
-  createTextNode: (text: string, position: CanvasPoint) => boolean
+  /** Into the selected text node while that is empty, else into a new one. True when a node has it now. */
+  placeText: (text: string, position: CanvasPoint) => boolean
   /** True when the node shows the file now. */
   replaceExternalMedia: (windowId: string, kind: CanvasMediaKind, file: File) => Promise<boolean>
 }
