@@ -1,12 +1,36 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { TooltipProvider } from '../../foundation/overlays'
 import { I18nProvider } from '../../foundation/texts/i18n'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { EditorContext } from '../../workbench/editor/editor-context'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { PanelFrame } from './panel-frame'
+
+const createPanel = (editor: CanvasEditor, clip: CanvasWindow, busy = false) => (
+  <I18nProvider>
+    <TooltipProvider>
+      <EditorContext value={editor}>
+        <PanelFrame node={clip} busy={busy} firstRow="References">
+          <div style={{ height: 600 }}>Prompt</div>
+        </PanelFrame>
+      </EditorContext>
+    </TooltipProvider>
+  </I18nProvider>
+)
+
+test('an enlarged panel makes room for its node when a run begins, and can be enlarged again meanwhile', async () => {
+  const clip = createSampleWindow({ id: 'clip', type: 'video-generation' })
+  const editor = createTestEditor({ windows: [clip] })
+  const screen = await render(createPanel(editor, clip))
+  await screen.getByRole('button', { name: 'Enlarge' }).click()
+  await screen.rerender(createPanel(editor, clip, true))
+  await screen.getByRole('button', { name: 'Enlarge' }).click()
+  await expect.element(screen.getByRole('button', { name: 'Make smaller' })).toBeVisible()
+})
 
 test('a panel that is higher than the room between the nodes, seen from far away, finds its place', async () => {
   await page.viewport(1400, 900)
@@ -23,17 +47,7 @@ test('a panel that is higher than the room between the nodes, seen from far away
   const clip = place('clip', 0, 130, 100, 60)
   const windows = [clip, place('above', 0, 0, innerWidth, 110), place('below', 0, 460, innerWidth, innerHeight)]
   const editor = createTestEditor({ windows, viewport }, { viewportSize: { width: innerWidth, height: innerHeight } })
-  const screen = await render(
-    <I18nProvider>
-      <TooltipProvider>
-        <EditorContext value={editor}>
-          <PanelFrame node={clip} busy={false} firstRow="References">
-            <div style={{ height: 600 }}>Prompt</div>
-          </PanelFrame>
-        </EditorContext>
-      </TooltipProvider>
-    </I18nProvider>,
-  )
+  const screen = await render(createPanel(editor, clip))
   await expect.element(screen.getByText('Prompt')).toBeVisible()
   const panel = screen.getByRole('region').element().getBoundingClientRect()
   expect([panel.top >= 110, panel.bottom <= 460, panel.height]).toEqual([true, true, 260])

@@ -28,6 +28,12 @@ export function PanelFrame({ node, busy, playable = false, expandable = true, fi
   const isInline = useEditorState((state) => state.projectView === 'folder')
   const wheelSurfaceId = useEditorState((state) => `canvas-workbench:${state.project.id}`)
   const [expanded, setExpanded] = useState(false)
+  const [wasBusy, setWasBusy] = useState(busy)
+  if (busy !== wasBusy) {
+    setWasBusy(busy)
+    // The node shows how its run goes, and what comes of it.
+    if (busy) setExpanded(false)
+  }
   const place = usePanelPlace(nodeBottomPanelRef, node, busy || playable)
   useDoubleClickShield(nodeBottomPanelRef)
 
