@@ -1,4 +1,4 @@
-import { readPlace, stripCollisionSuffix } from '#schema/canvas/scene-location'
+import { isSceneAssetCompatibleWithLocation, readPlace, stripCollisionSuffix } from '#schema/canvas/scene-location'
 import { findWords, foldWords } from '#schema/prompts/mentions/asset-name-search'
 import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/director-plan'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
@@ -35,7 +35,7 @@ function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonl
   const plan = resolveGeneratedScriptShotDirectorPlan(shot)
   const continuity = shot.generationContract?.continuity
   const place = foldWords(readPlace(plan.sceneLocation))
-  const named = scenes.find(({ matchForm }) => isPlaceItself(place, matchForm))
+  const named = place && scenes.find(({ matchForm }) => isPlaceItself(place, matchForm))
   if (named) return named.name
   const mentioned = (shot.mentionRefs ?? []).filter(({ kind }) => kind === 'scene').map(({ label }) => label)
   const candidates = [
@@ -54,7 +54,7 @@ function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonl
   return readPlace(plan.sceneLocation || (mentioned[0] ?? '')) || null
 }
 
-/** The hut is the place in "hut by the river", and the mill in "河边的磨坊". */
+/** The hut is the place in "hut by the river", the kitchen in "Hill House kitchen", and the mill in "河边的磨坊". */
 function isPlaceItself(place: string, scene: string): boolean {
-  return /\p{Script=Han}/u.test(place) ? place.endsWith(scene) : findWords(place, scene)[0] === 0
+  return /\p{Script=Han}/u.test(place) ? place.endsWith(scene) : isSceneAssetCompatibleWithLocation(place, scene)
 }

@@ -104,6 +104,9 @@ test.each([
   ['Interior, hut by the river, night', ['river', 'hut'], 'hut'],
   ['内景，老河边的磨坊，夜晚', ['老河边', '磨坊'], '磨坊'],
   ["Interior, innkeeper's dining hall, dinner", ['inn', 'hall'], 'hall'],
+  ['Interior, Harrow Lodge music room, dusk', ['Harrow Lodge', 'music room'], 'music room'],
+  ['Exterior, Harrow Lodge in the rain, dusk', ['Harrow Lodge', 'music room'], 'Harrow Lodge'],
+  ['Exterior, old mill yard, dawn', ['old mill', 'mill yard'], 'mill yard'],
 ])('the scene of "%s" is the place itself, not what lies beside it', (sceneLocation, sceneNames, label) => {
   const shots = [createSampleShot({ index: 1, directorPlan: { sceneLocation } })]
   expect(resolveGeneratedScriptShotSceneLabels({ shots, sceneNames, fallbackLabel: '?' })).toEqual([label])
