@@ -1,4 +1,5 @@
 import { Upload } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
 import { TEXT_ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
@@ -41,15 +42,18 @@ export function ScriptCard(props: ScriptCardProps) {
   const { script } = data
   const failure = describeFailure(data, t)
   const isElsewhere = data.error === TEXT_ORDERED_ELSEWHERE
-  const notice = failure && <CardNotice tone={isElsewhere ? 'muted' : 'danger'} {...failure} />
+  const notice = failure && (
+    <div className="script-card-notice">
+      <CardNotice tone={isElsewhere ? 'muted' : 'danger'} {...failure} />
+    </div>
+  )
   if (!script && props.hasInputConnection) {
-    const hint = notice ? <div className="script-card-notice">{notice}</div> : <SourceHint {...props} />
-    return <NodeCardScaffold type="script" emptyAction={hint} />
+    return <NodeCardScaffold type="script" emptyAction={isElsewhere ? notice : <SourceHint {...props} notice={notice} />} />
   }
   if (!script) {
     const start = (
       <div className="grid justify-items-center gap-3">
-        {notice && <div className="script-card-notice">{notice}</div>}
+        {notice}
         <StartActions {...props} />
       </div>
     )
@@ -77,7 +81,7 @@ export function ScriptCard(props: ScriptCardProps) {
           prompts: <ScriptShotPreviewPanel script={script} />,
         }}
       />
-      {notice && <div className="script-card-notice">{notice}</div>}
+      {notice}
       <NodeCardActionButton
         label={t('canvas.nodeCards.script.open')}
         onAction={onOpen}
@@ -89,15 +93,17 @@ export function ScriptCard(props: ScriptCardProps) {
   )
 }
 
-/** A text is connected before anything is written in it. */
-function SourceHint({ windowId, selected = false, onWrite, presentationOnly = false }: ScriptCardProps) {
+/** A text is connected before anything is written in it. What went wrong stands in place of the hint, and the script can be written again. */
+function SourceHint({ windowId, selected = false, notice, onWrite, presentationOnly = false }: ScriptCardProps & { notice: ReactNode }) {
   const { t } = useI18n()
   const price = useScriptPrice(windowId)
   const hasStory = useEditorState(({ document }) => {
     const node = asNode(indexWindows(document.windows).get(windowId), 'script')
     return node !== undefined && canGenerateScriptNode(node.data, getScriptSourceRefs(node, document))
   })
-  const hint = <p className="text-node-sm text-fg-muted">{t(`canvas.nodeCards.script.${hasStory ? 'readyFromSource' : 'storyMissing'}`)}</p>
+  const hint = notice ?? (
+    <p className="text-node-sm text-fg-muted">{t(`canvas.nodeCards.script.${hasStory ? 'readyFromSource' : 'storyMissing'}`)}</p>
+  )
   if (!hasStory || presentationOnly) return hint
   return (
     <div className="grid justify-items-center gap-5">
