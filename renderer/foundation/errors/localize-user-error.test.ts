@@ -37,7 +37,7 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
   {
     name: 'a code in front of a sentence',
     error: refused('[PROVIDER_CONFIG_MISSING] No generation provider is configured for the selected model.'),
-    reads: 'No provider is set up for this model. Add one in the settings.',
+    reads: 'No provider in use can do this. Choose one with a key in the settings, under “Own keys”.',
   },
   {
     name: 'a code behind the name of an error class',

@@ -54,9 +54,9 @@ export const promptErrorTexts = {
     ja: '今はこのプロンプトを最適化できません。',
   },
   providerConfigMissing: {
-    en: 'No provider is set up for this model. Add one in the settings.',
-    zh: '尚未配置该模型的供应商，请在设置中添加。',
-    ja: 'このモデルのプロバイダーが設定されていません。設定で追加してください。',
+    en: 'No provider in use can do this. Choose one with a key in the settings, under “Own keys”.',
+    zh: '使用中的供应商无法完成此操作。请在设置的“自有密钥”中选择一个已有密钥的供应商。',
+    ja: '使用中のプロバイダーでは実行できません。設定の「自分のキー」で、キーのあるプロバイダーを選んでください。',
   },
   providerInputRejected: {
     en: 'The provider did not accept the input. Check the prompt, references and settings.',

@@ -3,9 +3,9 @@ import type { Text, TextTree } from '../../foundation/texts/text-tree'
 const inEveryLanguage = (name: string): Text => ({ en: name, zh: name, ja: name })
 
 const keyRequired = (name: string): Text => ({
-  en: `Enter the ${name} key. A saved key is sent only to the service that it was saved for.`,
-  zh: `请输入 ${name} 密钥。已保存的密钥只会发送给保存时指定的服务。`,
-  ja: `${name}キーを入力してください。保存済みのキーは、保存時のサービスにのみ送信されます。`,
+  en: `Enter the ${name} key. A key is sent only to the address that it is saved with.`,
+  zh: `请输入 ${name} 密钥。密钥只会发送到与它一同保存的地址。`,
+  ja: `${name}キーを入力してください。キーは、一緒に保存したアドレスにのみ送信されます。`,
 })
 
 export const providerTexts = {
@@ -62,7 +62,7 @@ export const providerTexts = {
       },
       status: {
         active: { en: 'In use', zh: '使用中', ja: '使用中' },
-        configured: { en: 'Set up', zh: '已配置', ja: '設定済み' },
+        configured: { en: 'Set up, not in use', zh: '已配置，未使用', ja: '設定済み・未使用' },
         notConfigured: { en: 'Not set up', zh: '未配置', ja: '未設定' },
       },
       fields: {
