@@ -38,7 +38,7 @@ export function ShotSelectionList({ shots, selectedShotIds, overCap, onChange, .
     <div className="flex min-h-0 flex-col overflow-hidden rounded-md border border-border">
       <div className="flex items-center gap-3 border-b border-border px-3 py-2 text-xs">
         <Checkbox
-          checked={hasAll}
+          checked={selected.size === ids.length || (selected.size > 0 && 'indeterminate')}
           disabled={dueIds.length === 0 && selected.size === 0}
           aria-label={t(`${TEXTS}.${hasAll ? 'clearAll' : 'selectAll'}`)}
           onCheckedChange={() => onChange(hasAll ? [] : ids.filter((id) => selected.has(id) || dueIds.includes(id)))}
