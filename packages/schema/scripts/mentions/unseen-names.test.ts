@@ -35,6 +35,8 @@ describe('whom a frame names without showing them stays unseen', () => {
     ['once a word is spelled right', frames.rip, frames.rip.replace('befor', 'before')],
     ['once the word beside the name is', 'A lettre from Nora lies there.', 'A letter from Nora lies there.'],
     ['in a portrait that is old now', frames.portrait, frames.portrait.replace('a portrait', 'an old portrait')],
+    ['when something else is done with what is theirs', frames.letter, frames.letter.replace('folds', 'slowly folds up')],
+    ['the same in Chinese', '迅哥儿看着闰土的照片。', '迅哥儿看着墙上闰土的照片。'],
     ['when somebody does something else', frames.rip, frames.rip.replace('sits on the bench befor', 'waits at')],
     ['when more is told', frames.letter, `${frames.letter} The fire goes out.`],
     ['in Chinese', frames.named, frames.named.replace('坐', '站')],

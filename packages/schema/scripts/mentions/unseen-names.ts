@@ -43,10 +43,7 @@ function withoutToldNames(text: string, frame: string, unseenIds: readonly strin
   const findNames = (told: string) => findNonOverlappingAssetNames(told, names).filter(({ label }) => unseenNames.has(label))
   const senses = findNames(frame).map((name) => readSense(frame, name))
   return findNames(text)
-    .filter((name) => {
-      const present = [readSense(text, name), ...listWithoutAdjective(readSense(text, name, WORDS_BEFORE + 1))]
-      return senses.some((sense) => present.some((other) => isSameSense(sense, other)))
-    })
+    .filter((name) => senses.some((sense) => isSameSense(sense, readSense(text, name))))
     .sort((first, second) => second.start - first.start)
     .reduce((rest, { start, end }) => `${rest.slice(0, start)} ${rest.slice(end)}`, text)
 }
@@ -54,22 +51,35 @@ function withoutToldNames(text: string, frame: string, unseenIds: readonly strin
 const SENTENCE_END = /[.。!?！？;；:：)）\]\n]/u
 const WORDS_BEFORE = 4
 
-/** "A portrait of an old man", "the old man's hat": the words in front of a name tell what it means there, and so does the next one. */
-function readSense(text: string, { start, end }: { start: number; end: number }, wordsBefore = WORDS_BEFORE): readonly string[] {
+interface Sense {
+  /** The words in front of the name, and the next one behind it. */
+  words: readonly string[]
+  /** The same where one adjective is left out. */
+  plainer: readonly (readonly string[])[]
+  /** What the name only tells the owner of. */
+  owned: string | undefined
+}
+
+/** "A portrait of an old man", "the old man's hat": the words around a name tell what it means there. */
+function readSense(text: string, { start, end }: { start: number; end: number }): Sense {
   const before = listWords(text.slice(0, start).split(SENTENCE_END).at(-1) ?? '')
-  const [behind = ''] = /^\s*[\p{L}\p{Nd}'’]+/u.exec(text.slice(end)) ?? []
-  return [...before.slice(-wordsBefore), '…', ...listWords(behind).slice(0, 1)]
+  const behind = text.slice(end)
+  const [next = ''] = /^\s*[\p{L}\p{Nd}'’]+/u.exec(behind) ?? []
+  const [owned] = /^(?:['’]s\s+\p{L}+|[的の][\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]{1,2})/u.exec(behind) ?? []
+  const join = (words: readonly string[]) => [...words.slice(-WORDS_BEFORE), '…', ...listWords(next).slice(0, 1)]
+  const plainer = before.flatMap((_, at) => (at > 0 && ARTICLE.test(before[at - 1]!) ? [join(before.toSpliced(at, 1))] : []))
+  return { words: join(before), plainer, owned }
 }
 
 const ARTICLE = /^(?:an?|the|his|her|their|my|your|our|its)$/u
 
-/** A faded portrait of an old man says nothing else than a portrait of him. Any other new word may bring him in. */
-function listWithoutAdjective(sense: readonly string[]): string[][] {
-  return sense.flatMap((_, at) => (at > 0 && ARTICLE.test(sense[at - 1]!) ? [sense.toSpliced(at, 1)] : []))
+/** Whatever somebody does with Nora's letter, it doesn't show Nora, and neither does a photo of her that is faded now. */
+function isSameSense(told: Sense, { words, plainer, owned }: Sense): boolean {
+  return (told.owned !== undefined && told.owned === owned) || [words, ...plainer].some((others) => isAlike(told.words, others))
 }
 
-const isSameSense = (sense: readonly string[], other: readonly string[]) =>
-  sense.length === other.length && sense.every((word, place) => isSameWord(word, other[place] ?? ''))
+const isAlike = (words: readonly string[], others: readonly string[]) =>
+  words.length === others.length && words.every((word, place) => isSameWord(word, others[place] ?? ''))
 
 /** Also when one of its letters was put right. In Chinese and Japanese a single character is a word, and another one says something else. */
 function isSameWord(word: string, other: string): boolean {
