@@ -108,6 +108,15 @@ describe('derived nodes', () => {
     expect(note).toMatchObject({ id, title: 'Text', x: 196, y: 108 })
   })
 
+  test('stand beside the group of their source, which leaves them behind when it moves', () => {
+    const below = { ...source, id: 'below', x: 900, y: 900 }
+    const group = createSampleGroup('clips', [source, below])
+    const editor = createTestEditor({ windows: [source, below], groups: [group] })
+    const id = editor.createConnectedModuleFromRequest(source, { type: 'image-generation' })
+    const picture = editor.documentRef.current.windows.find((window) => window.id === id)!
+    expect(rectsIntersect(picture, group)).toBe(false)
+  })
+
   test('take their own shape into account, and lie on nothing', () => {
     const editor = createTestEditor({ windows: [{ ...source, width: 569, height: 320 }] })
     const upright = { imageBlobHash: 'a', imageWidth: 900, imageHeight: 1600, aspectRatioId: '9:16', renderedAspectRatioId: '9:16' }

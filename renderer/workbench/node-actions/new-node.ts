@@ -56,13 +56,13 @@ const TRIES_BELOW_EACH_OTHER = 6
 export function findAvailableDerivedModulePosition(
   source: CanvasBox,
   { width, height }: CanvasSize,
-  windows: readonly CanvasBox[],
+  taken: readonly CanvasBox[],
 ): CanvasPoint {
   const preferred = { x: source.x + source.width + derivedModuleGap, y: source.y }
   for (let attempt = 0; attempt < TRIES; attempt += 1) {
     const x = preferred.x + Math.floor(attempt / TRIES_BELOW_EACH_OTHER) * (width + STEP)
     const y = preferred.y + (attempt % TRIES_BELOW_EACH_OTHER) * STEP
-    if (!windows.some((window) => rectsIntersect(window, { x, y, width, height }))) return { x, y }
+    if (!taken.some((box) => rectsIntersect(box, { x, y, width, height }))) return { x, y }
   }
-  return findFreePosition(preferred, { width, height }, windows)
+  return findFreePosition(preferred, { width, height }, taken)
 }

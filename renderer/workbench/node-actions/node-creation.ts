@@ -114,14 +114,14 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
 
   function deriveNode(source: CanvasWindow, { type, title, data, position }: NodeRequest): CanvasWindow | undefined {
     const definition = get().moduleDefinitionMap.get(type)
-    const { windows } = documentRef.current
+    const { windows, groups } = documentRef.current
     if (!definition) return undefined
     const node = normalizeWorkbenchWindow(createNode(definition, source, windows, { data, title }))
     if (position) return { ...node, ...position }
     // A picture that is still to come grows around its middle, mostly to the size of the one that it is made from.
     const isAlike = node.type === source.type
     const size = { width: Math.max(node.width, isAlike ? source.width : 0), height: Math.max(node.height, isAlike ? source.height : 0) }
-    return { ...node, ...centerSize({ ...findAvailableDerivedModulePosition(source, size, windows), ...size }, node) }
+    return { ...node, ...centerSize({ ...findAvailableDerivedModulePosition(source, size, [...windows, ...groups]), ...size }, node) }
   }
 
   return {
