@@ -51,7 +51,7 @@ export function writeGuideBoard(document: CanvasDocument, plan: GuideBoardPlan, 
     ? getStoryboardGuideBoardVideoReferenceWindows(document, video)
     : getShotReferenceWindows(document, scriptNode.id, script, shot)
   const data = setFields({ ...board?.data, ...describeBoard(plan, references, surroundings) })
-  const place = (!board || plan.standsAtVideo) && findBoardPlace(document.windows, plan)
+  const place = (!board || plan.standsAtVideo) && findBoardPlace(document, plan)
   const zIndex = document.windows.reduce((top, window) => Math.max(top, window.zIndex), 0) + 1
   const base = board ?? { id: createId('window'), type: 'image-generation', x: 0, y: 0, ...getDefaultMediaNodeSize(), zIndex }
   const node = normalizeWorkbenchWindow({ ...base, ...place, title: surroundings.title, data, updatedAt: now })
@@ -144,13 +144,17 @@ function describeFromVideo(
   })
 }
 
-/** Above its video, or free beside that place, since shot videos stand in rows. Without one in a column of boards beside the script. */
-function findBoardPlace(windows: readonly CanvasWindow[], { scriptNode, board, video }: GuideBoardPlan) {
+/**
+ * Above its video, or free beside that place, since shot videos stand in rows, and outside their group, which would leave it behind when it
+ * moves. Without one in a column of boards beside the script.
+ */
+function findBoardPlace({ windows, groups }: CanvasDocument, { scriptNode, board, video }: GuideBoardPlan) {
   const size = getDefaultMediaNodeSize()
   if (video) {
     const above = { x: video.x + (video.width - size.width) / 2, y: video.y - size.height - rowGap }
     const others = windows.filter(({ id }) => id !== board?.id)
-    return findFreePosition(above, size, others)
+    const frames = groups.filter(({ windowIds }) => !board || !windowIds.includes(board.id))
+    return findFreePosition(above, size, [...others, ...frames])
   }
   const { x, y } = getScriptBatchLayoutOrigin({ scriptWindow: scriptNode, items: [size], side: 'right' })
   return { x, y: y + windows.filter(isStoryboardGuideBoard).length * (size.height + GAP_BETWEEN_BOARDS) }

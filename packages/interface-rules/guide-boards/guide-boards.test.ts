@@ -4,7 +4,7 @@ import { findMediaRun, type ImageRun } from '#schema/canvas/generation-run/index
 import { signGuideBoardVideo } from '../canvas/guide-board-sources'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { rectsIntersect } from '../layout/canvas-selection'
-import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleConnection, createSampleDocument, createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { createLighthouseScript, createRainNightScript, createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
@@ -82,16 +82,17 @@ test("a board is out of date when its video's prompt changes, and not when the v
   expect(signGuideBoardVideo({ ...video, prompt: 'Mara waits' })).not.toBe(signGuideBoardVideo(video))
 })
 
-test("a video's board stands free, and follows the prompt that the user wrote", () => {
+test("a video's board stands free and outside its group, and follows the prompt that the user wrote", () => {
   const size = { width: 569, height: 320 }
   const videoOf = (id: string, y: number, shotId: string) =>
     createSampleWindow({ ...size, id, y, type: 'video-generation', data: { sourceScriptWindowId: 'script', sourceScriptShotId: shotId } })
   const script = createSampleWindow({ id: 'script', type: 'script', x: 2000, data: { script: createLighthouseScript() } })
-  const document = createSampleDocument([script, videoOf('upper', 0, 'shot-1'), videoOf('lower', 392, 'shot-2')])
+  const videos = [videoOf('upper', 0, 'shot-1'), videoOf('lower', 784, 'shot-2')]
+  const document = createSampleDocument([script, ...videos], { groups: [createSampleGroup('videos', videos)] })
   const plan = planGuideBoard(document, { scriptWindowId: 'script', shotId: 'shot-2', sourceVideoWindowId: 'lower' }) as GuideBoardPlan
   const surroundings = { title: 'Guide', description: '', locale: 'en', worldId: undefined, defaultMode: 'local_byok' } as const
   const board = writeGuideBoard(document, plan, surroundings).document.windows.at(-1)!
-  expect(document.windows.filter((window) => rectsIntersect(window, board))).toEqual([])
+  expect([...document.windows, ...document.groups].filter((box) => rectsIntersect(box, board))).toEqual([])
   expect(board.data.prompt).toContain('Follow the current video-card prompt exactly; angle')
 })
 
