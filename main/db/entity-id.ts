@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { createEntityId } from '#schema/records/entity-id'
+import type { WorldAssetKind } from '#schema/records/world'
 import { fingerprint } from './content-fingerprint'
 
 export type EntityKind =
@@ -26,7 +27,7 @@ export function newEntityId(kind: EntityKind): string {
  * For a record that is derived from others: on each of an account's devices it gets the same id, so that two of them don't derive it
  * twice. Another where an earlier one still has that id.
  */
-export function deriveEntityId(db: Database, kind: 'episode' | 'shot', source: readonly string[]): string {
+export function deriveEntityId(db: Database, kind: 'episode' | 'shot' | WorldAssetKind, source: readonly string[]): string {
   const id = `${kind}_${fingerprint(source).slice(0, 16)}`
   return db.prepare(`SELECT 1 FROM ${kind}s WHERE id = ?`).get(id) ? newEntityId(kind) : id
 }

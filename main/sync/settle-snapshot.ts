@@ -2,6 +2,7 @@ import { settleMergedShots } from '#schema/canvas/settle-merged-shots'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { isRecord, type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
+import { withCurrentImages } from '#schema/worlds/merged-images'
 import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
 import { includeSourcesOfClips, listNodes } from '#schema/canvas/replaced-work/index'
 
@@ -36,7 +37,7 @@ function settleCanvas(canvas: JsonRecord, sides: readonly JsonRecord[]): JsonRec
 }
 
 function settleBundle(bundle: JsonRecord, ours: unknown): JsonRecord {
-  const settled = settleWorldBundle(bundle as unknown as ArrivingWorldBundle, ours as WorldBundle)
+  const settled = withCurrentImages(settleWorldBundle(bundle as unknown as ArrivingWorldBundle, ours as WorldBundle))
   const versions = (settled.assetImageVersions ?? []).toSorted((one, other) => Number(other.isCurrent) - Number(one.isCurrent))
   const assetImageVersions = firstOfEach(versions, ({ entityId, blobHash, source, generationPrompt, generationSource }) => [
     ...[entityId, blobHash, source],

@@ -2,10 +2,11 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
+import { WORLD_ASSET_KINDS } from '#schema/records/world'
 import { copyFolder } from '../../scripts/copy-folder.mjs'
 import { openTestStore } from '../store/test-store'
 import { createRandom, TestDrive } from './test-drive'
-import { newFolder, openTestFolder, startService, textNode } from './test-folder'
+import { generate, newFolder, openTestFolder, picture, startService, textNode } from './test-folder'
 
 const SEEDS = [2, 4, 7]
 const ROUNDS = 3
@@ -157,6 +158,35 @@ test('two computers that work on the same World at once end alike, and lose noth
   expect(one).not.toContain('Ship')
   expect(made.filter((text) => !one!.join().includes(text))).toEqual([])
 })
+
+for (const [at, kind] of WORLD_ASSET_KINDS.entries()) {
+  test(`a ${kind} for which two computers make a picture at once has one of them, and the other in its history`, async () => {
+    const { studios, settle } = await openStudios(SEEDS[at]!)
+    const { worlds, generatedWorldAssets } = studios[0]!.store
+    const worldId = worlds.createWorld({ name: '港' }).id
+    const { entityId } = generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind, name: '码头' })
+    await settle()
+    const made = await Promise.all(
+      studios.map(async ({ store }, index) => {
+        const blobHash = await generate(store, await picture(['red', 'blue'][index]!))
+        const image = { blobHash, imageVersion: { source: 'generated' as const } }
+        store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind, entityId, name: '码头', ...image })
+        return blobHash
+      }),
+    )
+    for (const { service } of studios) await service.rescan()
+    await settle()
+    for (const { store, root } of studios) {
+      const { assetImageVersions, ...world } = store.worlds.getWorld(worldId)!
+      expect([world[`${kind}s`].map(({ name }) => name), world[`${kind}Assets`].length]).toEqual([['码头'], 1])
+      expect(new Set(assetImageVersions.map(({ blobHash }) => blobHash))).toEqual(new Set(made))
+      expect(assetImageVersions.filter(({ isCurrent }) => isCurrent)).toMatchObject([{ blobHash: world[`${kind}Assets`][0]!.blobHash }])
+      for (const blobHash of made) expect(store.blobs.getAssetFile(blobHash)).not.toBeNull()
+      const pictures = readdirSync(join(root, 'local'), { recursive: true, encoding: 'utf8' }).filter((path) => path.endsWith('.png'))
+      expect(pictures).toEqual([expect.stringMatching(/码头\.png$/)])
+    }
+  })
+}
 
 for (const seed of SEEDS) {
   test(`what one of two computers renames while both work on it stays one, with all that they have made (${seed})`, async () => {

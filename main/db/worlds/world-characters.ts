@@ -2,7 +2,7 @@ import { trimEntityName } from '#schema/entity-names'
 import { isEqual } from '#schema/is-equal'
 import type { NewCharacter } from '#schema/records/new-world-records'
 import type { ArrivingCharacter, CharacterRecord } from '#schema/records/world'
-import { newEntityId } from '../entity-id'
+import { deriveEntityId, newEntityId } from '../entity-id'
 import { readJsonObject, toJsonText } from '../json-column'
 import { timestamp } from '../timestamp'
 import { readFactsColumn, toFactsColumn } from './asset-facts'
@@ -37,7 +37,7 @@ export function createCharacter(connection: WorldConnection, worldId: string, in
   assertWorldAssetNameAvailable(connection, worldId, name)
   const now = timestamp()
   const character: CharacterRecord = {
-    id: newEntityId('character'),
+    id: input.derivedFrom ? deriveEntityId(connection.db, 'character', input.derivedFrom) : newEntityId('character'),
     worldId,
     name,
     gender: input.gender ?? null,

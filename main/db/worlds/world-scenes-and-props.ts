@@ -2,7 +2,7 @@ import { trimEntityName } from '#schema/entity-names'
 import { isEqual } from '#schema/is-equal'
 import type { NewSceneOrProp } from '#schema/records/new-world-records'
 import type { SceneRecord } from '#schema/records/world'
-import { newEntityId } from '../entity-id'
+import { deriveEntityId, newEntityId } from '../entity-id'
 import { timestamp } from '../timestamp'
 import { readFactsColumn, toFactsColumn } from './asset-facts'
 import { assertWorldAssetNameAvailable, IS_ACTIVE, tablesOf } from './world-assets'
@@ -38,7 +38,7 @@ export function createSceneOrProp(connection: WorldConnection, kind: SceneOrProp
   assertWorldAssetNameAvailable(connection, worldId, name)
   const now = timestamp()
   const record: SceneRecord = {
-    id: newEntityId(kind),
+    id: input.derivedFrom ? deriveEntityId(connection.db, kind, input.derivedFrom) : newEntityId(kind),
     worldId,
     name,
     description: input.description ?? null,

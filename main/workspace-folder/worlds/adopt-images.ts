@@ -2,15 +2,27 @@ import { basename, extname, join, sep } from 'node:path'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
+import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import type { LocalStore } from '../../store'
-import { cleanEntityName, imageExtensions, mappedTitleIsUnchanged, type WorldAsset, type WorldManifest } from '../formats'
+import { hashFile } from '../../store/blobs/blob-files'
+import {
+  cleanEntityName,
+  imageExtensions,
+  isNamedAsConflict,
+  isNamedAsCopy,
+  mappedTitleIsUnchanged,
+  type WorldAsset,
+  type WorldManifest,
+} from '../formats'
 import { hasBeenHere, listRecent } from '../mirror/arrivals'
 import { describeUnread } from '../mirror/held-files'
 import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
 import type { AdoptedFolder } from '../mirror/mirror-entity'
 import { createPathCheck, isInside } from '../paths'
+import { registerStoredMedia, retireMediaFile } from '../mirror/media-files'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
+import { SharedPictures } from './shared-pictures'
 import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
 import type { WorldFolder } from './write-world'
 
@@ -58,8 +70,60 @@ export async function adoptWorldImages(
   const absent = await listMissing(folder, [...entries.values()], files)
   const missing = new Set(absent.filter((entry) => hasBeenHere(context, directory, entry)))
   for (const { relativePath } of files) context.seenFiles.add(join(directory, relativePath))
-  // Another computer may be about to tell of the next picture of the asset.
-  const awaited = folder.histories.isShared && !isNewToStore ? listRecent(context, directory, { missing: absent }) : new Set<string>()
+  // A file of a copied folder has the stamp of the one that it was copied from, which somebody may delete.
+  const isKnownHere = ({ blobHash }: WorldAsset) => {
+    const known = store.blobs.getAssetFile(blobHash)
+    return known && isInside(context.requireActiveRoot(), known.filePath)
+  }
+  const isTrusted = (file: ImageFile) => {
+    const entry = entries.get(file.relativePath)
+    return entry !== undefined && hasStamp(file, entry) && Boolean(isKnownHere(entry))
+  }
+  const changed = files.filter((file) => !isTrusted(file))
+  const hasOthers = folder.histories.isShared && !isNewToStore
+  const unstored = hasOthers ? await listUnstoredPictures(context, folder) : []
+  // Another computer may be about to tell of the pictures that it has made, or to bring them.
+  const awaited = hasOthers ? listRecent(context, directory, { missing: [...absent, ...unstored], changed }) : new Set<string>()
+  const shared = hasOthers && changed.length > 0 ? new SharedPictures(context, worldId) : undefined
+  let isArriving = unstored.some(({ relativePath }) => awaited.has(relativePath))
+
+  /** For a file that may be another computer's work. Answers whether that is settled, or is going to be. */
+  async function followOthers(pictures: SharedPictures, file: ImageFile, entry: WorldAsset | undefined): Promise<boolean> {
+    const filePath = join(directory, file.relativePath)
+    const blobHash = `sha256:${await hashFile(filePath)}`
+    const images = readImages()
+    const present = [...entries.values()].filter((other) => !missing.has(other))
+    const taken = new Set(present.map(imageKey))
+    const register = () => registerVerifiedFile(store, { blobHash, filePath }, workspaceId)
+    // What its asset doesn't show any more makes way for that when the folder is written.
+    const index = () => entry && entries.set(file.relativePath, { ...entry, ...file, blobHash })
+    const putAside = () => retireMediaFile(context, { blobHash, filePath })
+    store.blobs.forgetOtherBlobsAt(filePath, blobHash)
+    if (entry && pictures.hasShown(entry.entityId, blobHash)) {
+      await register()
+      index()
+      return true
+    }
+    const shown = entry && images.get(imageKey(entry))
+    const isOnlyChange = shown && shown.blobHash === entry.blobHash
+    const isOfAsset = !entry && [...images.values()].some((image) => image.blobHash === blobHash && !taken.has(imageKey(image)))
+    if (isOnlyChange || isOfAsset) return false
+    if (!entry && pictures.isPutAside(file, blobHash, present)) {
+      await register()
+      await putAside()
+      return true
+    }
+    if (awaited.has(file.relativePath)) return (isArriving = true)
+    const title = cleanEntityName(filePath)
+    const isVersionOf = (image: WorldImage) => image.kind === file.kind && isNamedAsConflict(title, imageTitle(image))
+    const asset = entry ? shown : [...images.values()].find(isVersionOf)
+    if (!asset) return false
+    await register()
+    addToHistory(store, worldId, asset, blobHash)
+    if (entry) index()
+    else await putAside()
+    return true
+  }
 
   async function adoptFile(file: ImageFile, entry: WorldAsset | undefined): Promise<WorldAsset> {
     const filePath = join(directory, file.relativePath)
@@ -84,11 +148,14 @@ export async function adoptWorldImages(
     const others = [...images.values()]
       .filter(({ kind }) => kind === file.kind && kind !== 'draft')
       .map(({ entityId: id, name }) => ({ id, name }))
-    const name = owner && (entry || isNamedAfter(owner)) ? owner.name : createUniqueNumberedEntityName(fileTitle, others, owner?.entityId)
+    // Its name is a cloud drive's, and makes way for that of the asset.
+    const isCopy = owner && !entry && !isNamedAfter(owner) && isNamedAsCopy(fileTitle, imageTitle(owner))
+    const name =
+      owner && (entry || isCopy || isNamedAfter(owner)) ? owner.name : createUniqueNumberedEntityName(fileTitle, others, owner?.entityId)
     const entityId = store.write(() =>
       file.kind === 'draft'
         ? bindDraftImage(store, worldId, owner, name, asset, file.relativePath)
-        : bindAssetImage(store, worldId, file.kind, owner, name, asset.blobHash),
+        : bindAssetImage(store, worldId, file.kind, owner, name, asset.blobHash, [worldId, file.relativePath, asset.blobHash]),
     )
     for (const former of missing) {
       if (owner && imageKey(former) === imageKey(owner) && missing.delete(former)) entries.delete(former.relativePath)
@@ -96,29 +163,24 @@ export async function adoptWorldImages(
     return {
       ...file,
       entityId,
-      sourceTitle: (owner && entry?.sourceTitle) ?? imageTitle({ kind: file.kind, name }),
+      sourceTitle: isCopy ? fileTitle : ((owner && entry?.sourceTitle) ?? imageTitle({ kind: file.kind, name })),
       blobHash: asset.blobHash,
     }
   }
 
   const failures: string[] = []
   const isTurnOver = createTurnLimit()
-  // A file of a copied folder has the stamp of the one that it was copied from, which somebody may delete.
-  const isKnownHere = ({ blobHash }: WorldAsset) => {
-    const known = store.blobs.getAssetFile(blobHash)
-    return known && isInside(context.requireActiveRoot(), known.filePath)
-  }
   let [hasAdopted, isPartial] = [false, false]
-  for (const file of files) {
-    const entry = entries.get(file.relativePath)
-    if (entry && hasStamp(file, entry) && isKnownHere(entry)) continue
+  for (const file of changed) {
     isPartial = hasAdopted && isTurnOver()
     if (isPartial) break
-    await adoptFile(file, entry).then(
-      (next) => {
-        entries.set(file.relativePath, next)
-        hasAdopted = true
-      },
+    const adopt = async () => {
+      const entry = entries.get(file.relativePath)
+      if (shared && file.kind !== 'draft' && (await followOthers(shared, file, entry))) return
+      entries.set(file.relativePath, await adoptFile(file, entry))
+    }
+    await adopt().then(
+      () => (hasAdopted = true),
       (error: unknown) => failures.push(describeUnread(error, join(directory, file.relativePath))),
     )
   }
@@ -129,8 +191,18 @@ export async function adoptWorldImages(
     entries.delete(entry.relativePath)
     if (images?.get(imageKey(entry))?.blobHash === entry.blobHash) deleteEntity(store, entry)
   }
-  const isArriving = gone.length < missing.size
+  isArriving ||= gone.length < missing.size
   return { assets: [...entries.values()], failures, ...(isArriving && { isArriving }), ...(isPartial && { readOn: async () => {} }) }
+}
+
+/** Earlier pictures of a World that a cloud drive is still bringing into the media store, by their blobs. */
+async function listUnstoredPictures(context: FolderContext, { manifest }: WorldFolder): Promise<{ relativePath: string }[]> {
+  const { blobs, worlds } = context.store
+  const bundle = worlds.getWorld(manifest.worldId)
+  const blobHashes = bundle ? collectBundleBlobHashes(bundle) : []
+  await registerStoredMedia(context, blobHashes, manifest.workspaceId)
+  const stored = blobs.findPresentAssets(blobHashes)
+  return blobHashes.filter((blobHash) => !stored.has(blobHash)).map((relativePath) => ({ relativePath }))
 }
 
 /** Whether the world was made for the pictures in this folder, and nobody has worked on it since. */
@@ -177,20 +249,28 @@ function bindAssetImage(
   asset: WorldImage | undefined,
   name: string,
   blobHash: string,
+  derivedFrom: readonly string[],
 ): string {
   const id = asset?.entityId
   const attachment = asset?.blobHash === blobHash ? undefined : { blobHash, label: name, generationSource: { source: SOURCE } }
   if (id && !attachment && asset.name === name) return id
   if (kind === 'character') {
     const fields = { name, primarySheetBlobHash: blobHash }
-    const character = id ? worlds.updateCharacter(id, fields) : worlds.createCharacter(worldId, fields)
+    const character = id ? worlds.updateCharacter(id, fields) : worlds.createCharacter(worldId, { ...fields, derivedFrom })
     if (attachment) worlds.attachCharacterAsset(character.id, { ...attachment, role: 'character_sheet' })
     return character.id
   }
   const noun = kind === 'scene' ? 'Scene' : 'Prop'
-  const entity = id ? worlds[`update${noun}`](id, { name }) : worlds[`create${noun}`](worldId, { name })
+  const entity = id ? worlds[`update${noun}`](id, { name }) : worlds[`create${noun}`](worldId, { name, derivedFrom })
   if (attachment) worlds[`attach${noun}Asset`](entity.id, { ...attachment, role: 'reference' })
   return entity.id
+}
+
+function addToHistory(store: LocalStore, worldId: string, { kind, entityId, name }: WorldImage, blobHash: string): void {
+  if (kind === 'draft') return
+  const imageVersion = { source: 'uploaded', isCurrent: false } as const
+  const image = { blobHash, imageVersion, generationSource: { source: SOURCE } }
+  store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind, entityId, name, ...image })
 }
 
 function deleteEntity({ worlds, drafts }: LocalStore, { kind, entityId }: WorldAsset): void {

@@ -3,8 +3,13 @@ import type { CharacterRecord, SceneRecord, WorldAssetKind } from './world'
 
 type Named<Asset extends { name: string }, Field extends keyof Asset> = Pick<Asset, 'name'> & { [Key in Field]?: Asset[Key] | null }
 
-export type NewCharacter = Named<CharacterRecord, 'gender' | 'dna' | 'primarySheetBlobHash' | 'voiceProfile' | 'status'>
-export type NewSceneOrProp = Named<SceneRecord, 'description' | 'metadata' | 'status'>
+interface Derived {
+  /** For an asset that each computer makes by itself out of the same file: they give it one id. */
+  derivedFrom?: readonly string[]
+}
+
+export type NewCharacter = Derived & Named<CharacterRecord, 'gender' | 'dna' | 'primarySheetBlobHash' | 'voiceProfile' | 'status'>
+export type NewSceneOrProp = Derived & Named<SceneRecord, 'description' | 'metadata' | 'status'>
 
 /** Of a patch, what is absent stays as it is. */
 export interface WorldPatch {

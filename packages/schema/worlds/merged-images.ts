@@ -53,7 +53,12 @@ export function withImagesOfBoth<Bundle extends ArrivingWorldBundle>(
 ): Bundle {
   const assetIds = new Set(WORLD_ASSET_KINDS.flatMap((kind) => settled[`${kind}s`].map(({ id }) => id)))
   const versions = mergeVersions(existing, incoming).filter(({ entityId }) => assetIds.has(entityId))
-  return { ...settled, assetImageVersions: markCurrent(versions, listMainPictures(settled)) }
+  return withCurrentImages({ ...settled, assetImageVersions: versions })
+}
+
+/** The world in whose histories the current image is the one that the asset shows, where that was recorded. */
+export function withCurrentImages<Bundle extends ArrivingWorldBundle>(bundle: Bundle): Bundle {
+  return { ...bundle, assetImageVersions: markCurrent(bundle.assetImageVersions ?? [], listMainPictures(bundle)) }
 }
 
 function mergeAttachments(kind: WorldAssetKind, existing: WorldBundle, incoming: ArrivingWorldBundle): ArrivingAttachment[] {

@@ -72,7 +72,7 @@ function keepOneMainPicture(
   return attachments.filter((attachment) => !isCanonicalImageRole(kind, attachment.role) || kept.get(attachment.parentId) === attachment)
 }
 
-/** A picture that has given way stays in the history of its asset, and is no longer the current one there, which can't be chosen again. */
+/** A picture that has given way stays in the history of its asset. */
 function withReplacedPictures(settled: ArrivingWorldBundle, bundle: ArrivingWorldBundle): ArrivingWorldBundle {
   const replaced = WORLD_ASSET_KINDS.flatMap((kind) => {
     const kept = new Set(settled[`${kind}Assets`])
@@ -83,11 +83,10 @@ function withReplacedPictures(settled: ArrivingWorldBundle, bundle: ArrivingWorl
   let versions = settled.assetImageVersions ?? []
   for (const { kind, id, parentId, generationSource = {}, ...image } of replaced) {
     if (shown.has(pictureKey({ parentId, ...image }))) continue
-    const isOfImage = ({ entityId, blobHash }: (typeof versions)[number]) => entityId === parentId && blobHash === image.blobHash
     const asset = listAssets(settled).find((other) => other.id === parentId) as CharacterRecord | SceneRecord | undefined
-    if (versions.some(isOfImage)) versions = versions.map((version) => (isOfImage(version) ? { ...version, isCurrent: false } : version))
+    if (!asset || versions.some(({ entityId, blobHash }) => entityId === parentId && blobHash === image.blobHash)) continue
     // Each computer that settles the same gives it the same id.
-    else if (asset) versions = [...versions, { ...recordReplacedImage(kind, asset, { ...image, generationSource }), id: `${id}_version` }]
+    versions = [...versions, { ...recordReplacedImage(kind, asset, { ...image, generationSource }), id: `${id}_version` }]
   }
   return { ...settled, assetImageVersions: versions }
 }
