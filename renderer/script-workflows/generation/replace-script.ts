@@ -37,7 +37,7 @@ export function saveReplacedScript(
   )
   editor.saveDocument(
     { ...document, windows },
-    undoStepId === undefined ? undefined : replacingCanvasCommit('script.replace', { transactionId: undoStepId }),
+    undoStepId === undefined ? undefined : replacingCanvasCommit('script.replace', { transactionId: undoStepId, screen: scriptWindowId }),
   )
   editor.updateWindowDataWithoutHistory(scriptWindowId, runState)
 }

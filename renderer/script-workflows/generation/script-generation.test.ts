@@ -266,15 +266,18 @@ test.each([
   expect((await model.call(1)).request.runId === lost.request.runId).toBe(isSameRun)
 })
 
-test('a grouping keeps what the user wrote while it ran', async () => {
+test('a grouping keeps what the user wrote while it ran, and is undone on the screen of its storyboard', async () => {
   const model = startModel()
   const { editor, data } = open(withNode({ script }))
   const grouping = shotGrouping(editor).groupShots('s')
   const call = await model.call(0)
-  editor.updateScriptNodeScript('s', { ...script, title: 'Edited', shots: script.shots.map((shot) => ({ ...shot, ...written })) })
+  const edited = { ...script, title: 'Edited', shots: script.shots.map((shot) => ({ ...shot, ...written })) }
+  editor.updateScriptNodeScript('s', edited)
   call.resolve(answer)
   expect(await grouping).toBeUndefined()
   expect(data().script).toMatchObject({ title: 'Edited', shots: Array(3).fill({ finalPrompt: 'Mine', unitRole: 'generation_unit' }) })
+  editor.undoOnScreen('s')
+  expect(data().script).toEqual(edited)
 })
 
 test('no grouping is paid for that could not be carried out', async () => {
