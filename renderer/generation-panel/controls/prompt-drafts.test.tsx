@@ -34,6 +34,7 @@ test('a final prompt follows what others store until the user writes, and then s
         {...stored}
         open
         generationDisabled
+        credits={20}
         onOpenChange={ignore}
         onSaveOverride={(prompt) => saved.push(prompt)}
         onSaveOverrideAndGenerate={ignore}
@@ -43,6 +44,7 @@ test('a final prompt follows what others store until the user writes, and then s
   )
   const field = page.getByRole('textbox')
   await expect.element(field).toHaveValue('Heavy rain')
+  await expect.element(page.getByRole('button', { name: /^Save and generate .*20$/ })).toBeVisible()
   store({ nodePrompt: 'Rain', providerPromptOverride: 'Snow' })
   await expect.element(field).toHaveValue('Snow')
   await field.fill('Snow, at night')

@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import type { VideoPromptPolishPricing } from '#schema/generation/cloud-account'
 import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video/video-prompt-length'
-import { Button, Credits, Field, Textarea } from '../../foundation/controls'
+import { Button, Field, Textarea } from '../../foundation/controls'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
 import { useUnsavedQuestion } from '../../foundation/overlays/use-unsaved-question'
 import { useI18n } from '../../foundation/texts/i18n'
+import { ButtonCreditCost } from './button-credit-cost'
 import { resolveVideoPromptPolishCredits } from './prompt-polish-price'
 
 interface PolishDialogProps {
@@ -144,14 +145,5 @@ export function PromptOptimizationReviewDialog({
         {question}
       </DialogContent>
     </Dialog>
-  )
-}
-
-function ButtonCreditCost({ credits }: { credits: number }) {
-  const { t } = useI18n()
-  return (
-    <Credits role="img" aria-label={`${t('canvas.prompt.credits.estimated')} ${credits}`} className="text-inherit">
-      {credits}
-    </Credits>
   )
 }

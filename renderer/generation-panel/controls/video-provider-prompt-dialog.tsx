@@ -5,6 +5,7 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 import { useUnsavedQuestion } from '../../foundation/overlays/use-unsaved-question'
 import { useI18n } from '../../foundation/texts/i18n'
 import { toIntlLocale } from '../../foundation/texts/locale'
+import { ButtonCreditCost } from './button-credit-cost'
 
 interface VideoProviderPromptDialogProps {
   open: boolean
@@ -14,6 +15,8 @@ interface VideoProviderPromptDialogProps {
   submittedComposerVersion?: string | undefined
   providerPromptOverride?: string | undefined
   generationDisabled: boolean
+  /** What a run costs, where that is known. */
+  credits: number | undefined
   onOpenChange: (open: boolean) => void
   onSaveOverride: (prompt: string) => void
   onSaveOverrideAndGenerate: (prompt: string) => void
@@ -65,6 +68,7 @@ function PromptChoice({
   submittedComposerVersion,
   providerPromptOverride: override,
   generationDisabled,
+  credits,
   ...actions
 }: PromptChoiceProps) {
   const { t, locale } = useI18n()
@@ -78,6 +82,7 @@ function PromptChoice({
   }
   const prompt = draft.trim()
   const lengthOf = (text: string) => text.length.toLocaleString(toIntlLocale(locale))
+  const price = credits !== undefined && <ButtonCreditCost credits={credits} />
   const closeAfter = (action: () => void) => () => {
     action()
     close()
@@ -144,6 +149,7 @@ function PromptChoice({
         {tab === 'automatic' && (
           <Button type="button" disabled={generationDisabled} onClick={closeAfter(actions.onUseAutomaticAndGenerate)}>
             {t('canvas.prompt.submittedPrompt.automaticGenerate')}
+            {price}
           </Button>
         )}
         {tab === 'custom' && (
@@ -157,6 +163,7 @@ function PromptChoice({
               onClick={closeAfter(() => actions.onSaveOverrideAndGenerate(prompt))}
             >
               {t('canvas.prompt.submittedPrompt.saveAndGenerate')}
+              {price}
             </Button>
           </>
         )}

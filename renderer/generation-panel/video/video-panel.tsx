@@ -144,6 +144,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
             <ProviderPromptTool
               node={node}
               prompt={prompt}
+              credits={action.estimate?.credits}
               onGenerate={action.kind === 'generate' && !action.disabled ? generate : undefined}
             />
             <PromptPolishTool node={node} prompt={prompt} mode={parameters.generationMode} access={access} />

@@ -32,8 +32,14 @@ interface ToolProps {
   prompt: NodePrompt
 }
 
-/** `onGenerate` takes the override of that run, and an empty text for none. It is missing while no new run can start. */
-export function ProviderPromptTool({ node, prompt, onGenerate }: ToolProps & { onGenerate: ((override: string) => void) | undefined }) {
+interface ProviderPromptToolProps extends ToolProps {
+  /** What a run costs, where that is known. */
+  credits: number | undefined
+  /** Takes the override of that run, and an empty text for none. It is missing while no new run can start. */
+  onGenerate: ((override: string) => void) | undefined
+}
+
+export function ProviderPromptTool({ node, prompt, credits, onGenerate }: ProviderPromptToolProps) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const [isOpen, setOpen] = useState(false)
@@ -60,6 +66,7 @@ export function ProviderPromptTool({ node, prompt, onGenerate }: ToolProps & { o
         submittedComposerVersion={readString(data.generationSource, 'promptComposerVersion')}
         providerPromptOverride={data.providerPromptOverride}
         generationDisabled={!onGenerate}
+        credits={credits}
         onOpenChange={setOpen}
         onSaveOverride={(text) => {
           if (editor.updateWindowData(id, providerPromptPatch(text))) appToast.success(t('canvas.prompt.submittedPrompt.saved'))
