@@ -73,17 +73,21 @@ test("a script's assets join a World with one paid picture each, and their nodes
   await card('Old Mara').waitFor()
   await expect.poll(async () => (await readNodes()).map(({ title }) => title)).toEqual(['Old Mara', 'Lamp room', 'Lamp key'])
 
-  await card('Lamp key').press('Space')
-  await page.keyboard.press('Delete')
-  await page
-    .getByRole('alertdialog')
-    .getByRole('button', { name: /^Delete/ })
-    .click()
-  await page.getByText('Assets deleted: 1').waitFor()
-  expect((await readWorld()).props).toEqual([])
-  await button('Undo').last().click()
-  await card('Lamp key').locator('img').waitFor()
-  await expect.poll(async () => (await readNodes())[2]?.data.availability).toBe('available')
+  for (const takeBack of [() => button('Undo').last().click(), () => page.keyboard.press('Control+z')]) {
+    const notice = page.getByText('Assets deleted: 1')
+    await notice.waitFor({ state: 'detached' })
+    await card('Lamp key').press('Space')
+    await page.keyboard.press('Delete')
+    await page
+      .getByRole('alertdialog')
+      .getByRole('button', { name: /^Delete/ })
+      .click()
+    await notice.waitFor()
+    expect((await readWorld()).props).toEqual([])
+    await takeBack()
+    await card('Lamp key').locator('img').waitFor()
+    await expect.poll(async () => (await readNodes())[2]?.data.availability).toBe('available')
+  }
   expect(ledger.charges).toHaveLength(3)
 
   const keyNode = (await readNodes())[2]!.id

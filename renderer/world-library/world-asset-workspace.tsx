@@ -57,7 +57,7 @@ function LoadedWorkspace(props: WorldAssetWorkspaceProps & { bundle: WorldBundle
   const content = useWorldContent(bundle)
   const start = { ...content, target: props.initialEditingAsset, name: props.initialForm?.name }
   const navigation = useEditorSession(start, () => props.onEditorOpenChange?.(false))
-  const deletion = useAssetDeletion(bundle.world.id, navigation.closeEditorOf)
+  const deletion = useAssetDeletion(bundle.world.id, props.undoScreen, navigation.closeEditorOf)
   const [imageSettings, setImageSettings] = useState<ImageSettings>({ resolution: DEFAULT_KIE_IMAGE_RESOLUTION })
 
   /** The host closes the panel then, so it is a way out of the editor, and the assets may be saved on the way. */

@@ -1,3 +1,4 @@
+import { type OutsideChange, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import type { WorldAssetSelection } from '#schema/records/new-world-records'
 import {
@@ -12,6 +13,7 @@ import { queryClient } from '../../library/query-cache'
 import { deleteStoredWorldAssets, undoStoredWorldAssetDeletion } from '../../library/worlds/stored-worlds'
 import { invalidateWorld, showWorldBundle } from '../../library/worlds/world-cache'
 import { readScriptData } from '../../script-workflows/assets/prepare-assets'
+import { createDeletionStep } from '../../workbench/editing/world-edits'
 import { perEditor } from '../../workbench/features/per-editor'
 import { reportOperationError } from '../operation-notice'
 import { updateAssets } from './update-assets'
@@ -22,6 +24,7 @@ interface Deletion {
   windowId: string
   removed: RemovedScriptAsset[]
   undoToken: string | undefined
+  outside: OutsideChange | undefined
 }
 
 /** Deletes assets from their script and from the project's world. The last deletion can be taken back, once. */
@@ -41,10 +44,12 @@ export const batchDeletion = perEditor((editor) => {
     if (!script) return false
     try {
       const deleted = worldId && entities.length > 0 ? await deleteStoredWorldAssets({ worldId, assets: entities }) : undefined
-      const isRemoved = editor.isOpen() && updateAssets(editor, windowId, (current) => removeScriptAssets(current, ids))
+      const outside = deleted && createDeletionStep(editor, deleted)
+      const commit = recordedCanvasHistoryCommit('script.update', { screen: windowId, ...(outside && { outside }) })
+      const isRemoved = editor.isOpen() && updateAssets(editor, windowId, (current) => removeScriptAssets(current, ids), commit)
       if (deleted) invalidateWorld(queryClient, deleted.worldId)
       if (!isRemoved && !deleted) return false
-      const deletion = { windowId, removed: listAssetPlaces(script, ids), undoToken: deleted?.undoToken }
+      const deletion = { windowId, removed: listAssetPlaces(script, ids), undoToken: deleted?.undoToken, outside }
       latest = deletion
       appToast.success(interpolateMessage(t('worlds.batchDelete.deleted'), { count: ids.size }), {
         duration: UNDO_MS,
@@ -64,8 +69,10 @@ export const batchDeletion = perEditor((editor) => {
       if (deletion !== latest) throw new Error('A newer script asset batch deletion replaced this undo action.')
       latest = undefined
       if (deletion.undoToken) showWorldBundle(queryClient, await undoStoredWorldAssetDeletion(deletion.undoToken))
-      const isRestored =
-        editor.isOpen() && updateAssets(editor, deletion.windowId, (script) => restoreScriptAssets(script, deletion.removed))
+      const { windowId, removed, outside } = deletion
+      const back = outside && { undo: () => outside.redo(), redo: () => outside.undo() }
+      const commit = recordedCanvasHistoryCommit('script.update', { screen: windowId, ...(back && { outside: back }) })
+      const isRestored = editor.isOpen() && updateAssets(editor, windowId, (script) => restoreScriptAssets(script, removed), commit)
       if (!isRestored) throw new Error('The script is no longer available.')
       appToast.success(t('worlds.batchDelete.restored'))
     } catch (error) {

@@ -1,14 +1,21 @@
 import { expect, test } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { isGeneratedScript } from '#schema/production/generated-script'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { queryClient } from '../../library/query-cache'
-import { createStoredCharacter, createStoredWorld, getStoredWorld, updateStoredCharacter } from '../../library/worlds/stored-worlds'
+import {
+  createStoredCharacter,
+  createStoredWorld,
+  deleteStoredWorldAssets,
+  getStoredWorld,
+  updateStoredCharacter,
+} from '../../library/worlds/stored-worlds'
 import { refreshCanonicalWorld } from '../../library/worlds/world-cache'
 import { createTestEditor } from '../editor/test-editor'
-import { editWorld } from './world-edits'
+import { createDeletionStep, editWorld, isEditingWorld } from './world-edits'
 
 const FORMER = 'Mara steps out of the Fog.'
 
@@ -21,7 +28,7 @@ async function openCanvas() {
   editor.set(({ project }) => ({ project: { ...project, activeWorldId: worldId } }))
   type Change = Parameters<typeof updateStoredCharacter>[1]
   return {
-    editor,
+    ...{ editor, worldId, entityId },
     edit: (change: Change, options?: Parameters<typeof editWorld>[3]) =>
       editWorld(editor, { worldId, kind: 'character', id: entityId }, () => updateStoredCharacter(entityId, change), options),
     editElsewhere: async (change: Change) => {
@@ -72,4 +79,22 @@ test('what the canvas notes of an edit goes back with it, and stays where nothin
   expect(readTitle()).toBe('Noted')
   await expect(edit({ name: '' }, note('Refused'))).rejects.toThrow()
   expect(readTitle()).toBe('Noted')
+})
+
+test('a deletion is undone and done again, but not where the asset is there again already', async () => {
+  const { editor, worldId, entityId } = await openCanvas()
+  const countCharacters = async () => (await getStoredWorld(worldId))!.characters.length
+  const deleted = await deleteStoredWorldAssets({ worldId, assets: [{ kind: 'character', entityId }] })
+  const outside = createDeletionStep(editor, deleted)
+  editor.saveDocument(editor.documentRef.current, recordedCanvasHistoryCommit('world.edit', { outside }))
+  editor.undo()
+  await expect.poll(countCharacters).toBe(1)
+  await expect.poll(isEditingWorld).toBe(false)
+  editor.redo()
+  await expect.poll(countCharacters).toBe(0)
+  await expect.poll(isEditingWorld).toBe(false)
+  editor.undo()
+  await expect.poll(countCharacters).toBe(1)
+  await expect.poll(isEditingWorld).toBe(false)
+  expect([outside.undo(), outside.redo()]).toEqual([false, true])
 })

@@ -1,13 +1,21 @@
 import { type OutsideChange, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { WorldAssetSelection } from '#schema/records/new-world-records'
 import type { CharacterRecord, SceneRecord, WorldAssetKind, WorldBundle } from '#schema/records/world'
 import { applyPropertyChanges, listPropertyChanges } from '#interface-rules/canvas/canvas-history-patch'
 import { renameWorldAssetOnCanvas } from '#interface-rules/script-assets/renamed-asset'
 import { localizeUserError } from '../../foundation/errors'
+import type { MessageKey } from '../../foundation/texts/messages'
 import { appToast } from '../../foundation/toasts'
 import { queryClient } from '../../library/query-cache'
 import { activateStoredWorldAssetImageVersion } from '../../library/worlds/stored-draft-assets'
-import { getStoredWorld, UPDATE_STORED_ASSET, updateStoredWorld } from '../../library/worlds/stored-worlds'
+import {
+  deleteStoredWorldAssets,
+  getStoredWorld,
+  undoStoredWorldAssetDeletion,
+  UPDATE_STORED_ASSET,
+  updateStoredWorld,
+} from '../../library/worlds/stored-worlds'
 import { refreshCanonicalWorld, showEntityName, showWorldBundle } from '../../library/worlds/world-cache'
 import { worldQueryKeys } from '../../library/worlds/world-query-keys'
 import type { CanvasEditor } from '../editor/canvas-editor'
@@ -29,6 +37,8 @@ interface EditedState {
   versionId?: string | undefined
   [field: string]: unknown
 }
+
+type DeletedWorldAssets = Awaited<ReturnType<typeof deleteStoredWorldAssets>>
 
 interface StepOptions {
   /** The node on whose own screen it is done. */
@@ -103,6 +113,45 @@ function recordEdit(
   const isRenamed = after.name !== before.name && edited.worldId === editor.get().project.activeWorldId
   const renamed = isRenamed ? renameWorldAssetOnCanvas(document, edited.id, after.name) : document
   editor.saveDocument(follow(renamed), recordedCanvasHistoryCommit('world.edit', { outside, screen }))
+}
+
+/**
+ * How a deletion of a World's assets is taken back and done again, as part of an undo step. Nothing of it is left once somebody has brought
+ * them back, or deleted them again.
+ */
+export function createDeletionStep({ get }: CanvasEditor, deletion: DeletedWorldAssets): OutsideChange {
+  const { worldId, deletedAssets } = deletion
+  const key = worldQueryKeys.detail(worldId)
+  let { undoToken } = deletion
+  const isGone = ({ kind, entityId }: WorldAssetSelection) =>
+    !readState(queryClient.getQueryData<WorldBundle | null>(key) ?? null, { worldId, kind, id: entityId })
+  const run = (act: () => Promise<void>, failure: MessageKey) =>
+    void enqueue(act).catch((error: unknown) => {
+      console.error('[TovanStudio][canvas] The assets of a World stayed as they were.', error)
+      appToast.errorFrom(error, get().t(failure))
+    })
+  // An undo may come before the page has read the World again.
+  queryClient.setQueryData<WorldBundle | null>(key, (world) => world && withoutAssets(world, deletedAssets))
+  return {
+    undo() {
+      if (!deletedAssets.every(isGone)) return false
+      run(async () => showWorldBundle(queryClient, await undoStoredWorldAssetDeletion(undoToken)), 'worlds.batchDelete.restoreFailed')
+      return true
+    },
+    redo() {
+      if (deletedAssets.some(isGone)) return false
+      run(async () => {
+        ;({ undoToken } = await deleteStoredWorldAssets({ worldId, assets: deletedAssets }))
+        await refreshCanonicalWorld(queryClient, worldId)
+      }, 'worlds.batchDelete.failed')
+      return true
+    },
+  }
+}
+
+function withoutAssets(world: WorldBundle, deleted: readonly WorldAssetSelection[]): WorldBundle {
+  const stays = ({ id }: Entity) => !deleted.some(({ entityId }) => entityId === id)
+  return { ...world, characters: world.characters.filter(stays), scenes: world.scenes.filter(stays), props: world.props.filter(stays) }
 }
 
 function takeStep({ get }: CanvasEditor, edited: EditedInWorld, exchange: Exchange): boolean {
