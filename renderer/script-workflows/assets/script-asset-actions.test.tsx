@@ -24,7 +24,7 @@ import { assetPasses } from './asset-passes'
 import { scriptAssetsFeature } from './feature'
 import { readScriptData, requireWorld } from './prepare-assets'
 import { scriptAssetActions } from './script-asset-actions'
-import { renameScriptAsset } from './single-asset-actions'
+import { renameScriptAsset, replaceScriptAssetImage } from './single-asset-actions'
 
 const mara = createSampleAsset({ id: 'mara', name: 'Mara', summary: 'The keeper', visualDescription: 'A grey braid and a yellow oilskin' })
 const key = createSampleAsset({ id: 'key', kind: 'prop', name: 'Lamp key', summary: 'A brass key' })
@@ -267,3 +267,29 @@ test('an earlier storyboard that comes back follows the names of the World, and 
   })
   expect((await requireWorld(worldId)).characters[0]?.name).toBe('Nora')
 })
+
+test("an uploaded picture takes the place of an asset's own, with or without a World, until it is undone", async () => {
+  const { editor, worldId, generateAll } = await openScript()
+  await generateAll()
+  const readPicture = () => readScriptData(editor, 'script')?.script?.characters[0]?.imageBlobHash
+  const upload = (digit: string) => replaceScriptAssetImage(editor, 'script', 'mara', { ...UPLOAD, blobHash: `sha256:${digit.repeat(64)}` })
+  const readInWorld = async () => (await requireWorld(worldId)).characterAssets.map(({ blobHash }) => blobHash)
+  await upload('1')
+  const [first] = await readInWorld()
+  await upload('2')
+  expect(await readInWorld()).not.toEqual([first])
+  editor.undo()
+  await expect.poll(readInWorld).toEqual([first])
+
+  editor.set(({ project }) => ({ project: { ...project, activeWorldId: null } }))
+  const before = readPicture()
+  await upload('3')
+  expect(readPicture()).toContain('3')
+  editor.undo()
+  expect(readPicture()).toBe(before)
+})
+
+const UPLOAD = {
+  ...{ kind: 'image', mimeType: 'image/png', sizeBytes: 1, fileName: 'mara.png', filePath: '', previewUrl: null },
+  createdAt: '2026-01-01T00:00:00.000Z',
+}

@@ -1,4 +1,5 @@
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { createId } from '#schema/canvas/create-id'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { trimEntityName } from '#schema/entity-names'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
@@ -67,16 +68,19 @@ export async function replaceScriptAssetImage(
 function keepImageInScript(editor: CanvasEditor, scriptWindowId: string, asset: GeneratedScriptAsset, file: StoredAsset) {
   const found = findAsset(editor, scriptWindowId, asset.id)
   if (!found) return
+  const commit = recordedCanvasHistoryCommit('script.update', { screen: scriptWindowId, transactionId: createId('history') })
   const image = { imageBlobHash: file.blobHash, imageUrl: file.previewUrl ?? undefined, generationError: undefined }
   if (asset.imageWindowId) {
-    editor.updateImageGenerationTaskData(asset.imageWindowId, {
+    const shown: ImageGenerationData = {
       ...image,
       ...{ status: 'complete', completedAt: new Date().toISOString(), assetStoreError: undefined },
       ...{ imageMimeType: file.mimeType ?? undefined, imageSizeBytes: file.sizeBytes, imageAssetFilePath: file.filePath },
-    } satisfies ImageGenerationData)
+    }
+    editor.updateImageGenerationTaskData(asset.imageWindowId, shown, commit)
   }
   const script = patchScriptAssetById(found.script, asset.id, { ...image, generationStatus: 'complete' })
-  editor.updateScriptNodeScriptWithoutHistory(scriptWindowId, script, { assetPreparationStatus: getScriptAssetPreparationStatus(script) })
+  const assetPreparationStatus = getScriptAssetPreparationStatus(script)
+  editor.updateScriptNodeScript(scriptWindowId, script, { assetPreparationStatus }, commit)
 }
 
 function updateDraft({ draftAssetId }: GeneratedScriptAsset, patch: Parameters<typeof updateStoredDraftAsset>[1], warning: string) {
