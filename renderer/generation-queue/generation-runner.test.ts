@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createNewVideoRunPatch, freezeVideoSettings, readTaskStanding } from '#schema/canvas/generation-state/index'
@@ -21,6 +22,19 @@ const KINDS = ['image', 'video'] as const
 const cloudAccount = { videoModels: [] } as unknown as CloudGenerationAccount
 /** The test bridge answers within the turn, so whatever was going to happen has happened then. */
 const nextTurn = () => new Promise((resolve) => setTimeout(resolve))
+
+/** The canvas that is left in the store, where it can be changed. */
+function storeCanvas(localStore: object, document: CanvasDocument) {
+  const stored = { document }
+  Object.assign(localStore, {
+    getCanvasDocumentSnapshot: async () => ({ ...stored, revision: 1 }),
+    saveCanvasChanges: async (_projectId: string, changes: CanvasChanges) => {
+      stored.document = applyCanvasChanges(stored.document, changes)!
+      return { saved: true }
+    },
+  })
+  return stored
+}
 
 function pending<Value>() {
   let resolve: (value: Value) => void = () => {}
@@ -163,6 +177,28 @@ test.for(KINDS)('the %s that arrives after the project was left is there on retu
   expect(calls).toHaveLength(1)
 })
 
+test.for([
+  { kind: 'image', status: 'complete' },
+  { kind: 'video', status: 'complete' },
+  { kind: 'video', status: 'generating', toBeEnhanced: true },
+] as const)('others see the $kind of a project that was left as $status', async ({ kind, status, toBeEnhanced }) => {
+  const { call, localStore, versions } = installTestBridge()
+  const first = openTestQueue([mediaNode(kind, 'a')])
+  first.queue('a')
+  const { finish } = await call(0)
+  if (toBeEnhanced) {
+    const { generationRunId } = first.dataOf('a') as VideoGenerationData
+    const superResolution = { phase: 'generating_base', baseRunId: generationRunId, targetResolution: '4k' }
+    first.editor.updateWindowDataWithoutHistory('a', { superResolution } as VideoGenerationData)
+  }
+  first.leave()
+  const stored = storeCanvas(localStore, first.editor.documentRef.current)
+  finish('result')
+  await expect.poll(() => versions).toHaveLength(1)
+  await nextTurn()
+  expect(stored.document.windows[0]?.data.status).toBe(status)
+})
+
 test.for(['their project was left', 'their nodes were deleted'])(
   'the pictures of a world reach it, or are told to have failed, also after %s',
   async (after) => {
@@ -222,17 +258,10 @@ test.for(KINDS)('a %s that gets its task after the project was left is resumed a
   first.queue('a', { generationMode: 'local_byok' })
   const { report } = await call(0)
   first.leave()
-  let document = first.editor.documentRef.current
-  Object.assign(localStore, {
-    getCanvasDocumentSnapshot: async () => ({ document, revision: 1 }),
-    saveCanvasChanges: async (_projectId: string, changes: CanvasChanges) => {
-      document = applyCanvasChanges(document, changes)!
-      return { saved: true }
-    },
-  })
+  const stored = storeCanvas(localStore, first.editor.documentRef.current)
   report({ stage: 'submitted', taskId: 'task', provider: 'kie' })
   await nextTurn()
-  openTestQueue(document.windows)
+  openTestQueue(stored.document.windows)
   expect((await call(1)).request).toMatchObject({ resumeTaskId: 'task' })
 })
 

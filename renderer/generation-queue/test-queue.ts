@@ -60,6 +60,7 @@ export function installTestBridge() {
     upsertCanvasMediaVersion: async (version: NewCanvasMediaVersion) => void versions.push(version),
     keepCanvasMediaVersion: async (version: NewCanvasMediaVersion) => void kept.push(version),
     listCanvasMediaVersions: async () => versions,
+    getCanvasDocumentSnapshot: async () => null,
     extractVideoLastFrame: async ({ videoBlobHash }: { videoBlobHash: string }) => ({ blobHash: `end-of-${videoBlobHash}`, sizeBytes: 1 }),
     materializeGeneratedWorldAsset: () => Promise.reject(new Error('Disk full')),
   }

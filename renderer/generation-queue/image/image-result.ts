@@ -13,7 +13,8 @@ import { createStoredDraftAsset } from '../../library/worlds/stored-draft-assets
 import { bindGuideBoardToShot } from '../../workbench/editing/media-version-actions'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { imageEditResultSlot } from '../../workbench/features/image-edit-slot'
-import { findRecipient, patchRun, recordMediaVersion } from '../run-writes'
+import { hasLeft, showAfterLeaving } from '../left-run-task'
+import { findRecipient, patchRun, recordMediaVersion, type RunPatch } from '../run-writes'
 import { keepImageInWorld, saveImageToWorld, tellWorldOfEnd } from './world-save'
 
 const MAX_DRAFT_LABEL_LENGTH = 80
@@ -44,6 +45,11 @@ export async function completeImageRun(editor: CanvasEditor, started: ImageRun, 
     // The other projects of the world wait for it, too, and so do the other looks of a person whose node was deleted meanwhile.
     if (isShown && isForWorld) await saveImageToWorld(editor, run ?? started, image)
     else if (!node) tellWorldOfEnd(editor, started, done)
+    // A guide board is bound to its shots once their project is open again.
+    else if (run && hasLeft(editor) && !isEdit && !run.state.storyboardGuideBinding) {
+      const draft = await createDraft(editor, run, image)
+      await showAfterLeaving(editor, run, (now) => showResult(now.node, { ...withImageResult(now, image), ...draft }))
+    }
     return
   }
   if (isForWorld) {
@@ -56,7 +62,7 @@ export async function completeImageRun(editor: CanvasEditor, started: ImageRun, 
   if (run.node.type === 'world-asset') return
   void record()
   if (isEdit) return
-  const followUp = run.state.storyboardGuideBinding ? bindStoryboardGuideBoardToShots : createDraft
+  const followUp = run.state.storyboardGuideBinding ? bindStoryboardGuideBoardToShots : fileAsDraft
   followUp(editor, started, image).catch((error) => console.error('[TovanStudio][canvas] filing a generated image failed', error))
 }
 
@@ -74,8 +80,13 @@ async function bindStoryboardGuideBoardToShots(editor: CanvasEditor, { node, sta
   if (store) await bindGuideBoardToShot(store, document, node.id, blobHash)
 }
 
-/** Only a node's first image becomes a draft. */
-async function createDraft(editor: CanvasEditor, run: ImageRun, image: GeneratedImageAsset) {
+async function fileAsDraft(editor: CanvasEditor, run: ImageRun, image: GeneratedImageAsset) {
+  const draft = await createDraft(editor, run, image)
+  if (draft && findSameRun(editor.documentRef.current, run)) patchRun(editor, run, draft)
+}
+
+/** Only a node's first image becomes a draft. Answers what its node is to say of it. */
+async function createDraft(editor: CanvasEditor, run: ImageRun, image: GeneratedImageAsset): Promise<RunPatch | undefined> {
   const { node, state } = run
   const { project } = editor.get()
   const { targetAsset, prompt } = state
@@ -83,7 +94,7 @@ async function createDraft(editor: CanvasEditor, run: ImageRun, image: Generated
   const isOfShot = targetKind === 'motion_board' || targetKind === 'shot_concept'
   const worldId = isOfShot ? undefined : (project.activeWorldId ?? state.worldId)
   const hadImage = Boolean(state.imageBlobHash) && state.imageBlobHash !== image.blobHash
-  if (hadImage || state.draftAssetId || targetAsset?.attachToWorld !== false || (!isOfShot && !worldId)) return
+  if (hadImage || state.draftAssetId || targetAsset?.attachToWorld !== false || (!isOfShot && !worldId)) return undefined
 
   const label = [targetAsset.name, node.title, prompt].map(normalizeDraftAssetLabel).find(Boolean) ?? targetKind
   const { blobHash, mimeType, sizeBytes } = image
@@ -99,8 +110,7 @@ async function createDraft(editor: CanvasEditor, run: ImageRun, image: Generated
       targetKind,
     }),
   })
-  if (findSameRun(editor.documentRef.current, run))
-    patchRun(editor, run, { draftAssetId: draft.id, draftAssetWorldId: draft.worldId ?? undefined })
+  return { draftAssetId: draft.id, draftAssetWorldId: draft.worldId ?? undefined }
 }
 
 const normalizeDraftAssetLabel = (text: string | undefined) => cutText(toText(text).replace(/\s+/g, ' '), MAX_DRAFT_LABEL_LENGTH)

@@ -1,3 +1,4 @@
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import {
   createVideoResumeRequest,
   createVideoStartPatch,
@@ -21,6 +22,7 @@ import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video/video-promp
 import type { TovanApi } from '#bridge/contract'
 import { readTechnicalErrorCode } from '../../foundation/errors'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { hasLeft, showAfterLeaving } from '../left-run-task'
 import { executedRuns, getPromptLocale, getRunMode, queueSurroundings } from '../queue-state'
 import {
   beginGenerationAnalytics,
@@ -83,6 +85,13 @@ export async function completeVideoRun(editor: CanvasEditor, started: VideoRun, 
     )
   }
   await recordMediaVersion(editor, { ...started, state: done }, run !== undefined || isGone)
+  if (run && hasLeft(editor)) await showAfterLeaving(editor, run, (now) => showLeftVideo(now, video))
+}
+
+/** One that is still to be enhanced waits for its project to be open again. */
+function showLeftVideo(run: VideoRun, video: VideoResult): CanvasWindow | null {
+  const done = withVideoResult(run, video)
+  return queueSuperResolutionEnhancement(run.node.id, done) === done ? showResult(run.node, done) : null
 }
 
 /** The result of a run that is to be resumed, without showing that it is on its way. */

@@ -26,6 +26,8 @@ export function offerStoredCanvas(projectId: string, read: ReadStored): () => vo
   }
 }
 
+export const isStoredCanvasOpen = (projectId: string): boolean => openCanvases.has(projectId)
+
 export function getStoredProjectCanvasDocument(project: Pick<LocalProject, 'id'>): Promise<JsonRecord | null> {
   return getStoredProjectCanvasDocumentById(project.id)
 }
