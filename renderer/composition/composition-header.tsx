@@ -13,8 +13,8 @@ import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { AspectRatioSelector } from '../generation-controls'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import { ChoiceSelect } from '../foundation/controls/choice-select'
-import { formatExportShare, useRunningExport } from '../library/film-exports'
-import { cancelExport, compositionWorkflow } from './composition-workflow'
+import { cancelExport, formatExportShare, useRunningExport } from '../library/film-exports'
+import { compositionWorkflow } from './composition-workflow'
 import { ToolButton } from '../foundation/page-chrome/tool-button'
 
 interface CompositionHeaderProps {

@@ -9,6 +9,15 @@ const compositionDialog = {
   compose: { en: 'Export film', zh: '导出影片', ja: '動画を書き出す' },
   composing: { en: 'Exporting, {percent}%', zh: '正在导出 {percent}%', ja: '書き出し中 {percent}%' },
   cancelExport: { en: 'Cancel the export', zh: '取消导出', ja: '書き出しをキャンセル' },
+  closing: {
+    title: { en: 'A film is still being exported', zh: '影片仍在导出', ja: '動画を書き出しています' },
+    description: {
+      en: 'If the studio closes now, the export has to begin anew.',
+      zh: '现在关闭程序，导出将需要重新开始。',
+      ja: '今アプリを閉じると、書き出しは最初からやり直しになります。',
+    },
+    goOn: { en: 'Keep exporting', zh: '继续导出', ja: '書き出しを続ける' },
+  },
   empty: { en: 'No clips', zh: '暂无片段', ja: 'クリップがありません' },
   selectHint: {
     en: 'Connect videos on the canvas, or upload one.',

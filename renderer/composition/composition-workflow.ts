@@ -32,8 +32,6 @@ import { formatAbsentClips } from './absent-clips'
 export const compositionDialog = createNodeDialogState()
 
 /** It ends as one whose file the user didn't name. */
-export const cancelExport = (id: string): void => void localStore()?.cancelVideoComposition(id)
-
 const openEditors = new Map<string, CanvasEditor>()
 
 /** Lets an export that ends now find the editor of its project, which may be another one than it began in. */

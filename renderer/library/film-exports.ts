@@ -3,6 +3,7 @@ import { type CompositionData, isAgentExportId, readExportHistory } from '#schem
 import type { RunningExportIds } from '#schema/canvas/interrupted-composition'
 import type { Translate } from '../foundation/texts/i18n'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
+import { localStore } from './local-store'
 
 interface FilmExport {
   projectId: string
@@ -20,6 +21,8 @@ export const noteExportShare = (id: string, share: number): void =>
   running.setState((exports) => (exports[id] ? { [id]: { ...exports[id], share } } : exports))
 
 export const noteExportEnd = (id: string): void => running.setState(({ [id]: _ended, ...others }) => others, true)
+
+export const cancelExport = (id: string): void => void localStore()?.cancelVideoComposition(id)
 
 const isExportRunning = (id: unknown): boolean => typeof id === 'string' && id in running.getState()
 

@@ -1,13 +1,17 @@
+import { useState } from 'react'
 import { Button, Spinner } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'
+import { Confirmation } from '../../foundation/overlays/confirmation'
 import { useI18n } from '../../foundation/texts/i18n'
-import { exportPercent, formatExportShare, useRunningExports } from '../../library/film-exports'
+import { useBeforeLeaving } from '../../foundation/use-before-leaving'
+import { cancelExport, exportPercent, formatExportShare, useRunningExports } from '../../library/film-exports'
 import './app-rail.css'
 
 /** The films that are being exported, which goes on when their cutting room is closed and their project left. */
 export function FilmExportIndicators({ onOpenProject }: { onOpenProject: (projectId: string) => void }) {
   const { t } = useI18n()
-  return Object.entries(useRunningExports()).map(([id, { projectId, film, share }]) => {
+  const exports = Object.entries(useRunningExports())
+  const indicators = exports.map(([id, { projectId, film, share }]) => {
     const state = formatExportShare(share, t)
     return (
       <WithTooltip
@@ -33,4 +37,35 @@ export function FilmExportIndicators({ onOpenProject }: { onOpenProject: (projec
       </WithTooltip>
     )
   })
+  return (
+    <>
+      {indicators}
+      <ClosingQuestion exportIds={exports.map(([id]) => id)} />
+    </>
+  )
+}
+
+/** Closing the window would cut the exports off. */
+function ClosingQuestion({ exportIds }: { exportIds: readonly string[] }) {
+  const { t } = useI18n()
+  const [isAsking, setAsking] = useState(false)
+  const isExporting = exportIds.length > 0
+  if (isAsking && !isExporting) setAsking(false)
+  useBeforeLeaving(() => {
+    if (isExporting) setAsking(true)
+    return isExporting
+  })
+  return (
+    <Confirmation
+      open={isAsking}
+      title={t('canvas.compositionDialog.closing.title')}
+      description={t('canvas.compositionDialog.closing.description')}
+      action={t('canvas.compositionDialog.cancelExport')}
+      cancel={t('canvas.compositionDialog.closing.goOn')}
+      variant="danger"
+      busy={false}
+      onConfirm={() => exportIds.forEach(cancelExport)}
+      onClose={() => setAsking(false)}
+    />
+  )
 }

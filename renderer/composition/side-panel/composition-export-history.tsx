@@ -9,10 +9,9 @@ import { toIntlLocale } from '../../foundation/texts/locale'
 import type { Locale } from '../../foundation/texts/text-tree'
 import { useMediaDownload } from '../../library/asset-files/use-media-download'
 import { openExportedFile, revealExportedFile } from '../../library/exported-file'
-import { formatExportShare, useExportShare } from '../../library/film-exports'
+import { cancelExport, formatExportShare, useExportShare } from '../../library/film-exports'
 import { fileManagerRevealLabel } from '../../library/reveal-local-file'
 import { ExportFailureNotice } from '../composition-status-bar'
-import { cancelExport } from '../composition-workflow'
 import { PanelHeader } from './panel-header'
 
 interface CardActions {
