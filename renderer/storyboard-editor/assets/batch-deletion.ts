@@ -44,7 +44,7 @@ export const batchDeletion = perEditor((editor) => {
     if (!script) return false
     try {
       const deleted = worldId && entities.length > 0 ? await deleteStoredWorldAssets({ worldId, assets: entities }) : undefined
-      const outside = deleted && createDeletionStep(editor, deleted)
+      const outside = deleted && createDeletionStep(t, deleted)
       const commit = recordedCanvasHistoryCommit('script.update', { screen: windowId, ...(outside && { outside }) })
       const isRemoved = editor.isOpen() && updateAssets(editor, windowId, (current) => removeScriptAssets(current, ids), commit)
       if (deleted) invalidateWorld(queryClient, deleted.worldId)

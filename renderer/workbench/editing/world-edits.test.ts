@@ -85,7 +85,7 @@ test('a deletion is undone and done again, but not where the asset is there agai
   const { editor, worldId, entityId } = await openCanvas()
   const countCharacters = async () => (await getStoredWorld(worldId))!.characters.length
   const deleted = await deleteStoredWorldAssets({ worldId, assets: [{ kind: 'character', entityId }] })
-  const outside = createDeletionStep(editor, deleted)
+  const outside = createDeletionStep(editor.get().t, deleted)
   editor.saveDocument(editor.documentRef.current, recordedCanvasHistoryCommit('world.edit', { outside }))
   editor.undo()
   await expect.poll(countCharacters).toBe(1)

@@ -5,6 +5,7 @@ import type { CharacterRecord, SceneRecord, WorldAssetKind, WorldBundle } from '
 import { applyPropertyChanges, listPropertyChanges } from '#interface-rules/canvas/canvas-history-patch'
 import { renameWorldAssetOnCanvas } from '#interface-rules/script-assets/renamed-asset'
 import { localizeUserError } from '../../foundation/errors'
+import type { Translate } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { appToast } from '../../foundation/toasts'
 import { queryClient } from '../../library/query-cache'
@@ -106,11 +107,13 @@ function recordEdit(
     if (followed !== document) editor.saveDocument(followed)
     return
   }
+  // The history outlives the editor, and must not hold it.
+  const { t, project } = editor.get()
   const outside: OutsideChange = {
-    undo: () => takeStep(editor, edited, (state) => applyPropertyChanges(state, changes, 'undo') as EditedState),
-    redo: () => takeStep(editor, edited, (state) => applyPropertyChanges(state, changes, 'redo') as EditedState),
+    undo: () => takeStep(t, edited, (state) => applyPropertyChanges(state, changes, 'undo') as EditedState),
+    redo: () => takeStep(t, edited, (state) => applyPropertyChanges(state, changes, 'redo') as EditedState),
   }
-  const isRenamed = after.name !== before.name && edited.worldId === editor.get().project.activeWorldId
+  const isRenamed = after.name !== before.name && edited.worldId === project.activeWorldId
   const renamed = isRenamed ? renameWorldAssetOnCanvas(document, edited.id, after.name) : document
   editor.saveDocument(follow(renamed), recordedCanvasHistoryCommit('world.edit', { outside, screen }))
 }
@@ -119,7 +122,7 @@ function recordEdit(
  * How a deletion of a World's assets is taken back and done again, as part of an undo step. Nothing of it is left once somebody has brought
  * them back, or deleted them again.
  */
-export function createDeletionStep({ get }: CanvasEditor, deletion: DeletedWorldAssets): OutsideChange {
+export function createDeletionStep(t: Translate, deletion: DeletedWorldAssets): OutsideChange {
   const { worldId, deletedAssets } = deletion
   const key = worldQueryKeys.detail(worldId)
   let { undoToken } = deletion
@@ -128,7 +131,7 @@ export function createDeletionStep({ get }: CanvasEditor, deletion: DeletedWorld
   const run = (act: () => Promise<void>, failure: MessageKey) =>
     void enqueue(act).catch((error: unknown) => {
       console.error('[TovanStudio][canvas] The assets of a World stayed as they were.', error)
-      appToast.errorFrom(error, get().t(failure))
+      appToast.errorFrom(error, t(failure))
     })
   // An undo may come before the page has read the World again.
   queryClient.setQueryData<WorldBundle | null>(key, (world) => world && withoutAssets(world, deletedAssets))
@@ -154,7 +157,7 @@ function withoutAssets(world: WorldBundle, deleted: readonly WorldAssetSelection
   return { ...world, characters: world.characters.filter(stays), scenes: world.scenes.filter(stays), props: world.props.filter(stays) }
 }
 
-function takeStep({ get }: CanvasEditor, edited: EditedInWorld, exchange: Exchange): boolean {
+function takeStep(t: Translate, edited: EditedInWorld, exchange: Exchange): boolean {
   const shown = queryClient.getQueryData<WorldBundle | null>(worldQueryKeys.detail(edited.worldId))
   const state = readState(shown ?? null, edited)
   // What isn't shown anywhere may not have been read.
@@ -162,7 +165,7 @@ function takeStep({ get }: CanvasEditor, edited: EditedInWorld, exchange: Exchan
   if (state) show(edited, exchange(state))
   enqueue(() => write(edited, exchange)).catch((error: unknown) => {
     console.error('[TovanStudio][canvas] A World kept what was undone.', error)
-    appToast.errorFrom(error, localizeUserError(error, get().t, 'common.errors.requestFailed'))
+    appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.requestFailed'))
   })
   return true
 }

@@ -1,5 +1,5 @@
 import { renameDraftAssetSourceNodeInDocument } from '#interface-rules/canvas/draft-source-node'
-import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { type OutsideChange, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { asNode } from '#schema/canvas/node-data'
 import { DRAFT_TARGET_KINDS, type DraftAsset } from '#schema/records/draft-asset'
 import { queryClient } from '../../library/query-cache'
@@ -48,15 +48,19 @@ export const worldDraftActions = perEditor((editor) => ({
   /** One undo step with the draft's own name, which the user has just changed. */
   renameDraftSourceNodeInCurrentDocument(draft: DraftAsset, name: string): void {
     const document = editor.documentRef.current
-    const exchange = (from: string | null, to: string | null) => () => {
-      renameDraft(draft, from, to).catch((error: unknown) => console.warn('[TovanStudio][canvas] A draft kept its name.', error))
-      return true
-    }
-    const outside = { undo: exchange(name, draft.label), redo: exchange(draft.label, name) }
     const renamed = renameDraftAssetSourceNodeInDocument(document, draft, name) ?? document
-    editor.saveDocument(renamed, recordedCanvasHistoryCommit('node.rename', { outside, screen: worldScreenOf() }))
+    const step = { outside: createRenaming(draft, name), screen: worldScreenOf() }
+    editor.saveDocument(renamed, recordedCanvasHistoryCommit('node.rename', step))
   },
 }))
+
+function createRenaming(draft: DraftAsset, name: string): OutsideChange {
+  const exchange = (from: string | null, to: string | null) => {
+    renameDraft(draft, from, to).catch((error: unknown) => console.warn('[TovanStudio][canvas] A draft kept its name.', error))
+    return true
+  }
+  return { undo: () => exchange(name, draft.label), redo: () => exchange(draft.label, name) }
+}
 
 /** Unless somebody else has named it since. */
 async function renameDraft({ id, projectId, worldId }: DraftAsset, from: string | null, to: string | null): Promise<void> {

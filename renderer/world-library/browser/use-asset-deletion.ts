@@ -39,7 +39,7 @@ export function useAssetDeletion(worldId: string, undoScreen: string | undefined
     const deleted = await deletion.mutateAsync({ worldId, assets: toSelections(assets) })
     const { deletedAssets, undoToken } = deleted
     if (editor?.isOpen()) {
-      const step = { outside: createDeletionStep(editor, deleted), screen: worldScreenOf(undoScreen) }
+      const step = { outside: createDeletionStep(t, deleted), screen: worldScreenOf(undoScreen) }
       editor.saveDocument(editor.documentRef.current, recordedCanvasHistoryCommit('world.edit', step))
     }
     onGone?.()
