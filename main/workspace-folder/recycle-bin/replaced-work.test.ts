@@ -80,6 +80,16 @@ test.each<[type: string, mine: CanvasWindow['data'], next: CanvasWindow['data']]
   expect(await list()).toHaveLength(1)
 })
 
+test('what changes places with a story of another title is called after its own', async () => {
+  const { read, save, list, restore, replace } = await openCanvas(
+    createSampleWindow({ id: 'script', type: 'script', title: 'Kept', data: { script: storyboard('pier') } }),
+  )
+  await replace('script', { script: storyboard('train') })
+  save({ ...read(), windows: read().windows.map((node) => ({ ...node, title: 'The train' })) })
+  await restore()
+  expect(await list()).toMatchObject([{ displayName: 'The train' }])
+})
+
 test('a prompt of the storyboard, which comes back with that, leaves nothing in the recycle bin', async () => {
   const mine = { prompt: 'Mine', promptSource: 'user' }
   const { replace, list, restore, dataOf } = await openCanvas(createSampleWindow({ id: 'node', type: 'video-generation', data: mine }))

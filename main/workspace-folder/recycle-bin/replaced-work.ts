@@ -45,7 +45,8 @@ export async function returnReplacedWork(host: RecycleBinHost, entry: TrashEntry
   const name = entry.manifest.displayName
   const node = document.windows.find(({ id }) => id === work.node.id)
   const displaced = node && restored !== document ? takeDisplacedWork(node, work) : undefined
-  const kept = displaced && (await keepReplacedWork(host, { projectId, name, work: displaced }))
+  const keeping = displaced && { projectId, name: renameItem(name, work.node, displaced.node), work: displaced }
+  const kept = keeping && (await keepReplacedWork(host, keeping))
   const present = new Set(restored.windows.map(({ id }) => id))
   const leaving = document.windows.flatMap(({ id }) => (present.has(id) ? [] : id))
   const moved = leaving.length > 0 ? await moveCanvasNodesToRecycleBin(host, projectId, stored.document, leaving) : []
@@ -58,6 +59,10 @@ export async function returnReplacedWork(host: RecycleBinHost, entry: TrashEntry
   await cleanupRestoredTrashItem(entry)
   return name
 }
+
+/** An item is called after the title that its node had then, such as that of another story. */
+const renameItem = (name: string, { title }: { title: string }, other: { title: string }) =>
+  title === '' ? name : name.replace(title, () => other.title)
 
 /** The nodes of a storyboard's characters, scenes and props, which were deleted when another took its place. */
 export function listAssetNodes(entry: TrashEntry, all: readonly TrashEntry[]): TrashEntry[] {
