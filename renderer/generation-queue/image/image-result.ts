@@ -13,7 +13,7 @@ import { createStoredDraftAsset } from '../../library/worlds/stored-draft-assets
 import { bindGuideBoardToShot } from '../../workbench/editing/media-version-actions'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { imageEditResultSlot } from '../../workbench/features/image-edit-slot'
-import { hasLeft, showAfterLeaving } from '../left-run-task'
+import { hasLeft, showAfterLeaving } from '../left-runs'
 import { findRecipient, patchRun, recordMediaVersion, type RunPatch } from '../run-writes'
 import { keepImageInWorld, saveImageToWorld, tellWorldOfEnd } from './world-save'
 

@@ -22,7 +22,7 @@ import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video/video-promp
 import type { TovanApi } from '#bridge/contract'
 import { readTechnicalErrorCode } from '../../foundation/errors'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import { hasLeft, showAfterLeaving } from '../left-run-task'
+import { hasLeft, showAfterLeaving } from '../left-runs'
 import { executedRuns, getPromptLocale, getRunMode, queueSurroundings } from '../queue-state'
 import {
   beginGenerationAnalytics,
