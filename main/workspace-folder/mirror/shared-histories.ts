@@ -14,6 +14,7 @@ import { lstatOrNull } from '../paths'
 import { removeEmptyFolders } from '../paths/safe-move'
 import { captureEntityFolder, type EntityFolder } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
+import { isQuiet } from './arrivals'
 import { DocumentVersions, joinVersions } from './document-versions'
 import { isDocumentKept, keepDocument, loadKeptDocuments } from './kept-documents'
 import type { DocumentFile } from './document-files'
@@ -27,6 +28,8 @@ const SHARING_MS = 14 * 24 * 60 * 60_000
 /** What the other computers that share the folder of a project or World tell there. */
 export interface SharedHistories {
   others: DocumentHistory[]
+  /** Those of them who have used the folder lately. */
+  present: DocumentHistory[]
   /** Whether one of them has used the folder lately. Else its document can only have been edited outside. */
   isShared: boolean
   /** Whether any computer tells, be it this one alone. */
@@ -60,7 +63,9 @@ export async function readHistories(context: FolderContext, directory: string, i
   if (last && written.length > 0 && !written.some(({ hash }) => hash === last.hash)) startAnew(context, id)
   const others = files.filter(({ name }) => name !== nameFor(workspaces.getComputerId()))
   if (files.length > 0) await loadKeptDocuments(context, id)
-  return { others: others.map(({ history }) => history), isShared: others.some(isRecent), isTold: files.length > 0 }
+  const present = others.filter(isRecent)
+  const historiesOf = (list: typeof files) => list.map(({ history }) => history)
+  return { others: historiesOf(others), present: historiesOf(present), isShared: present.length > 0, isTold: files.length > 0 }
 }
 
 /** Whether another computer has lately used one of the projects or Worlds there. */
@@ -143,6 +148,7 @@ export function isKnownDocument(context: FolderContext, shared: SharedDocument):
 export function joinHistories(one: SharedHistories, other: SharedHistories): SharedHistories {
   return {
     others: [...one.others, ...other.others],
+    present: [...one.present, ...other.present],
     isShared: one.isShared || other.isShared,
     isTold: one.isTold || other.isTold,
   }
@@ -154,6 +160,19 @@ export function findCommonDocument(context: FolderContext, shared: SharedDocumen
   const theirs = versions.find(toShort(shared.file?.hash ?? ''))
   const kept = context.keptDocuments.get(shared.id) ?? []
   return theirs && kept.find(({ version }) => versions.covers(theirs, version))?.document
+}
+
+/** Whether what another computer has done in the folder may be there only in part. */
+export function isArriving(context: FolderContext, shared: SharedDocument): boolean {
+  const { own, versions } = readVersions(context, shared)
+  const isTold = shared.histories.present.some(({ version }) => !versions.covers(own.version, version))
+  return shared.histories.isShared && (isTold || isQuiet(context, shared.id))
+}
+
+/** The one that this computer has last found in the folder, or written there. */
+export function findLastDocument({ store, keptDocuments }: FolderContext, id: string): JsonRecord | undefined {
+  const { canvas } = store.workspaces.getDocumentHistory(id)
+  return keptDocuments.get(id)?.find(({ hash }) => hash === canvas)?.document
 }
 
 /** To be told of each document of the folder that the store's has all of now. */

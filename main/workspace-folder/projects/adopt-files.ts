@@ -14,6 +14,7 @@ import {
   createTurnLimit,
   followSpelling,
   hasStamp,
+  hasStayed,
   type ListedFile,
   listFiles,
   listMissing,
@@ -22,12 +23,12 @@ import {
 } from '../mirror/indexed-files'
 import { recycleFile, removeWhenDoubled } from '../mirror/media-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
-import { holdsBlob, listTrashedEntityIds, registerVerifiedFile } from '../recycle-bin'
+import { copyIdOf, holdsBlob, listTrashedEntityIds, registerVerifiedFile } from '../recycle-bin'
 import type { FileReading, FolderContext } from '../service/folder-context'
 import { type ChangedFile, FileMerge } from './file-merge'
 import { importProjectFile } from './import-file'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
-import type { ProjectFolder } from './project-folder'
+import { ownEntriesOf, type ProjectFolder } from './project-folder'
 import { noteRemovedNodes } from './removed-nodes'
 
 export type ProjectFile = ListedFile & { kind: ProjectFileKind }
@@ -92,13 +93,16 @@ export async function adoptProjectFiles(
     }
   }
   const absent = await listMissing(folder, [...entries.values()], files)
-  const missing = absent.filter((entry) => hasBeenHere(context, directory, entry))
-  for (const { relativePath } of files) context.seenFiles.add(join(directory, relativePath))
   const hasOthers = !isNewToStore && folder.histories.isShared
+  // The computer that has deleted a node has made its item, too.
+  const recorded = new Set<unknown>(hasOthers && absent.length > 0 ? await listTrashedEntityIds(folder.scope, 'node') : [])
+  // What its user has deleted there is told by its canvas.
+  const unseen = absent.filter((entry) => recorded.has(entry.windowId) || !hasBeenHere(context, directory, entry))
+  for (const { relativePath } of files) context.seenFiles.add(join(directory, relativePath))
   const recent = listRecent(context, directory, { missing: absent, changed: [...changed, ...unread] })
   // What doesn't come either is written anew.
-  for (const { relativePath, kind } of absent.filter((entry) => !missing.includes(entry)))
-    if (!isMediaKind(kind) && !recent.has(relativePath)) entries.delete(relativePath)
+  for (const { relativePath, kind, windowId } of unseen)
+    if ((recorded.has(windowId) || !isMediaKind(kind)) && !recent.has(relativePath)) entries.delete(relativePath)
   const awaited = hasOthers ? recent : new Set<string>()
   const left = {
     failures,
@@ -106,14 +110,16 @@ export async function adoptProjectFiles(
     ...(awaited.size > 0 && { isArriving: true }),
     ...(unread.length > 0 && { readOn: () => readFiles(context, folder, unread, entries, unsettledPaths) }),
   }
-  if (changed.length === 0 && missing.length === 0) return { assets: [...entries.values()], ...left }
+  if (changed.length === 0 && absent.length === unseen.length) return { assets: [...entries.values()], ...left }
 
   // Nothing is awaited from here on, so no other save comes between this reading and this writing.
   const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
+  const missing = absent.filter(({ relativePath }) => entries.has(relativePath))
   const merge = new FileMerge(stored, [...entries.values()], missing, store.workspaces.getWrittenFiles(projectId) ?? {}, {
     projectId,
     recentCanvases: hasOthers ? (context.keptDocuments.get(projectId) ?? []).map(({ document }) => document) : [],
-    isMoved: context.baseline.get(directory)?.formerName !== undefined,
+    hasArrived: (entry) => hasStayed(context, directory, entry),
+    former: hasOthers ? ownEntriesOf(context, directory) : new Map(),
     changed,
   })
   for (const file of changed) {
@@ -124,7 +130,7 @@ export async function adoptProjectFiles(
       fail(file, error)
     }
   }
-  const merged = merge.finish(unreadKinds, awaited)
+  const merged = merge.finish(unreadKinds, new Set([...awaited, ...unseen.map(({ relativePath }) => relativePath)]))
   if (merged.document !== stored) {
     store.write(() => {
       // First, since what a node without a history shows becomes the version before.
@@ -134,9 +140,7 @@ export async function adoptProjectFiles(
       // It may be the half of what another computer has edited, whose canvas then takes its place.
       store.canvas.saveCanvasDocument(projectId, followed, { updateProjectModifiedAt: !hasOthers })
     })
-    // The computer that has deleted a node has made its item, too.
-    const recorded = hasOthers ? new Set<unknown>(await listTrashedEntityIds(folder.scope, 'node')) : undefined
-    const before = recorded ? { ...stored, windows: listNodes(stored).filter(({ id }) => !recorded.has(id)) } : stored
+    const before = recorded.size > 0 ? { ...stored, windows: listNodes(stored).filter(({ id }) => !recorded.has(id)) } : stored
     noteRemovedNodes(context, projectId, before, merged.document)
   }
   for (const copy of merge.spareCopies) await removeSpareCopy(context, folder, copy, merged.entries)
@@ -158,7 +162,7 @@ async function removeSpareCopy(
   const isNumbered = /-\d+\.[^.]+$/.test(relativePath)
   if (own && isNumbered && (await removeWhenDoubled(context.store, { blobHash, filePath }, join(directory, own.relativePath)))) return
   const parent = { parentId: manifest.projectId, parentName: manifest.name }
-  await recycleFile(context, { scope, sourcePath: filePath, kind: 'node', entityId: createId('copy'), ...parent })
+  await recycleFile(context, { scope, sourcePath: filePath, kind: 'node', entityId: copyIdOf(blobHash), ...parent })
 }
 
 function addEditedVersion({ store }: FolderContext, projectId: string, { windowId, mediaKind, media }: FileMerge['editedMedia'][number]) {

@@ -83,7 +83,9 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   if (isNewToStore || folder.histories.isTold) await shareHistory(context, folder)
   const mayBeArriving = canvasHash !== null && !isNewToStore && folder.histories.isShared && !hasOwnEdits(context, projectId)
   if (mayBeArriving && left.readOn) return { directory: folder.directory, ...left }
-  if (mayBeArriving && (await mustKeepQuiet(context, folder))) {
+  if (folder.histories.isShared) await noteArrival(context, folder)
+  const mustWait = folder.histories.isShared && !context.stopping && isQuiet(context, projectId)
+  if (mayBeArriving && mustWait) {
     rememberEntries(context, folder.directory, assets)
     return { directory: folder.directory, ...left, isArriving: true }
   }
@@ -93,7 +95,12 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   if (left.readOn) return { directory: folder.directory, ...left }
   const current = await followNodes(context, adoption.host, named, projectId)
   const isFinished = await writeProjectFolder(context, current, createTurnLimit())
-  return { directory: folder.directory, ...left, ...(!isFinished && { readOn: async () => {} }) }
+  return {
+    directory: folder.directory,
+    ...left,
+    ...(!isFinished && { readOn: async () => {} }),
+    ...(mustWait && { isArriving: true }),
+  }
 }
 
 /** For a folder that the project has left. Answers the hashes of the files there that are of its nodes. */
@@ -122,14 +129,12 @@ function hasOwnEdits({ store, baseline, writtenDocuments }: FolderContext, proje
 }
 
 /**
- * Whether nothing is to be written for a while, since the folder has just changed by itself: a cloud drive may be bringing what another
- * computer has done there, and would meet two versions of each file.
+ * When the folder has changed by itself, a cloud drive may be bringing what another computer has done there, and would meet two versions of
+ * whatever is written meanwhile.
  */
-async function mustKeepQuiet(context: FolderContext, { directory, kind, manifest: { projectId } }: ProjectFolder): Promise<boolean> {
-  const { baseline, quietUntil, stopping } = context
+async function noteArrival({ baseline, quietUntil }: FolderContext, { directory, kind, id }: ProjectFolder): Promise<void> {
   const known = baseline.get(directory)
-  if (!isSameRecord(await captureEntityFolder(directory, kind, known), known)) quietUntil.set(projectId, Date.now() + ARRIVAL_MS)
-  return !stopping && isQuiet(context, projectId)
+  if (!isSameRecord(await captureEntityFolder(directory, kind, known), known)) quietUntil.set(id, Date.now() + ARRIVAL_MS)
 }
 
 async function identifyProject(context: FolderContext, folder: EntityFolder): Promise<{ projectId: string; isNew: boolean }> {

@@ -80,13 +80,14 @@ export class FileMerge {
   readonly #written: Readonly<Record<string, string>>
   readonly #projectId: string
   readonly #recentCanvases: readonly JsonRecord[]
-  readonly #isMoved: boolean
+  readonly #former: ReadonlyMap<string, ProjectAsset>
+  readonly #hasArrived: (entry: ProjectAsset) => boolean
   readonly #changed: readonly ChangedFile[]
 
   /**
-   * `recentCanvases` are those of a folder that other computers share. `missing` are those of the entries whose files are gone. `written`
-   * names the nodes of texts that the studio has written itself and perhaps not indexed any more, by their hashes. When another
-   * computer has `isMoved` the folder, its files may be older than its manifest tells.
+   * `recentCanvases` are those of a folder that other computers share, and `former` the entries that this one has known there last, by their
+   * paths. `missing` are those of the entries whose files aren't there. `written` names the nodes of texts that the studio has written itself and
+   * perhaps not indexed any more, by their hashes. Another computer's manifest may list what never `hasArrived` here.
    */
   constructor(
     document: JsonRecord,
@@ -96,14 +97,22 @@ export class FileMerge {
     {
       projectId,
       recentCanvases,
-      isMoved,
+      former,
+      hasArrived,
       changed,
-    }: { projectId: string; recentCanvases: readonly JsonRecord[]; isMoved: boolean; changed: readonly ChangedFile[] },
+    }: {
+      projectId: string
+      recentCanvases: readonly JsonRecord[]
+      former: ReadonlyMap<string, ProjectAsset>
+      hasArrived: (entry: ProjectAsset) => boolean
+      changed: readonly ChangedFile[]
+    },
   ) {
     this.#changed = changed
     this.#projectId = projectId
     this.#recentCanvases = recentCanvases
-    this.#isMoved = isMoved
+    this.#former = former
+    this.#hasArrived = hasArrived
     this.#written = written
     this.#document = document
     this.#before = new Map(listNodes(document).map((node) => [node.id, node]))
@@ -124,16 +133,18 @@ export class FileMerge {
     if (writer && (entry ? entry.windowId === writer : !this.#hasFile(writer, file.kind)))
       return this.#index(file, writer, entry?.sourceTitle)
     if (!entry && (this.#takeRenamed(file) || this.#takeExported(file))) return
+    const former = entry ? undefined : this.#former.get(relativePath)
+    if (former?.blobHash === file.blobHash) return this.#settleKnown(file, former.windowId)
     if (!content) return
     const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash && !this.#isPutAside(entry)
     if (isAwaited && content.kind !== 'storyboard' && !(node && isOnlyChange)) return
     if (this.#recentCanvases.length > 0) {
-      // Both computers have written the text, and the canvas has told already what became of it.
+      // Both computers have written the text, or this is what it said before, and the canvas has told already what became of it.
       const isKnown = (version: StoredNode) => version.id === node?.id && this.#holds(version, file, content)
-      if (entry && node && (!isOnlyChange || this.#isMoved) && [node, ...this.#recentCanvases.flatMap(listNodes)].some(isKnown))
+      if (entry && node && (!isOnlyChange || !this.#hasArrived(entry)) && [node, ...this.#recentCanvases.flatMap(listNodes)].some(isKnown))
         return this.#index(file, node.id, entry.sourceTitle)
       const source = entry ? undefined : this.#findSource(file, content)
-      if (source) return void this.spareCopies.push({ ...file, windowId: source.id })
+      if (source) return this.#settleKnown(file, source.id)
     }
     this.#entries.delete(relativePath)
     if (content.kind === 'storyboard') {
@@ -198,6 +209,12 @@ export class FileMerge {
     return true
   }
 
+  /** What a node has said goes back to it, unless another computer has gone on with the node in a file of another name, or deleted it. */
+  #settleKnown(file: ChangedFile, windowId: string): void {
+    if (this.#nodes.has(windowId) && !this.#hasFile(windowId, file.kind)) this.#index(file, windowId, undefined)
+    else this.spareCopies.push({ ...file, windowId })
+  }
+
   /** A pass that was broken off leaves a node and its file without their entry. */
   #takeExported(file: ChangedFile): boolean {
     const node = [...this.#nodes.values()].find(
@@ -226,16 +243,15 @@ export class FileMerge {
   /** The node that has, or had lately, all that the file says, and gave it its name. */
   #findSource(file: ChangedFile, content: NonNullable<ChangedFile['content']>): StoredNode | undefined {
     const title = cleanProjectFileTitle(file.relativePath, file.kind)
-    const nodes = [...this.#nodes.values(), ...this.#recentCanvases.flatMap(listNodes)]
-    return nodes.find(
-      (node) => listFileKinds(node).includes(file.kind) && isNamedAsCopy(title, fileTitleOf(node)) && this.#holds(node, file, content),
-    )
+    const versions = [...this.#nodes.values(), ...this.#recentCanvases.flatMap(listNodes)]
+    const named = new Set(versions.flatMap((node) => (isNamedAsCopy(title, fileTitleOf(node)) ? node.id : [])))
+    return versions.find((node) => named.has(node.id) && listFileKinds(node).includes(file.kind) && this.#holds(node, file, content))
   }
 
   #holds(node: StoredNode, { kind, blobHash }: ChangedFile, content: NonNullable<ChangedFile['content']>): boolean {
     const lines = content.kind === 'text' ? content.text.split('\n').filter((line) => line.trim()) : []
-    const text = new Set(toText(toRecord(node.data).text).split('\n'))
-    return contentHashOf(node, kind) === blobHash || (lines.length > 0 && lines.every((line) => text.has(line)))
+    const text = toText(toRecord(node.data).text)
+    return contentHashOf(node, kind) === blobHash || (lines.length > 0 && lines.every((line) => text.includes(line)))
   }
 
   #addNode(file: ChangedFile, content: NodeFile): void {

@@ -15,6 +15,7 @@ import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry, createReservations, readStamp } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { createNameChooser, writeNewFiles } from '../mirror/new-files'
+import { findLastDocument, isArriving } from '../mirror/shared-histories'
 import { isPlainName, pathExists } from '../paths'
 import type { FolderContext } from '../service/folder-context'
 import { isFileNodeId } from './file-merge'
@@ -41,6 +42,7 @@ export async function writeNodeFiles(
   canWait: (file: NewNodeFile) => boolean,
 ): Promise<{ assets: ProjectAsset[]; isFinished: boolean }> {
   const nodes = new Map(listNodes(document).map((node) => [node.id, node]))
+  const isOwnChange = findOwnChanges(context, folder, nodes)
   const assets = new Map<string, ProjectAsset>()
   for (const entry of followLateCanvas(folder.manifest.assets, nodes)) {
     const node = nodes.get(entry.windowId)
@@ -48,12 +50,14 @@ export async function writeNodeFiles(
     // Its node's item takes the file along, as soon as nobody has that open.
     const isAwaited = !node && context.removedNodes.get(folder.manifest.projectId)?.has(entry.windowId)
     const follow = () => reconcileMappedFile(context, folder, entry, node)
-    const next = isCurrent || isAwaited ? entry : await unlessHeld(context, follow, entry, join(folder.directory, entry.relativePath))
+    const isLeft = isCurrent || isAwaited || !isOwnChange(entry.windowId, entry.kind, entry)
+    const next = isLeft ? entry : await unlessHeld(context, follow, entry, join(folder.directory, entry.relativePath))
     if (next) assets.set(`${entry.kind}:${entry.windowId}`, next)
   }
   const missing = [...nodes.values()].flatMap((node) =>
     listFileKinds(node).flatMap((kind): NewNodeFile[] => {
-      const blobHash = assets.has(`${kind}:${node.id}`) ? undefined : contentHashOf(node, kind)
+      const isLeft = assets.has(`${kind}:${node.id}`) || !isOwnChange(node.id, kind)
+      const blobHash = isLeft ? undefined : contentHashOf(node, kind)
       return blobHash ? [{ node, kind, blobHash }] : []
     }),
   )
@@ -64,6 +68,22 @@ export async function writeNodeFiles(
     return unlessHeld(context, write, undefined)
   })
   return { assets: [...assets.values(), ...entries.filter((entry) => entry !== undefined)], isFinished }
+}
+
+/**
+ * While another computer's work is arriving, its files may be here before its canvas. So each writes only those files that it alone has changed
+ * since the two had a canvas in common.
+ */
+function findOwnChanges(context: FolderContext, folder: ProjectFolder, nodes: ReadonlyMap<string, StoredNode>) {
+  const common = isArriving(context, folder) ? findLastDocument(context, folder.id) : undefined
+  if (!common) return () => true
+  const former = new Map(listNodes(common).map((node) => [node.id, node]))
+  return (windowId: string, kind: ProjectFileKind, entry?: ProjectAsset) => {
+    const [before, now] = [former.get(windowId), nodes.get(windowId)]
+    const [hash, title] = [contentHashOf(before, kind), before && fileTitleOf(before)]
+    const isChangedElsewhere = hash !== entry?.blobHash || (entry && before && !hasTitleOf(entry, before))
+    return !isChangedElsewhere && (hash !== contentHashOf(now, kind) || title !== (now && fileTitleOf(now)))
+  }
 }
 
 /** A cloud drive may bring files before the canvas that has their nodes. The nodes that they got meanwhile give them back. */

@@ -5,6 +5,7 @@ import { inspectDocumentFile } from '../mirror/document-files'
 import { damagedFolderError, restoreManifest } from '../mirror/entity-folders'
 import { hasStamp } from '../mirror/indexed-files'
 import { withOwnStamps } from '../mirror/own-stamps'
+import { pathExists } from '../paths'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext, WrittenDocument } from '../service/folder-context'
 import { compareDocument, readHistories, type SharedDocument } from '../mirror/shared-histories'
@@ -25,18 +26,29 @@ export async function openProjectFolder(context: FolderContext, folder: EntityFo
   const histories = await readHistories(context, directory, projectId)
   if (manifest?.projectId !== projectId || manifest.workspaceId !== scope.workspace.id) throw damagedFolderError(folder)
   const listed = withOwnStamps(context, directory, manifest.assets)
-  const assets = histories.isShared ? [...listed, ...listUntold(context, directory, listed)] : listed
+  const assets = histories.isShared ? [...listed, ...(await listUntold(context, directory, listed))] : listed
   return { ...folder, manifest: { ...manifest, assets }, id: projectId, file, histories }
 }
 
-/** When two computers write the manifest at the same time, a cloud drive keeps that of one, which knows nothing of the other's new files. */
-function listUntold({ ownEntries }: FolderContext, directory: string, listed: readonly ProjectAsset[]): ProjectAsset[] {
+/** By their paths, what this computer has listed or found there last. */
+export function ownEntriesOf({ ownEntries }: FolderContext, directory: string): ReadonlyMap<string, ProjectAsset> {
+  return (ownEntries.get(directory) ?? new Map()) as ReadonlyMap<string, ProjectAsset>
+}
+
+/**
+ * When two computers write the manifest at the same time, a cloud drive keeps that of one, which knows nothing of the other's new files. A file
+ * that is gone as well was taken away by the other, whose canvas tells what has become of its node.
+ */
+async function listUntold(context: FolderContext, directory: string, listed: readonly ProjectAsset[]): Promise<ProjectAsset[]> {
   const [paths, owners] = [
     new Set(listed.map(({ relativePath }) => relativePath)),
     new Set(listed.map(({ kind, windowId }) => kind + windowId)),
   ]
-  const own = [...(ownEntries.get(directory)?.values() ?? [])] as ProjectAsset[]
-  return own.filter(({ relativePath, kind, windowId }) => !paths.has(relativePath) && !owners.has(kind + windowId))
+  const untold = [...ownEntriesOf(context, directory).values()].filter(
+    ({ relativePath, kind, windowId }) => !paths.has(relativePath) && !owners.has(kind + windowId),
+  )
+  const isPresent = await Promise.all(untold.map(({ relativePath }) => pathExists(join(directory, relativePath))))
+  return untold.filter((_, index) => isPresent[index])
 }
 
 export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFolder): boolean {
@@ -44,7 +56,9 @@ export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFol
   const written = context.writtenDocuments.get(entityIdentity('project', manifest.projectId))
   if (!canvas || canvas.hash === written?.hash || compareDocument(context, folder) === 'same') return false
   if (isContinuedElsewhere(context, folder)) return true
-  if (canvas.hash === manifest.canvasHash) return false
+  // The manifest of another computer may come before its history, and tells nothing of who has written the two.
+  const isUntold = folder.histories.isShared && compareDocument(context, folder) === undefined
+  if (canvas.hash === manifest.canvasHash && !isUntold) return false
   // Killed before it wrote the manifest, the studio finds its own canvas there, and may have stored later edits and runs.
   return !(canvas.hash in (context.store.workspaces.getWrittenFiles(manifest.projectId) ?? {}))
 }

@@ -26,7 +26,7 @@ import { importScriptSpreadsheet } from '#schema/scripts/spreadsheets/spreadshee
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { parseScriptSpreadsheet } from '#schema/scripts/spreadsheets/storyboard-spreadsheet'
 import { createTextWorkbook } from '#schema/scripts/spreadsheets/sample-workbook'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { copyFolder } from '../../../scripts/copy-folder.mjs'
 import type { LocalStore } from '../../store'
 import { openTestStore } from '../../store/test-store'
@@ -965,6 +965,49 @@ test('of two edits that two computers make in the shared folder at the same time
   for (const windows of [nodes(), other.canvas.getCanvasDocument(projectId)?.windows])
     expect(windows).toMatchObject([{ data: { text: expect.stringMatching(/^(earlier\n\nlater|later\n\nearlier)$/) } }, {}, { id: 'New' }])
   expect(listVisible(path())).toEqual(['New.md', 'Notes.md', 'Story.md'])
+})
+
+test.each([
+  { name: 'has written', change: [textNode('Story', 'two'), textNode('Notes', 'one')], files: { 'Story.md': 'two', 'Notes.md': 'ours' } },
+  {
+    name: 'has renamed',
+    change: [textNode('Story', 'one', 'Tale'), textNode('Notes', 'one')],
+    files: { 'Tale.md': 'one', 'Notes.md': 'ours' },
+  },
+  {
+    name: 'has made',
+    change: ['Story', 'Notes', 'New'].map((id) => textNode(id, 'one')),
+    files: { 'Story.md': 'one', 'Notes.md': 'ours', 'New.md': 'one' },
+  },
+  { name: 'has deleted', change: [textNode('Notes', 'one')], files: { 'Notes.md': 'ours' } },
+])('what another computer $name stays so, also when this one writes before the other’s canvas has come', async ({ change, files }) => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() })
+  onTestFinished(() => void vi.useRealTimers())
+  const { service, root, projectId, save, nodes, path } = await openTestFolder()
+  await save(textNode('Story', 'one'), textNode('Notes', 'one'))
+  const { other, otherService, settle } = await joinFolder(service, root)
+  await settle()
+  vi.setSystemTime(Date.now() + 61_000)
+  await settle()
+  const late = ['canvas.json', `.tovan-history-${other.workspaces.getComputerId()}.json`].map((name) => path(name))
+  const before = late.map(read)
+  otherService.saveCanvasDocument(projectId, { windows: change, connections: [] })
+  await otherService.rescan()
+  const after = late.map(read)
+  for (const [at, file] of late.entries()) writeFileSync(file, before[at]!)
+  service.saveCanvasDocument(projectId, { windows: [textNode('Story', 'one'), textNode('Notes', 'ours')], connections: [] })
+  await service.rescan()
+  const present = () => Object.fromEntries(listVisible(path()).map((name) => [name, read(path(name))]))
+  expect(present()).toEqual(files)
+  for (const [at, file] of late.entries()) writeFileSync(file, after[at]!)
+  for (let look = 0; look < 3; look++) {
+    await settle()
+    vi.setSystemTime(Date.now() + 61_000)
+  }
+  expect(present()).toEqual(files)
+  const expected = new Map(change.map((node) => [node.title, node.id === 'Notes' ? 'ours' : node.data.text]))
+  for (const windows of [nodes(), listNodes(other.canvas.getCanvasDocument(projectId))])
+    expect(new Map(windows.map(({ title, data }) => [title, toRecord(data).text]))).toEqual(expected)
 })
 
 test('a text that a cloud drive puts aside for another computer’s stays on the canvas, beside the other', async () => {

@@ -3,7 +3,7 @@ import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { collectSyncBlobHashes } from '../../store/blobs/collect-blob-hashes'
-import { isQuiet } from '../mirror/arrivals'
+import { isArriving } from '../mirror/shared-histories'
 import { unlessHeld } from '../mirror/held-files'
 import { compareWithEntry } from '../mirror/indexed-files'
 import { assertFree } from '../paths/safe-move'
@@ -55,7 +55,7 @@ export async function followNodes(
   removedNodes.delete(projectId)
   const recycle = async () => {
     // While another computer's work arrives, its manifest and its canvas may be of different times.
-    if (!isQuiet(context, projectId) && [...indexed].some((id) => !present.has(id) && !removed.has(id))) {
+    if (!isArriving(context, folder) && [...indexed].some((id) => !present.has(id) && !removed.has(id))) {
       for (const [id, described] of await readDescribedNodes(context, folder, indexed))
         if (!present.has(id) && !removed.has(id)) removed.set(id, described)
     }
