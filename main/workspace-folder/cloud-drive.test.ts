@@ -188,6 +188,36 @@ for (const [at, kind] of WORLD_ASSET_KINDS.entries()) {
   })
 }
 
+test('what two computers put into the recycle bin at once is one thing there, and comes back once', async () => {
+  const { studios, settle } = await openStudios(SEEDS[0]!)
+  const worldId = studios[0]!.store.worlds.createWorld({ name: 'Harbour' }).id
+  const { id: entityId } = studios[0]!.store.worlds.createScene(worldId, { name: 'Quay', description: 'Stones.' })
+  await settle()
+  const listItems = () => Promise.all(studios.map(({ service }) => service.recycleBin.listRecycleBinItems()))
+  for (const [at, studio] of studios.entries()) {
+    await studio.service.recycleBin.deleteWorldAssets({ worldId, assets: [{ kind: 'scene', entityId }] })
+    studio.save([textNode('start', `Words of ${at}.`)])
+    await studio.service.rescan()
+  }
+  await settle()
+  const names = [expect.stringMatching(/^start .*copy/), 'Quay']
+  expect(
+    (await listItems()).map((items) =>
+      items
+        .map(({ displayName }) => displayName)
+        .sort()
+        .reverse(),
+    ),
+  ).toEqual([names, names])
+
+  const { recycleBin } = studios[0]!.service
+  const quay = (await recycleBin.listRecycleBinItems()).find(({ displayName }) => displayName === 'Quay')!
+  expect((await recycleBin.restoreRecycleBinItems([quay.id])).failures).toEqual([])
+  await settle()
+  for (const { store } of studios) expect(store.worlds.getWorld(worldId)!.scenes).toMatchObject([{ name: 'Quay', description: 'Stones.' }])
+  expect((await listItems()).map((items) => items.length)).toEqual([1, 1])
+})
+
 for (const seed of SEEDS) {
   test(`what one of two computers renames while both work on it stays one, with all that they have made (${seed})`, async () => {
     const { random, studios, settle, wait } = await openStudios(seed)

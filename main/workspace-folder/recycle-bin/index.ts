@@ -15,6 +15,7 @@ export {
   registerVerifiedFile,
   relocateRegisteredFiles,
 } from './registered-files'
+export { copyIdOf } from './same-things'
 export { cleanupTrashItemMetadata, createTrashItem, moveToTrash } from './trash-moves'
 export {
   isWorldAssetTrashSnapshot,

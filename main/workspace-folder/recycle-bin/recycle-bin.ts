@@ -8,6 +8,7 @@ import { archiveEntity } from './entity-deletion'
 import type { RecycleBinHost } from './recycle-bin-host'
 import { keepReplacedWork } from './replaced-work'
 import { findRecycleBinPayload, findWorkspacePath, requireOpenableRoot } from './reveal'
+import { withoutRepeatedThings } from './same-things'
 import { describeTrash, resolveRecycleBinItems } from './trash-listing'
 import { removeTrashItems } from './trash-removal'
 import { restoreTrashItems } from './trash-restore'
@@ -79,7 +80,7 @@ export class RecycleBin {
 
   async listRecycleBinItems(): Promise<RecycleBinItem[]> {
     await this.#deps.settleDeletions()
-    return describeTrash(this.#deps, await resolveRecycleBinItems(this.#deps))
+    return describeTrash(this.#deps, withoutRepeatedThings(await resolveRecycleBinItems(this.#deps)))
   }
 
   restoreRecycleBinItems(itemIds: string[]): Promise<RecycleBinBatchResult> {

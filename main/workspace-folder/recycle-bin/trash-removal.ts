@@ -8,6 +8,7 @@ import { preserveReferencedRecycleMedia } from './media-preservation'
 import { type RecycleBinHost } from './recycle-bin-host'
 import { toRecycleBinItem } from './recycle-previews'
 import { forgetRegisteredFiles } from './registered-files'
+import { listOthersOf } from './same-things'
 import type { TrashEntry } from './trash-item-format'
 import { pickEntries, resolveRecycleBinItems } from './trash-listing'
 
@@ -23,7 +24,8 @@ export async function removeTrashItems(
   if (itemIds.length === 0) return { items: [], failures: [] }
   const { store } = host
   const all = await resolveRecycleBinItems(host, ['node', 'asset', 'project', 'world'])
-  const { entries, failures } = pickEntries(all, itemIds)
+  const { entries: chosen, failures } = pickEntries(all, itemIds)
+  const entries = [...listOthersOf(chosen, all), ...chosen]
   store.blobReclamation.keepForUndo(
     entries.filter(mayComeBackByUndo).flatMap(({ manifest }) => [...collectSyncBlobHashes(manifest.snapshot)]),
   )
@@ -44,7 +46,7 @@ export async function removeTrashItems(
       forgetRegisteredFiles(store, itemPath)
       if (isParent) await rm(store.workspaces.getKeptDocumentsFolder(manifest.entityId), { recursive: true, force: true })
       remaining.delete(entry)
-      items.push(toRecycleBinItem(entry))
+      if (chosen.includes(entry)) items.push(toRecycleBinItem(entry))
     } catch (error) {
       failures.push({ id: manifest.id, message: failureMessage(error) })
     }

@@ -20,9 +20,11 @@ import { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
 import { toRecycleBinItem } from './recycle-previews'
 import { registerRecycleMediaFiles, relocateRegisteredFiles } from './registered-files'
 import { listAssetNodes, returnReplacedWork } from './replaced-work'
+import { listOthersOf } from './same-things'
 import { prepareStoreRestore, type StoreRestore } from './store-restore'
 import { isCanvasNodeTrashSnapshot, type TrashEntry, type TrashItemKind } from './trash-item-format'
 import { pickEntries, resolveRecycleBinItems } from './trash-listing'
+import { removeTrashItems } from './trash-removal'
 import { cleanupRestoredTrashItem, moveToRestoredTarget } from './trash-moves'
 
 /** A project finds its world again, and a node its project. */
@@ -57,6 +59,15 @@ export async function restoreTrashItems(
       failures.push({ id: entry.manifest.id, message: failureMessage(error) })
     }
   }
+  const others = listOthersOf(
+    restored.map(({ entry }) => entry),
+    all,
+  )
+  await removeTrashItems(
+    host,
+    others.map(({ manifest }) => manifest.id),
+    null,
+  )
   host.requestFullScan()
   const countSkipped = createSkippedConnectionCounter(host)
   return {

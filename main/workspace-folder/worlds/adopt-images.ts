@@ -67,8 +67,8 @@ export async function adoptWorldImages(
   const usable = manifest.assets.filter((entry) => !isNewToStore || known.has(imageKey(entry)))
   const files = await undoHalfMoves(context, directory, await listImageFiles(directory, manifest), manifest.assets)
   const entries = new Map(followSpelling(usable, files).map((entry) => [entry.relativePath, entry]))
-  const absent = await listMissing(folder, [...entries.values()], files)
-  const missing = new Set(absent.filter((entry) => hasBeenHere(context, directory, entry)))
+  const absent = new Set(await listMissing(folder, [...entries.values()], files))
+  const missing = new Set([...absent].filter((entry) => hasBeenHere(context, directory, entry)))
   for (const { relativePath } of files) context.seenFiles.add(join(directory, relativePath))
   // A file of a copied folder has the stamp of the one that it was copied from, which somebody may delete.
   const isKnownHere = ({ blobHash }: WorldAsset) => {
@@ -92,7 +92,7 @@ export async function adoptWorldImages(
     const filePath = join(directory, file.relativePath)
     const blobHash = `sha256:${await hashFile(filePath)}`
     const images = readImages()
-    const present = [...entries.values()].filter((other) => !missing.has(other))
+    const present = [...entries.values()].filter((other) => !absent.has(other))
     const taken = new Set(present.map(imageKey))
     const register = () => registerVerifiedFile(store, { blobHash, filePath }, workspaceId)
     // What its asset doesn't show any more makes way for that when the folder is written.
@@ -134,7 +134,7 @@ export async function adoptWorldImages(
     const asset = await store.assets.importAssetFile(filePath, { kind: 'image', preserveSourcePath: true })
     store.blobs.forgetOtherBlobsAt(filePath, asset.blobHash)
     const images = readImages()
-    const taken = new Set([...entries.values()].filter((other) => !missing.has(other)).map(imageKey))
+    const taken = new Set([...entries.values()].filter((other) => !absent.has(other)).map(imageKey))
     const free = [...images.values()].filter((image) => image.kind === file.kind && !taken.has(imageKey(image)))
     const fileTitle = cleanEntityName(filePath)
     const isNamedAfter = (image: WorldImage) => mappedTitleIsUnchanged(undefined, fileTitle, imageTitle(image))
@@ -157,8 +157,10 @@ export async function adoptWorldImages(
         ? bindDraftImage(store, worldId, owner, name, asset, file.relativePath)
         : bindAssetImage(store, worldId, file.kind, owner, name, asset.blobHash, [worldId, file.relativePath, asset.blobHash]),
     )
-    for (const former of missing) {
-      if (owner && imageKey(former) === imageKey(owner) && missing.delete(former)) entries.delete(former.relativePath)
+    for (const former of absent) {
+      if (!owner || imageKey(former) !== imageKey(owner)) continue
+      for (const entriesLeft of [absent, missing]) entriesLeft.delete(former)
+      entries.delete(former.relativePath)
     }
     return {
       ...file,

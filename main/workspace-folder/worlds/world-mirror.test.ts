@@ -259,6 +259,20 @@ test('an asset whose picture another computer may just be replacing goes only wh
   expect(scenes()).toEqual([])
 })
 
+test('an asset that was renamed before a restart stays when the manifest of another computer knows its picture by the former name', async () => {
+  const { there, here, target, carry, scenes } = await openSharedCastle()
+  here.store.worlds.updateScene(scenes()[0]!.id, { name: 'Pier' })
+  await here.service.flushPendingChanges()
+  await here.service.stop()
+  carry([MANIFEST!], there.path(), target)
+  const service = await startService(here.store)
+  for (const _scan of ['at once', 'later', 'much later']) {
+    await service.rescan()
+    vi.setSystemTime(Date.now() + 61_000)
+  }
+  expect([scenes().map(({ name }) => name), listVisible(join(target, 'scenes'))]).toEqual([['Pier'], ['Pier.png']])
+})
+
 test('what two computers make of a World is put together, too, that both had before either told of it', async () => {
   const { there, here, target, carry, scenes } = await openSharedCastle()
   for (const [folder, { store }] of [[there.path(), there] as const, [target, here] as const]) {
