@@ -54,13 +54,14 @@ test('a new name that is also a word of the story goes back without taking that 
   await expect.poll(read).toEqual(renamed)
 })
 
-test('undo leaves what somebody else has written in the World since, and is not spent on an edit of which nothing is left', async () => {
+test('undo leaves what somebody else has written in the World since, and is not spent on what nobody sees or of which nothing is left', async () => {
   const { editor, edit, editElsewhere, read } = await openCanvas()
   await edit({ dna: { visualDescription: 'A short braid' } })
-  await edit({ dna: { visualDescription: 'A short braid', clothing: 'An oilskin' } })
+  await edit({ dna: { visualDescription: 'A short braid', profile: 'A keeper' } })
+  await edit({ dna: { visualDescription: 'A short braid', profile: 'A keeper', sourcePrompt: 'A short braid' } })
   await edit({ name: 'Mara' })
   expect(editor.get().historyState.undoCount).toBe(2)
-  await editElsewhere({ name: 'Nora', dna: { visualDescription: 'A short braid', clothing: 'A red coat' } })
+  await editElsewhere({ name: 'Nora', dna: { visualDescription: 'A short braid', profile: 'A smuggler', sourcePrompt: 'A short braid' } })
   editor.undo()
   await expect.poll(read).toEqual(['Nora', 'A grey braid', FORMER])
   expect(editor.get().historyState.undoCount).toBe(0)

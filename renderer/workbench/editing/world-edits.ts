@@ -1,9 +1,11 @@
 import { type OutsideChange, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { toText } from '#schema/record-reading'
 import type { WorldAssetSelection } from '#schema/records/new-world-records'
 import type { CharacterRecord, SceneRecord, WorldAssetKind, WorldBundle } from '#schema/records/world'
-import { applyPropertyChanges, listPropertyChanges } from '#interface-rules/canvas/canvas-history-patch'
+import { applyPropertyChanges, listPropertyChanges, type PropertyChange } from '#interface-rules/canvas/canvas-history-patch'
 import { renameWorldAssetOnCanvas } from '#interface-rules/script-assets/renamed-asset'
+import { assetFormDirty, assetFormFromCard, buildAssetGroups, findAssetCardById } from '#interface-rules/world-assets/index'
 import { localizeUserError } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
@@ -76,18 +78,17 @@ export function editWorld<Result>(
   { screen, follow }: StepOptions = {},
 ): Promise<Result> {
   return enqueue(async () => {
-    const before = readState(await getStoredWorld(edited.worldId), edited)
+    const before = await getStoredWorld(edited.worldId)
     let hasSucceeded = false
     try {
       const result = await change()
       hasSucceeded = true
       return result
     } finally {
-      const world = await getStoredWorld(edited.worldId)
-      if (world) showWorldBundle(queryClient, world)
-      const after = readState(world, edited)
+      const after = await getStoredWorld(edited.worldId)
+      if (after) showWorldBundle(queryClient, after)
       if (before && after && editor.isOpen())
-        recordEdit(editor, edited, before, after, { screen, follow: hasSucceeded ? follow : undefined })
+        recordEdit(editor, edited, [before, after], { screen, follow: hasSucceeded ? follow : undefined })
     }
   })
 }
@@ -95,12 +96,10 @@ export function editWorld<Result>(
 function recordEdit(
   editor: CanvasEditor,
   edited: EditedInWorld,
-  before: EditedState,
-  after: EditedState,
+  worlds: [before: WorldBundle, after: WorldBundle],
   { screen, follow = (document) => document }: StepOptions,
 ) {
-  // A first picture can't be taken away again.
-  const changes = listPropertyChanges(before, before.versionId ? after : { ...after, versionId: undefined })
+  const changes = listSeenChanges(worlds, edited)
   const document = editor.documentRef.current
   if (changes.length === 0) {
     const followed = follow(document)
@@ -113,9 +112,22 @@ function recordEdit(
     undo: () => takeStep(t, edited, (state) => applyPropertyChanges(state, changes, 'undo') as EditedState),
     redo: () => takeStep(t, edited, (state) => applyPropertyChanges(state, changes, 'redo') as EditedState),
   }
-  const isRenamed = after.name !== before.name && edited.worldId === project.activeWorldId
-  const renamed = isRenamed ? renameWorldAssetOnCanvas(document, edited.id, after.name) : document
+  const name = changes.find(({ path }) => path[0] === 'name')?.after
+  const isRenamed = name?.exists && edited.worldId === project.activeWorldId
+  const renamed = isRenamed ? renameWorldAssetOnCanvas(document, edited.id, toText(name.value)) : document
   editor.saveDocument(follow(renamed), recordedCanvasHistoryCommit('world.edit', { outside, screen }))
+}
+
+/** None where only facts were filled in that the user doesn't see, as by each save. */
+function listSeenChanges(worlds: WorldBundle[], edited: EditedInWorld): PropertyChange[] {
+  const { kind, id } = edited
+  const [before, after] = worlds.map((world) => readState(world, edited))
+  if (!before || !after) return []
+  // A first picture can't be taken away again.
+  const changes = listPropertyChanges(before, before.versionId ? after : { ...after, versionId: undefined })
+  if (kind === 'world' || changes.some(({ path }) => path[0] === 'versionId')) return changes
+  const [was, is] = worlds.map((world) => findAssetCardById(buildAssetGroups(world)[kind], id))
+  return was && is && assetFormDirty(assetFormFromCard(is), assetFormFromCard(was)) ? changes : []
 }
 
 /**
