@@ -213,7 +213,8 @@ export function takeFolderName(
   const keepsFormerName = formerName !== undefined && isNamedAfter({ ...folder, directory: formerName }, entity.name)
   if (isNamedByStudio && !keepsFormerName && !(Date.parse(manifest.updatedAt) > Date.parse(entity.updatedAt))) return
   try {
-    const name = isNamedByStudio ? settleName(context, folder, { id: entity.id, name: manifest.name }) : cleanEntityName(folder.directory)
+    const { id } = entity
+    const name = isNamedByStudio ? settleName(context, folder, { id, name: manifest.name }) : nameWithoutNumber(folder.directory, id)
     renameInStore(context.store, folder.kind, entity.id, name)
   } catch (error) {
     console.warn('[TovanStudio][local-workspace] The name of a folder could not be taken over.', error)
@@ -263,6 +264,12 @@ export async function placeFor(
 }
 
 const hasNumberOf = (directory: string, id: string) => cleanEntityName(directory).endsWith(`-${numberOf(id)}`)
+
+/** Another computer's studio renames the folder before it writes the name into the manifest. */
+function nameWithoutNumber(directory: string, id: string): string {
+  const name = cleanEntityName(directory)
+  return hasNumberOf(directory, id) ? name.slice(0, name.lastIndexOf('-')) : name
+}
 
 const numberOf = (id: string) => 1000 + (Number.parseInt(sha256Hex(id).slice(0, 8), 16) % 9000)
 

@@ -1010,6 +1010,19 @@ test.each([
     expect(new Map(windows.map(({ title, data }) => [title, toRecord(data).text]))).toEqual(expected)
 })
 
+test('a project that another computer is renaming in the shared folder takes the name alone, without the number of its folder', async () => {
+  const { store, service, root, projectId, path } = await openTestFolder()
+  const { otherService, settle } = await joinFolder(service, root)
+  await settle()
+  const manifest = read(path('.tovan-project.json'))
+  await otherService.renameProject(projectId, 'Dusk')
+  const [renamed] = readdirSync(join(root, 'local')).filter((name) => name.endsWith('.project'))
+  expect(renamed).toMatch(/^Dusk-\d+\.project$/)
+  writeFileSync(join(root, 'local', renamed!, '.tovan-project.json'), manifest)
+  await service.rescan()
+  expect(store.projects.listProjects()).toMatchObject([{ name: 'Dusk' }])
+})
+
 test('a text that a cloud drive puts aside for another computer’s stays on the canvas, beside the other', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() })
   onTestFinished(() => void vi.useRealTimers())
