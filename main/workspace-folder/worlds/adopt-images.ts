@@ -4,7 +4,7 @@ import type { StoredAsset } from '#schema/records/stored-asset'
 import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import type { LocalStore } from '../../store'
-import { hashFile } from '../../store/blobs/blob-files'
+import { blobFilePath, hashFile } from '../../store/blobs/blob-files'
 import {
   cleanEntityName,
   imageExtensions,
@@ -13,12 +13,13 @@ import {
   mappedTitleIsUnchanged,
   type WorldAsset,
   type WorldManifest,
+  workspaceMediaRoot,
 } from '../formats'
 import { hasBeenHere, listRecent } from '../mirror/arrivals'
 import { describeUnread } from '../mirror/held-files'
 import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
 import type { AdoptedFolder } from '../mirror/mirror-entity'
-import { createPathCheck, isInside } from '../paths'
+import { createPathCheck, isInside, pathExists } from '../paths'
 import { registerStoredMedia, retireMediaFile } from '../mirror/media-files'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
@@ -91,6 +92,7 @@ export async function adoptWorldImages(
   async function followOthers(pictures: SharedPictures, file: ImageFile, entry: WorldAsset | undefined): Promise<boolean> {
     const filePath = join(directory, file.relativePath)
     const blobHash = `sha256:${await hashFile(filePath)}`
+    if (entry?.blobHash === blobHash) return false
     const images = readImages()
     const present = [...entries.values()].filter((other) => !absent.has(other))
     const taken = new Set(present.map(imageKey))
@@ -191,10 +193,16 @@ export async function adoptWorldImages(
   const gone = [...missing].filter(({ relativePath }) => !awaited.has(relativePath))
   for (const entry of images ? gone : []) {
     entries.delete(entry.relativePath)
-    if (images?.get(imageKey(entry))?.blobHash === entry.blobHash) deleteEntity(store, entry)
+    // Another computer has put the picture aside. Its user has deleted nothing.
+    const isPutAside = hasOthers && (await isInMediaStore(context, entry))
+    if (!isPutAside && images?.get(imageKey(entry))?.blobHash === entry.blobHash) deleteEntity(store, entry)
   }
   isArriving ||= gone.length < missing.size
   return { assets: [...entries.values()], failures, ...(isArriving && { isArriving }), ...(isPartial && { readOn: async () => {} }) }
+}
+
+function isInMediaStore(context: FolderContext, { blobHash, relativePath }: WorldAsset): Promise<boolean> {
+  return pathExists(blobFilePath(workspaceMediaRoot(context.requireActiveRoot()), blobHash, extname(relativePath).toLowerCase()))
 }
 
 /** Earlier pictures of a World that a cloud drive is still bringing into the media store, by their blobs. */

@@ -259,6 +259,25 @@ test('an asset whose picture another computer may just be replacing goes only wh
   expect(scenes()).toEqual([])
 })
 
+test('the first picture of an asset stays that when the file of its World comes long after it', async () => {
+  const { there, here, target, carry, scenes } = await openSharedCastle()
+  const { id } = there.store.worlds.createScene(there.id, { name: 'Gate' })
+  await there.service.flushPendingChanges()
+  carry([WORLD!, MANIFEST!], there.path(), target)
+  await here.service.rescan()
+  const blobHash = await generate(there.store, await picture('red'))
+  there.store.worlds.attachSceneAsset(id, { role: 'reference', blobHash })
+  await there.service.flushPendingChanges()
+  for (const names of [[MANIFEST!, 'scenes'], [], [], [WORLD!], []]) {
+    carry(names, there.path(), target)
+    await here.service.rescan()
+    expect(listVisible(join(target, 'scenes'))).toEqual(['Gate.png', 'Street.png'])
+    vi.setSystemTime(Date.now() + 61_000)
+  }
+  expect(scenes().map(({ name }) => name)).toEqual(['Gate', 'Street'])
+  expect(here.store.worlds.getWorld(there.id)).toMatchObject({ sceneAssets: [{}, { parentId: id, blobHash }], assetImageVersions: [] })
+})
+
 test('an asset that was renamed before a restart stays when the manifest of another computer knows its picture by the former name', async () => {
   const { there, here, target, carry, scenes } = await openSharedCastle()
   here.store.worlds.updateScene(scenes()[0]!.id, { name: 'Pier' })
