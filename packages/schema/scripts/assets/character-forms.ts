@@ -28,6 +28,8 @@ export function listRenamedLooks<Look extends NamedLook>(
   taken: readonly { id: string; name: string }[] = assets,
 ): { look: Look; name: string }[] {
   return assets.flatMap((look) => {
+    // The renamed one itself, which may be called "林夏（二十四岁）" now.
+    if (look.name === name) return []
     const person = splitFormName(look.name)?.person ?? ''
     const isWholeName = normalizeMentionText(look.persona ?? readString(look.dna, 'persona')) === normalizeMentionText(look.name)
     if (isWholeName || normalizeMentionText(person) !== normalizeMentionText(former)) return []
