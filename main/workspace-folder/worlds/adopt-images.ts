@@ -117,9 +117,11 @@ export async function adoptWorldImages(
     }
     if (awaited.has(file.relativePath)) return (isArriving = true)
     const title = cleanEntityName(filePath)
-    const isVersionOf = (image: WorldImage) => image.kind === file.kind && isNamedAsConflict(title, imageTitle(image))
+    const isVersionOf = (image: WorldImage) =>
+      image.kind === file.kind && (title === imageTitle(image) || isNamedAsConflict(title, imageTitle(image)))
     const asset = entry ? shown : [...images.values()].find(isVersionOf)
-    if (!asset) return false
+    // The first picture of an asset is there to be seen.
+    if (!asset || (!asset.blobHash && title === imageTitle(asset))) return false
     await register()
     addToHistory(store, worldId, asset, blobHash)
     if (entry) index()
