@@ -133,9 +133,13 @@ export class FileMerge {
     if (writer && (entry ? entry.windowId === writer : !this.#hasFile(writer, file.kind)))
       return this.#index(file, writer, entry?.sourceTitle)
     if (!entry && (this.#takeRenamed(file) || this.#takeExported(file))) return
-    const former = entry ? undefined : this.#former.get(relativePath)
-    if (former?.blobHash === file.blobHash) return this.#settleKnown(file, former.windowId)
     if (!content) return
+    const former = entry ? undefined : this.#former.get(relativePath)
+    if (
+      former?.blobHash === file.blobHash &&
+      this.#listVersions().some((node) => node.id === former.windowId && this.#holds(node, file, content))
+    )
+      return this.#settleKnown(file, former.windowId)
     const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash && !this.#isPutAside(entry)
     if (isAwaited && content.kind !== 'storyboard' && !(node && isOnlyChange)) return
     if (this.#recentCanvases.length > 0) {
@@ -243,9 +247,14 @@ export class FileMerge {
   /** The node that has, or had lately, all that the file says, and gave it its name. */
   #findSource(file: ChangedFile, content: NonNullable<ChangedFile['content']>): StoredNode | undefined {
     const title = cleanProjectFileTitle(file.relativePath, file.kind)
-    const versions = [...this.#nodes.values(), ...this.#recentCanvases.flatMap(listNodes)]
+    const versions = this.#listVersions()
     const named = new Set(versions.flatMap((node) => (isNamedAsCopy(title, fileTitleOf(node)) ? node.id : [])))
     return versions.find((node) => named.has(node.id) && listFileKinds(node).includes(file.kind) && this.#holds(node, file, content))
+  }
+
+  /** Of all nodes, as they are and as they were lately. */
+  #listVersions(): StoredNode[] {
+    return [...this.#nodes.values(), ...this.#recentCanvases.flatMap(listNodes)]
   }
 
   #holds(node: StoredNode, { kind, blobHash }: ChangedFile, content: NonNullable<ChangedFile['content']>): boolean {

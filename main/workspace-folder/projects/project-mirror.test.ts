@@ -1023,6 +1023,41 @@ test('a project that another computer is renaming in the shared folder takes the
   expect(store.projects.listProjects()).toMatchObject([{ name: 'Dusk' }])
 })
 
+test('what another computer has made stays when its canvas comes before its history, and this one has been edited since', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() })
+  onTestFinished(() => void vi.useRealTimers())
+  const { service, root, projectId, save, nodes, path } = await openTestFolder()
+  await save(textNode('Story', 'one'))
+  const { other, otherService, settle } = await joinFolder(service, root)
+  const rest = async () => {
+    for (let look = 0; look < 3; look++) {
+      await settle()
+      vi.setSystemTime(Date.now() + 61_000)
+    }
+  }
+  await rest()
+  const history = path(`.tovan-history-${other.workspaces.getComputerId()}.json`)
+  const before = read(history)
+  otherService.saveCanvasDocument(projectId, { windows: [textNode('Story', 'one'), textNode('New', 'one')], connections: [] })
+  await otherService.rescan()
+  const after = read(history)
+  writeFileSync(history, before)
+  vi.setSystemTime(Date.now() + 10)
+  service.saveCanvasDocument(projectId, { windows: [textNode('Story', 'ours')], connections: [] })
+  await service.rescan()
+  expect(listVisible(path())).toEqual(['New.md', 'Story.md'])
+  writeFileSync(history, after)
+  await rest()
+  for (const windows of [nodes(), listNodes(other.canvas.getCanvasDocument(projectId))])
+    expect(new Map(windows.map(({ id, data }) => [id, toRecord(data).text]))).toEqual(
+      new Map([
+        ['Story', 'ours'],
+        ['New', 'one'],
+      ]),
+    )
+  expect(listVisible(path())).toEqual(['New.md', 'Story.md'])
+})
+
 test('a text that a cloud drive puts aside for another computer’s stays on the canvas, beside the other', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() })
   onTestFinished(() => void vi.useRealTimers())
