@@ -96,13 +96,15 @@ export async function adoptProjectFiles(
   const hasOthers = !isNewToStore && folder.histories.isShared
   // The computer that has deleted a node has made its item, too.
   const recorded = new Set<unknown>(hasOthers && absent.length > 0 ? await listTrashedEntityIds(folder.scope, 'node') : [])
+  // Another computer has deleted the whole project while this one went on with it. That takes nothing off the canvas.
+  const isProjectRecorded = !isNewToStore && absent.length > 0 && (await listTrashedEntityIds(folder.scope, 'project')).includes(projectId)
   // What its user has deleted there is told by its canvas.
-  const unseen = absent.filter((entry) => recorded.has(entry.windowId) || !hasBeenHere(context, directory, entry))
+  const unseen = absent.filter((entry) => isProjectRecorded || recorded.has(entry.windowId) || !hasBeenHere(context, directory, entry))
   for (const { relativePath } of files) context.seenFiles.add(join(directory, relativePath))
   const recent = listRecent(context, directory, { missing: absent, changed: [...changed, ...unread] })
   // What doesn't come either is written anew.
   for (const { relativePath, kind, windowId } of unseen)
-    if ((recorded.has(windowId) || !isMediaKind(kind)) && !recent.has(relativePath)) entries.delete(relativePath)
+    if (isProjectRecorded || ((recorded.has(windowId) || !isMediaKind(kind)) && !recent.has(relativePath))) entries.delete(relativePath)
   const awaited = hasOthers ? recent : new Set<string>()
   const left = {
     failures,
