@@ -6,11 +6,16 @@ import { WORLD_ASSET_KINDS } from '#schema/records/world'
 import { copyFolder } from '../../scripts/copy-folder.mjs'
 import { openTestStore } from '../store/test-store'
 import { createRandom, TestDrive } from './test-drive'
-import { generate, newFolder, openTestFolder, picture, startService, textNode } from './test-folder'
+import { generate, imageNode, newFolder, openTestFolder, picture, startService, textNode } from './test-folder'
 
 const SEEDS = [2, 4, 7]
 const ROUNDS = 3
 const STEPS = 25
+
+const UNKNOWN_VERSION = {
+  ...({ mediaKind: 'image', source: 'generated', mimeType: 'image/png', sizeBytes: null, width: null, height: null } as const),
+  ...{ durationSeconds: null, generationRunId: null, generationTaskId: null, generationSnapshot: {} },
+}
 
 /** Two computers with a folder each, and the drive that keeps both the same. */
 async function openStudios(seed: number) {
@@ -295,4 +300,53 @@ test('projects that two computers give one name at once stay apart, and are call
   expect(one).toEqual(other)
   expect(new Set(one!.keys())).toEqual(new Set(['Pilot', 'New', 'New-1']))
   expect(new Set(one!.values())).toEqual(new Set(['start', 'scene 0', 'scene 1']))
+})
+
+test('a project that one computer deletes while another works on it stays, with its pictures', async () => {
+  for (const seed of SEEDS) {
+    const { studios, settle } = await openStudios(seed)
+    const [desk, laptop] = studios as [Studio, Studio]
+    const { id } = desk.store.projects.listProjects()[0]!
+    const shown = await Promise.all(['red', 'blue', 'green'].map(async (color) => generate(desk.store, await picture(color))))
+    desk.save([...desk.nodes(), ...shown.map((blobHash, at) => imageNode(`picture ${at}`, blobHash))])
+    await settle()
+    laptop.save(laptop.nodes().map((node) => (node.id === 'start' ? textNode('start', 'On the train.') : node)))
+    await laptop.service.rescan()
+    await desk.service.recycleBin.moveProjectToRecycleBin(id)
+    await settle()
+    for (const { store, nodes, root, service } of studios) {
+      expect(nodes().map((node) => node.id)).toEqual(['start', 'picture 0', 'picture 1', 'picture 2'])
+      expect(textOf(nodes()[0]!)).toBe('On the train.')
+      for (const blobHash of shown) expect(store.blobs.getAssetFile(blobHash)).not.toBeNull()
+      const pictures = readdirSync(join(root, 'local/Pilot.project')).filter((name) => name.endsWith('.png'))
+      expect(pictures).toHaveLength(3)
+      expect((await service.recycleBin.listRecycleBinItems()).filter(({ kind }) => kind === 'node')).toEqual([])
+    }
+  }
+})
+
+test('what each of two computers has made for one node at once stays in its history, and so does what the other has replaced', async () => {
+  const { studios, settle } = await openStudios(SEEDS[0]!)
+  const [desk, laptop] = studios as [Studio, Studio]
+  const { id } = desk.store.projects.listProjects()[0]!
+  const make = async (studio: Studio, color: string) => {
+    const blobHash = await generate(studio.store, await picture(color))
+    const made = { projectId: id, windowId: 'shot', blobHash, createdAt: new Date().toISOString() }
+    studio.store.mediaVersions.upsertCanvasMediaVersion({ ...UNKNOWN_VERSION, ...made })
+    studio.save([imageNode('shot', blobHash)])
+    return blobHash
+  }
+  const historyOf = ({ store }: Studio) => store.mediaVersions.listCanvasMediaVersions(id, 'shot')
+  const first = await make(desk, 'white')
+  await settle()
+  const own = [await make(desk, 'red'), await make(laptop, 'blue')]
+  for (const { service } of studios) await service.rescan()
+  await settle()
+  const last = await make(desk, 'black')
+  await settle()
+  for (const [at, studio] of studios.entries()) {
+    const history = historyOf(studio)
+    expect(history.map(({ blobHash }) => blobHash)).toEqual(expect.arrayContaining([first, own[at], last]))
+    expect(history.filter(({ isCurrent }) => isCurrent)).toMatchObject([{ blobHash: last }])
+  }
 })

@@ -116,12 +116,14 @@ export class CanvasMediaVersions {
     )
   }
 
-  /** Before a node shows anything else, what it shows without having a history becomes the first version. */
+  /** Before a node shows anything else: what it shows may be the work of another computer, whose history isn't here. */
   ensureCanvasMediaVersion(projectId: string, windowId: string): void {
-    this.#core.requireProject(projectId)
-    if (this.#versions.list(projectId, windowId).length > 0) return
+    const project = this.#core.requireProject(projectId)
     const document = this.#canvas.peekCanvasDocument(projectId)
-    if (document) this.seedCanvasMediaVersionsFromDocument(projectId, document, (id) => id === windowId)
+    const windows = toList(document?.windows).filter((node) => readString(node, 'id') === windowId)
+    const shown = listShownCanvasMedia(project, { ...document, windows })
+    const known = new Set(this.#versions.list(projectId, windowId).map(({ blobHash }) => blobHash))
+    if (shown.some(({ blobHash }) => !known.has(blobHash))) this.#core.write(() => shown.forEach((media) => this.#keepShown(media)), 'none')
   }
 
   /** For a canvas that another device has changed: what its nodes have shown here until now may have been paid for. */
@@ -132,15 +134,18 @@ export class CanvasMediaVersions {
       const { windowId, blobHash } = media
       const replaced = earlier.get(windowId)
       if (!replaced || replaced.blobHash === blobHash) continue
-      for (const shown of [replaced, media]) {
-        const versions = this.#versions.list(projectId, windowId)
-        const known = versions.find((version) => version.blobHash === shown.blobHash)
-        // A run has one place in the history, which another file of the same run would take.
-        const generationRunId = versions.some((version) => version.generationRunId === shown.generationRunId) ? null : shown.generationRunId
-        if (known) this.#versions.activate({ projectId, windowId, versionId: known.id })
-        else if (this.#core.blobReferences.canAccessBlob(shown.blobHash)) this.#store({ ...shown, generationRunId })
-      }
+      for (const shown of [replaced, media]) this.#keepShown(shown)
     }
+  }
+
+  #keepShown(shown: CanvasMediaVersionInput): void {
+    const { projectId, windowId, blobHash } = shown
+    const versions = this.#versions.list(projectId, windowId)
+    const known = versions.find((version) => version.blobHash === blobHash)
+    // A run has one place in the history, which another file of the same run would take.
+    const generationRunId = versions.some((version) => version.generationRunId === shown.generationRunId) ? null : shown.generationRunId
+    if (known) this.#versions.activate({ projectId, windowId, versionId: known.id })
+    else if (this.#core.blobReferences.canAccessBlob(blobHash)) this.#store({ ...shown, generationRunId })
   }
 
   /** A document may name any blob: only media that the account can read already counts. */
