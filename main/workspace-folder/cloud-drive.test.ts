@@ -325,6 +325,33 @@ test('a project that one computer deletes while another works on it stays, with 
   }
 })
 
+test('a World that one computer deletes while another works on it stays, with its pictures', async () => {
+  for (const seed of SEEDS) {
+    const { studios, settle } = await openStudios(seed)
+    const [desk, laptop] = studios as [Studio, Studio]
+    const { id: worldId } = desk.store.worlds.createWorld({ name: '港' })
+    const names = ['林夏', '陈伯', '阿满']
+    for (const [at, name] of names.entries()) {
+      const image = {
+        blobHash: await generate(desk.store, await picture(['red', 'blue', 'green'][at]!)),
+        imageVersion: { source: 'generated' as const },
+      }
+      desk.store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', name, ...image })
+    }
+    await settle()
+    laptop.store.worlds.createProp(worldId, { name: '铜铃' })
+    await laptop.service.rescan()
+    await desk.service.recycleBin.moveWorldToRecycleBin(worldId)
+    await settle()
+    for (const { store } of studios) {
+      const { characters, characterAssets, props } = store.worlds.getWorld(worldId)!
+      expect(new Set([...characters, ...props].map(({ name }) => name))).toEqual(new Set([...names, '铜铃']))
+      for (const { blobHash } of characterAssets) expect(store.blobs.getAssetFile(blobHash)).not.toBeNull()
+      expect(characterAssets).toHaveLength(3)
+    }
+  }
+})
+
 test('what each of two computers has made for one node at once stays in its history, and so does what the other has replaced', async () => {
   const { studios, settle } = await openStudios(SEEDS[0]!)
   const [desk, laptop] = studios as [Studio, Studio]

@@ -21,7 +21,7 @@ import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, 
 import type { AdoptedFolder } from '../mirror/mirror-entity'
 import { createPathCheck, isInside, pathExists } from '../paths'
 import { registerStoredMedia, retireMediaFile } from '../mirror/media-files'
-import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
+import { holdsBlob, listTrashedEntityIds, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
 import { SharedPictures } from './shared-pictures'
 import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
@@ -193,10 +193,12 @@ export async function adoptWorldImages(
   // A file that was not read may be one of the missing under another name.
   const images = missing.size > 0 && failures.length === 0 && !isPartial ? readImages() : undefined
   const gone = [...missing].filter(({ relativePath }) => !awaited.has(relativePath))
+  // Another computer has deleted the whole World while this one went on with it. That takes nothing out of it.
+  const isWorldRecorded = !isNewToStore && gone.length > 0 && (await listTrashedEntityIds(folder.scope, 'world')).includes(worldId)
   for (const entry of images ? gone : []) {
     entries.delete(entry.relativePath)
     // Another computer has put the picture aside. Its user has deleted nothing.
-    const isPutAside = hasOthers && (await isInMediaStore(context, entry))
+    const isPutAside = isWorldRecorded || (hasOthers && (await isInMediaStore(context, entry)))
     if (!isPutAside && images?.get(imageKey(entry))?.blobHash === entry.blobHash) deleteEntity(store, entry)
   }
   isArriving ||= gone.length < missing.size
