@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
@@ -376,4 +376,19 @@ test('what each of two computers has made for one node at once stays in its hist
     expect(history.map(({ blobHash }) => blobHash)).toEqual(expect.arrayContaining([first, own[at], last]))
     expect(history.filter(({ isCurrent }) => isCurrent)).toMatchObject([{ blobHash: last }])
   }
+})
+
+test('files to which a cloud drive gives other times are all read, however many there are', async () => {
+  const { studios, settle } = await openStudios(SEEDS[0]!)
+  const [desk, laptop] = studios as [Studio, Studio]
+  const names = Array.from({ length: 12 }, (_, at) => `Scene ${at}`)
+  desk.save(names.map((name) => textNode(name, `Words of ${name}.`)))
+  await settle()
+  for (const name of names) utimesSync(join(laptop.root, 'local/Pilot.project', `${name}.md`), 1_700_000_000, 1_700_000_000)
+  // A computer that is so busy that only some of the files are read in a turn.
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 500))
+  onTestFinished(() => clock.mockRestore())
+  expect(await laptop.service.rescan()).toMatchObject({ status: 'ready', message: null })
+  expect(laptop.nodes()).toEqual(desk.nodes())
 })

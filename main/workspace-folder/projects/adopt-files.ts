@@ -148,7 +148,8 @@ export async function adoptProjectFiles(
   for (const copy of merge.spareCopies) await removeSpareCopy(context, folder, copy, merged.entries)
   // Whoever was to have a file of the studio's own may be gone by now: then it is read as any other.
   const settled = [...merged.entries, ...changed.filter(({ content }) => !content)]
-  for (const { relativePath } of settled) fileReadings.delete(join(directory, relativePath))
+  // As long as others are to be read, nobody may have written down what has become of these, and both would be read in turns for ever.
+  if (unread.length === 0) for (const { relativePath } of settled) fileReadings.delete(join(directory, relativePath))
   return { assets: merged.entries, ...left }
 }
 
