@@ -23,11 +23,16 @@ export function newEntityId(kind: EntityKind): string {
   return createEntityId(kind)
 }
 
+/** The id that `deriveEntityId` gives at first. */
+export function deriveId(kind: 'episode' | 'shot' | WorldAssetKind, source: readonly string[]): string {
+  return `${kind}_${fingerprint(source).slice(0, 16)}`
+}
+
 /**
  * For a record that is derived from others: on each of an account's devices it gets the same id, so that two of them don't derive it
  * twice. Another where an earlier one still has that id.
  */
 export function deriveEntityId(db: Database, kind: 'episode' | 'shot' | WorldAssetKind, source: readonly string[]): string {
-  const id = `${kind}_${fingerprint(source).slice(0, 16)}`
+  const id = deriveId(kind, source)
   return db.prepare(`SELECT 1 FROM ${kind}s WHERE id = ?`).get(id) ? newEntityId(kind) : id
 }

@@ -8,7 +8,7 @@ export {
 } from './migrations/migration-runner'
 export { openDatabase, type SchemaMode } from './open-database'
 export { CanvasDocumentRepository, type DocumentContent } from './canvas/canvas-document-repository'
-export { newEntityId } from './entity-id'
+export { deriveId, newEntityId } from './entity-id'
 export { type ExistingAssetFile, findExistingAssetFiles } from './existing-asset-files'
 export { readJsonObject } from './json-column'
 export { ProjectRepository, type WorldProjectBinding } from './projects/project-repository'

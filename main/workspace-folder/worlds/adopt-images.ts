@@ -1,7 +1,7 @@
 import { basename, extname, join, sep } from 'node:path'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { StoredAsset } from '#schema/records/stored-asset'
-import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
+import type { WorldAssetKind } from '#schema/records/world'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import type { LocalStore } from '../../store'
 import { blobFilePath, hashFile } from '../../store/blobs/blob-files'
@@ -24,14 +24,13 @@ import { registerStoredMedia, retireMediaFile } from '../mirror/media-files'
 import { holdsBlob, listTrashedEntityIds, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
 import { SharedPictures } from './shared-pictures'
+import { isUntouched, sourceOf } from './stand-ins'
 import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
 import type { WorldFolder } from './write-world'
 
 type ImageFile = ListedFile & Pick<WorldAsset, 'kind'>
 
 const SOURCE = 'local_workspace_folder'
-/** From the making of an asset until it has its picture. */
-const MAKING_MS = 1000
 const checkPath = createPathCheck({
   escaped: 'Workspace path escaped its scope.',
   linked: () => 'Workspace operations do not follow symlinks.',
@@ -159,7 +158,7 @@ export async function adoptWorldImages(
     const entityId = store.write(() =>
       file.kind === 'draft'
         ? bindDraftImage(store, worldId, owner, name, asset, file.relativePath)
-        : bindAssetImage(store, worldId, file.kind, owner, name, asset.blobHash, [worldId, file.relativePath, asset.blobHash]),
+        : bindAssetImage(store, worldId, file.kind, owner, name, asset.blobHash, sourceOf(worldId, file.relativePath, asset.blobHash)),
     )
     for (const former of absent) {
       if (!owner || imageKey(former) !== imageKey(owner)) continue
@@ -231,11 +230,8 @@ export function holdsOnlyPictures({ worlds, worldArchive, blobs }: LocalStore, w
       inFolder.has(blobHash) ? parentId : [],
     ),
   )
-  const isBare = (asset: CharacterRecord | SceneRecord) => ('dna' in asset ? Object.keys(asset.dna).length === 0 : !asset.description)
-  const isUntouched = (asset: CharacterRecord | SceneRecord) =>
-    shown.has(asset.id) && isBare(asset) && Date.parse(asset.updatedAt) - Date.parse(asset.createdAt) < MAKING_MS
   return (
-    [...bundle.characters, ...bundle.scenes, ...bundle.props].every(isUntouched) &&
+    [...bundle.characters, ...bundle.scenes, ...bundle.props].every((asset) => shown.has(asset.id) && isUntouched(asset)) &&
     worldArchive.getWorldProjectBindings(worldId).length === 0
   )
 }

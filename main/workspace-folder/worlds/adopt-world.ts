@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { type JsonRecord, toRecord } from '#schema/record-reading'
+import { toRecord } from '#schema/record-reading'
 import type { TravellingWorldBundle, WorldBundle } from '#schema/records/world'
 import { withImagesOfBoth } from '#schema/worlds/merged-images'
 import { readWorldBundle, type WrittenWorldBundle } from '#schema/worlds/read-world-bundle'
@@ -52,6 +52,7 @@ import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { adoptWorldImages, listImageFiles } from './adopt-images'
+import { findStandIns, redirectCanvases, withoutAssets } from './stand-ins'
 import { openWorldFolder, type WorldFolder, writeWorldFolder } from './write-world'
 
 const INVALID_DOCUMENT = 'Invalid World document; original files were retained.'
@@ -204,10 +205,16 @@ async function adoptContinuedWorld(
   // In the same order on both computers, so that they come to the same.
   const isLater = ours.world.updatedAt > bundle.world.updatedAt
   const sides = isLater ? ([bundle, ours] as const) : ([ours, bundle] as const)
-  const base = findCommonDocument(context, folder)
-  const united = context.deps.uniteWorlds(base, ...(sides.map(toRecord) as [JsonRecord, JsonRecord])) as unknown as WrittenWorldBundle
+  const standIns = findStandIns(sides)
+  const settle = (side: object) => toRecord(withoutAssets(side as WrittenWorldBundle, standIns))
+  const common = findCommonDocument(context, folder)
+  const united = context.deps.uniteWorlds(common && settle(common), settle(sides[0]), settle(sides[1])) as unknown as WrittenWorldBundle
   united.world.name = united.world.name === name ? stored.world.name : settleName(context, folder, united.world)
-  if (!isSameWorld(united, stored) || !holdsLockedMedia(stored, united)) await storeBundle(context, folder, united)
+  const redirect = (arriving: WorldBundle) => {
+    redirectCanvases(context.store, standIns)
+    return arriving
+  }
+  if (!isSameWorld(united, stored) || !holdsLockedMedia(stored, united)) await storeBundle(context, folder, united, redirect)
   await rememberAdopted(context, folder, theirs)
 }
 

@@ -1,5 +1,5 @@
-import { WORLD_ASSET_KINDS } from '#schema/records/world'
-import { readWorldBundle } from '#schema/worlds/read-world-bundle'
+import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
+import { readWorldBundle, type WrittenWorldBundle } from '#schema/worlds/read-world-bundle'
 import { cleanEntityName, isNamedAsCopy, isNamedAsVersion, type WorldAsset } from '../formats'
 import type { ListedFile } from '../mirror/indexed-files'
 import type { FolderContext } from '../service/folder-context'
@@ -8,7 +8,8 @@ import { imageTitle } from './world-images'
 type ImageFile = ListedFile & Pick<WorldAsset, 'kind'>
 
 /** An asset as a recent version of its World had it. */
-interface Pictured extends Pick<WorldAsset, 'kind' | 'entityId'> {
+interface Pictured extends Pick<WorldAsset, 'entityId'> {
+  kind: WorldAssetKind
   title: string
   /** All that it has had by then. */
   blobHashes: Set<string>
@@ -21,17 +22,7 @@ export class SharedPictures {
   constructor({ store, keptDocuments }: FolderContext, worldId: string) {
     const stored = store.worlds.getWorld(worldId)
     const former = (keptDocuments.get(worldId) ?? []).flatMap(({ document }) => readWorldBundle(document) ?? [])
-    this.#assets = [...(stored ? [stored] : []), ...former].flatMap((bundle) =>
-      WORLD_ASSET_KINDS.flatMap((kind) =>
-        bundle[`${kind}s`].map((asset) => {
-          const attached = bundle[`${kind}Assets`].filter(({ parentId }) => parentId === asset.id)
-          const recorded = bundle.assetImageVersions.filter(({ entityId }) => entityId === asset.id)
-          const sheet = 'primarySheetBlobHash' in asset && asset.primarySheetBlobHash ? [asset.primarySheetBlobHash] : []
-          const blobHashes = new Set([...sheet, ...[...attached, ...recorded].map(({ blobHash }) => blobHash)])
-          return { kind, entityId: asset.id, title: imageTitle({ kind, name: asset.name }), blobHashes }
-        }),
-      ),
-    )
+    this.#assets = [...(stored ? [stored] : []), ...former].flatMap(listPictured)
   }
 
   hasShown(entityId: string, blobHash: string): boolean {
@@ -49,4 +40,16 @@ export class SharedPictures {
         (isNamedAsCopy(title, asset.title) || (isVersion && isNamedAsVersion(title, asset.title))),
     )
   }
+}
+
+export function listPictured(bundle: WrittenWorldBundle): Pictured[] {
+  return WORLD_ASSET_KINDS.flatMap((kind) =>
+    bundle[`${kind}s`].map((asset) => {
+      const attached = bundle[`${kind}Assets`].filter(({ parentId }) => parentId === asset.id)
+      const recorded = bundle.assetImageVersions.filter(({ entityId }) => entityId === asset.id)
+      const sheet = 'primarySheetBlobHash' in asset && asset.primarySheetBlobHash ? [asset.primarySheetBlobHash] : []
+      const blobHashes = new Set([...sheet, ...[...attached, ...recorded].map(({ blobHash }) => blobHash)])
+      return { kind, entityId: asset.id, title: imageTitle({ kind, name: asset.name }), blobHashes }
+    }),
+  )
 }

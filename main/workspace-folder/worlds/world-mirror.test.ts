@@ -278,6 +278,69 @@ test('the first picture of an asset stays that when the file of its World comes 
   expect(here.store.worlds.getWorld(there.id)).toMatchObject({ sceneAssets: [{}, { parentId: id, blobHash }], assetImageVersions: [] })
 })
 
+/** A computer has made an asset for a picture, and the file of the World with the scene whose picture it is comes only now. */
+async function openEarlyPicture() {
+  const shared = await openSharedCastle()
+  const { there, here, target, carry, scenes } = shared
+  const { id } = there.store.worlds.createScene(there.id, { name: 'Gate' })
+  there.store.worlds.attachSceneAsset(id, { role: 'master', blobHash: await generate(there.store, await picture('red')) })
+  await there.service.flushPendingChanges()
+  for (const _scan of ['at once', 'later']) {
+    carry(['scenes'], there.path(), target)
+    await here.service.rescan()
+    vi.setSystemTime(Date.now() + 61_000)
+  }
+  const standIn = scenes().find(({ name }) => name === 'Gate')!
+  expect(standIn.id).not.toBe(id)
+  const exchange = async () => {
+    for (const _round of ['first', 'second']) {
+      carry([MANIFEST!, WORLD!, 'scenes'], target, there.path())
+      await there.service.rescan()
+      carry([MANIFEST!, WORLD!, 'scenes'], there.path(), target)
+      await here.service.rescan()
+    }
+    return [there, here].map(({ store }) =>
+      store.worlds
+        .getWorld(there.id)!
+        .scenes.map((scene) => scene.id)
+        .sort(),
+    )
+  }
+  return { ...shared, id, standIn, exchange }
+}
+
+test.each([
+  ['where it was made', [WORLD!, MANIFEST!]],
+  ['where it was made, before the manifest comes', [WORLD!]],
+  ['on the other computer', []],
+  ['on the other computer, which gets the manifest before it', [MANIFEST!]],
+])('an asset that was made for an early picture gives way to the one whose picture it is, first %s', async (_, first) => {
+  const { there, here, target, carry, scenes, id, standIn, exchange } = await openEarlyPicture()
+  const street = scenes().find(({ name }) => name === 'Street')!.id
+  await here.save({ id: 'gate', type: 'world-asset', title: 'Gate', data: { worldId: there.id, entityId: standIn.id } })
+  if (first.includes(WORLD!)) {
+    carry(first, there.path(), target)
+    await here.service.rescan()
+  } else if (first.length > 0) {
+    carry(first, target, there.path())
+    await there.service.rescan()
+  }
+  expect(await exchange()).toEqual(Array(2).fill([id, street].sort()))
+  for (const [folder, { store, service }] of [[there.path(), there] as const, [target, here] as const]) {
+    expect(store.worlds.getWorld(there.id)!.scenes).toContainEqual(expect.objectContaining({ id, name: 'Gate' }))
+    expect(await service.recycleBin.listRecycleBinItems()).toEqual([])
+    expect(listVisible(join(folder, 'scenes'))).toEqual(['Gate.png', 'Street.png'])
+  }
+  expect(here.nodes()).toMatchObject([{ data: { entityId: id } }])
+})
+
+test('an asset that was made for an early picture stays beside the one whose picture it is when somebody has worked on it', async () => {
+  const { here, id, standIn, exchange } = await openEarlyPicture()
+  here.store.worlds.updateScene(standIn.id, { description: 'Oak.' })
+  await here.service.flushPendingChanges()
+  for (const ids of await exchange()) expect(ids).toEqual(expect.arrayContaining([id, standIn.id]))
+})
+
 test('an asset that was renamed before a restart stays when the manifest of another computer knows its picture by the former name', async () => {
   const { there, here, target, carry, scenes } = await openSharedCastle()
   here.store.worlds.updateScene(scenes()[0]!.id, { name: 'Pier' })

@@ -36,6 +36,7 @@ import { findUnrecordedDeletions, recordAssetDeletion, type WorldAssetTrashSnaps
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { takeReturnedAssets } from './returned-assets'
+import { findStandIns } from './stand-ins'
 import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
 
 type AssetDeletions = Awaited<ReturnType<typeof findUnrecordedDeletions>>
@@ -90,9 +91,11 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   const described = await readDescribedWorld(folder)
   if (described) await takeReturnedAssets(context, folder.scope, described, bundle)
   const deletions: AssetDeletions = described ? await findUnrecordedDeletions(context.store, folder.scope, described, bundle) : new Map()
+  // What gave way to the asset whose picture it had was not deleted.
+  if (described && deletions.size > 0) for (const id of findStandIns([described, bundle]).keys()) deletions.delete(id)
   const assets = new Map<string, WorldAsset>()
   const isArriving = createArrivalCheck(context, folder, [bundle, ...(described ? [described] : [])])
-  for (const entry of manifest.assets) {
+  for (const entry of giveToOwners(manifest.assets, images, deletions)) {
     const follow = () => reconcileImageFile(context, folder, entry, images.get(imageKey(entry)), deletions)
     const next = isArriving(entry) ? entry : await unlessHeld(context, follow, entry, join(directory, entry.relativePath))
     if (next) assets.set(imageKey(entry), next)
@@ -133,6 +136,19 @@ function createArrivalCheck({ keptDocuments }: FolderContext, { id, histories }:
   const former = (keptDocuments.get(id) ?? []).flatMap(({ document }) => readWorldBundle(document) ?? [])
   const known = new Set([...versions, ...former].flatMap(collectBundleBlobHashes))
   return ({ kind, blobHash }: WorldAsset) => kind !== 'draft' && !known.has(blobHash)
+}
+
+/** Another computer may have made an asset or draft of its own for a picture that here is that of one which is called so and shows it. */
+function giveToOwners(entries: readonly WorldAsset[], images: ReadonlyMap<string, WorldImage>, deletions: AssetDeletions): WorldAsset[] {
+  const indexed = new Set(entries.map(imageKey))
+  return entries.map((entry) => {
+    if (images.has(imageKey(entry)) || deletions.has(entry.entityId)) return entry
+    const title = cleanEntityName(entry.relativePath)
+    const isOwner = (image: WorldImage) =>
+      image.kind === entry.kind && image.blobHash === entry.blobHash && imageTitle(image) === title && !indexed.has(imageKey(image))
+    const owner = [...images.values()].find(isOwner)
+    return owner ? { ...entry, entityId: owner.entityId, sourceTitle: title } : entry
+  })
 }
 
 const pickStamp = ({ hash, sizeBytes, modifiedAtMs, placedAtMs }: DocumentFile) => ({ hash, sizeBytes, modifiedAtMs, placedAtMs })
