@@ -231,7 +231,8 @@ function describeResult(store: LocalStore, run: NodeRun, result: JsonRecord): Ca
     source: generationSource.mcpImageEdit === true ? editSource : madeSource,
     ...{ blobHash, mimeType, sizeBytes, width, height, createdAt },
     durationSeconds: run.kind === 'video' ? durationSeconds : null,
-    generationRunId: run.taskId,
+    // The small clip that was enhanced keeps its own place in the history.
+    generationRunId: madeSource === 'enhanced' ? `${run.taskId}:enhanced` : run.taskId,
     generationTaskId: run.taskId,
     generationSnapshot: {
       assetFilePath: filePath,

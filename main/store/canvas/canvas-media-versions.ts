@@ -51,8 +51,9 @@ export class CanvasMediaVersions {
   upsertCanvasMediaVersion(input: CanvasMediaVersionInput): LocalCanvasMediaVersion {
     const { projectId, windowId } = input
     return this.#core.write(() => {
-      this.ensureCanvasMediaVersion(projectId, windowId)
       const versions = imageBatchVersionInputs(input)
+      // The canvas may show them already, by the run of their last step.
+      this.ensureCanvasMediaVersion(projectId, windowId, new Set(versions.map(({ blobHash }) => blobHash)))
       for (const { blobHash } of versions) this.#core.blobReferences.requireAccessibleBlob(blobHash)
       const stored = versions.map((version) => this.#store(version))
       this.#core.emitChange('media_versions', { projectId, entityId: windowId })
@@ -117,11 +118,11 @@ export class CanvasMediaVersions {
   }
 
   /** Before a node shows anything else: what it shows may be the work of another computer, whose history isn't here. */
-  ensureCanvasMediaVersion(projectId: string, windowId: string): void {
+  ensureCanvasMediaVersion(projectId: string, windowId: string, arriving: ReadonlySet<string> = new Set()): void {
     const project = this.#core.requireProject(projectId)
     const document = this.#canvas.peekCanvasDocument(projectId)
     const windows = toList(document?.windows).filter((node) => readString(node, 'id') === windowId)
-    const shown = listShownCanvasMedia(project, { ...document, windows })
+    const shown = listShownCanvasMedia(project, { ...document, windows }).filter(({ blobHash }) => !arriving.has(blobHash))
     const known = new Set(this.#versions.list(projectId, windowId).map(({ blobHash }) => blobHash))
     if (shown.some(({ blobHash }) => !known.has(blobHash))) this.#core.write(() => shown.forEach((media) => this.#keepShown(media)), 'none')
   }
