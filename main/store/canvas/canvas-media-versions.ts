@@ -150,9 +150,9 @@ export class CanvasMediaVersions {
   }
 
   /** A document may name any blob: only media that the account can read already counts. */
-  seedCanvasMediaVersionsFromDocument(projectId: string, document: JsonRecord, isWanted = (_windowId: string) => true): void {
-    const shown = listShownCanvasMedia(this.#core.requireProject(projectId), document).filter(
-      (media) => isWanted(media.windowId) && this.#core.blobReferences.canAccessBlob(media.blobHash),
+  seedCanvasMediaVersionsFromDocument(projectId: string, document: JsonRecord): void {
+    const shown = listShownCanvasMedia(this.#core.requireProject(projectId), document).filter(({ blobHash }) =>
+      this.#core.blobReferences.canAccessBlob(blobHash),
     )
     if (shown.length > 0) this.#core.write(() => shown.forEach((media) => this.#store(media)), 'none')
   }
