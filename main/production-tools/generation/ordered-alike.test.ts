@@ -91,8 +91,7 @@ test.each<{ name: string; shot: Partial<ShotInput>; clip?: VideoGenerationData; 
     name: 'a line that the prompt alone tells',
     shot: { prompt: '@Ann sighs. "At last," she says to @Ben.' },
     sends: {},
-    people: 2,
-    voices: 1,
+    voices: 2,
   },
   {
     name: 'a narrator',
@@ -277,7 +276,6 @@ test.each([
   const { id, data } = clips()[0]!
   const { references, ...order } = data.generatedOrder as { references: { kind: string }[] }
   editNode(id, { generatedOrder: { ...order, references: references.filter(({ kind }) => had.includes(kind)) } })
-  expect(isDue()).toBe(true)
   editNode(id, { generationSource: { ...data.generationSource, speakingCharacterIds: [] } })
   expect(isDue()).toBe(isForSale)
 })
