@@ -2,6 +2,7 @@ import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import {
   ASSET_EXTRACTION_CARDINALITY_RULES,
   ASSET_EXTRACTION_COVERAGE_RULES,
+  GROUP_OF_PEOPLE,
   REUSABLE_ASSET_IMAGE_PROMPT_RULES,
   SCENE_ASSET_CANONICAL_NAMING_RULES,
 } from '#schema/scripts/assets/asset-extraction-rules'
@@ -36,6 +37,7 @@ const ASSET_GUIDE = [
   '- summary: who or what it is, in a sentence. visualDescription: the lasting visible identity, completed from era and station where the source is silent, without plot or passing states. imagePrompt: the same facts as one dense prompt. visualWeight: from 1 (background) to 5 (lead). sourceEvidence: verbatim passages. independentIdentity: true for one individual character; false for a crowd, a scene, or a prop.',
   '- Characters also have subjectForm, species, gender, their default clothing, and a voiceDirection whose ageGroup is the life stage that imagePrompt states. The texts of a character give the gender and age of nobody else.',
   ...ASSET_EXTRACTION_CARDINALITY_RULES,
+  GROUP_OF_PEOPLE,
   ...ASSET_EXTRACTION_COVERAGE_RULES,
   ...SCENE_ASSET_CANONICAL_NAMING_RULES,
   ...REUSABLE_ASSET_IMAGE_PROMPT_RULES,
