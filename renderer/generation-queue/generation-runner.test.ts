@@ -199,6 +199,26 @@ test.for([
   expect(stored.document.windows[0]?.data.status).toBe(status)
 })
 
+test.for(
+  KINDS.flatMap((kind) => [
+    { kind, providerStatus: 'failed', error: 'Refused', status: 'failed' },
+    // Its task may still come to a good end, and is followed from there.
+    { kind, providerStatus: 'running', error: '[PROVIDER_TIMEOUT] Late', status: 'generating' },
+  ]),
+)('others see a $kind as $status if it ends with "$error" after its project was left', async ({ kind, providerStatus, error, status }) => {
+  const { call, localStore } = installTestBridge()
+  const first = openTestQueue([mediaNode(kind, 'a')])
+  first.queue('a', { generationMode: 'local_byok' })
+  const { report, fail } = await call(0)
+  first.leave()
+  const stored = storeCanvas(localStore, first.editor.documentRef.current)
+  report({ stage: 'polling', taskId: 'task', provider: 'kie', providerStatus })
+  await nextTurn()
+  fail(error)
+  await nextTurn()
+  expect(stored.document.windows[0]?.data).toMatchObject({ generationTaskId: 'task', status })
+})
+
 test.for(['their project was left', 'their nodes were deleted'])(
   'the pictures of a world reach it, or are told to have failed, also after %s',
   async (after) => {

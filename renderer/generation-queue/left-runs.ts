@@ -1,9 +1,10 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { findSameRun, type MediaRun } from '#schema/canvas/generation-run/index'
-import { withImageGenerationTaskData } from '#schema/canvas/generation-state/index'
+import { canFetchPaidResult, readTaskEnd, withImageGenerationTaskData } from '#schema/canvas/generation-state/index'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
+import { isEqual } from '#schema/is-equal'
 import { setFields } from '#schema/production/set-fields'
 import { isStoredCanvasOpen, updateStoredProjectCanvasDocumentById } from '../library/projects/stored-canvas-documents'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
@@ -13,36 +14,48 @@ import type { CanvasEditor } from '../workbench/editor/canvas-editor'
  * is there, nothing else would lead to it.
  */
 export function storeTaskAfterLeaving(editor: CanvasEditor, run: MediaRun): (() => void) | undefined {
-  let seenTaskId = run.state.generationTaskId
+  let seen: MediaRun['state'] = {}
   const listen = run.kind === 'image' ? 'onImageGenerationProgress' : 'onVideoGenerationProgress'
   return window.tovan?.capabilities[listen]((event) => {
-    if (editor.isOpen() || event.runId !== run.runId || !event.taskId || event.taskId === seenTaskId) return
-    seenTaskId = event.taskId
-    updateLeftNode(editor, run, (now) => withTask(now, event)).catch((error: unknown) =>
+    const task = describeTask(event)
+    if (editor.isOpen() || event.runId !== run.runId || !event.taskId || isEqual(task, seen)) return
+    seen = task
+    updateLeftNode(editor, run, (now) => withTask(now, task)).catch((error: unknown) =>
       console.error('[TovanStudio][canvas] storing a generation task failed', error),
     )
   })
 }
 
-function withTask({ kind, node, state }: MediaRun, { taskId, provider }: GenerationProgressEvent): CanvasWindow | null {
-  if (state.generationTaskId === taskId) return null
-  const task = setFields({ generationTaskId: taskId, generationProvider: provider })
+/** The last word of its provider decides whether anybody may order it again. */
+function describeTask(event: GenerationProgressEvent): MediaRun['state'] {
+  const { taskId: generationTaskId, provider: generationProvider } = event
+  return setFields({ generationTaskId, generationProvider, generationProviderStatus: readTaskEnd(event) })
+}
+
+const withTask = (run: MediaRun, task: MediaRun['state']): CanvasWindow | null =>
+  isEqual({ ...run.state, ...task }, run.state) ? null : withRunPatch(run, task)
+
+function withRunPatch({ kind, node, state }: MediaRun, patch: MediaRun['state']): CanvasWindow {
   const updatedAt = new Date().toISOString()
   return kind === 'image'
-    ? { ...withImageGenerationTaskData(node, { ...state, ...task }), updatedAt }
-    : { ...node, data: { ...state, ...task }, updatedAt }
+    ? { ...withImageGenerationTaskData(node, { ...state, ...patch }), updatedAt }
+    : { ...node, data: { ...state, ...patch }, updatedAt }
 }
 
 /** And not opened again since: an open canvas takes the results of its runs itself. */
 export const hasLeft = (editor: CanvasEditor): boolean => !editor.isOpen() && !isStoredCanvasOpen(editor.get().project.id)
 
+/** What a service may still make is followed once the project is open again. */
+export const showLeftFailure = (run: MediaRun, failure: MediaRun['state']): CanvasWindow | null =>
+  canFetchPaidResult({ ...run.state, ...failure }) ? null : withRunPatch(run, failure)
+
 /**
- * Agents and the user's other devices read the stored canvas, where nobody else shows a result once the project was left. Never rejects:
- * opened again, the canvas takes the result from its media version.
+ * Agents and the user's other devices read the stored canvas, where nobody else shows how a run has ended once the project was left. Never
+ * rejects: opened again, the canvas takes a result from its media version, and asks for a failure again.
  */
 export async function showAfterLeaving<Run extends MediaRun>(editor: CanvasEditor, run: Run, show: (now: Run) => CanvasWindow | null) {
   await updateLeftNode(editor, run, show).catch((error: unknown) =>
-    console.error('[TovanStudio][canvas] showing a result in a project that was left failed', error),
+    console.error('[TovanStudio][canvas] showing the end of a run in a project that was left failed', error),
   )
 }
 

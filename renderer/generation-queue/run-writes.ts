@@ -14,6 +14,7 @@ import { isInsufficientCreditsError } from '../generation-controls'
 import { captureAnalyticsEvent } from '../library/analytics/analytics'
 import { localStore } from '../library/local-store'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
+import { hasLeft, showAfterLeaving, showLeftFailure } from './left-runs'
 import { insufficientCreditsDialogOpen } from './queue-state'
 
 export type RunPatch = ImageGenerationData & VideoGenerationData
@@ -73,6 +74,7 @@ export function failRun(editor: CanvasEditor, run: MediaRun, error: unknown): { 
   const message = lacksCredits ? editor.get().t('canvas.prompt.errors.insufficientCredits') : readTechnicalErrorMessage(error)
   const code = lacksCredits ? 'INSUFFICIENT_CREDITS' : (readTechnicalErrorCode(error) ?? run.state.generationErrorCode)
   const isWritten = patchRun(editor, run, createFailurePatch(run, message, code))
+  if (hasLeft(editor)) void showAfterLeaving(editor, run, (now) => showLeftFailure(now, createFailurePatch(now, message, code)))
   if (isWritten && lacksCredits) insufficientCreditsDialogOpen.set(editor, true)
   return { message, code }
 }
