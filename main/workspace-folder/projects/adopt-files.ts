@@ -113,6 +113,7 @@ export async function adoptProjectFiles(
     ...(unread.length > 0 && { readOn: () => readFiles(context, folder, unread, entries, unsettledPaths) }),
   }
   if (changed.length === 0 && absent.length === unseen.length) return { assets: [...entries.values()], ...left }
+  const formerNodeIds = changed.some(({ content }) => content) ? await listFormerNodeIds(context, folder) : new Set<string>()
 
   // Nothing is awaited from here on, so no other save comes between this reading and this writing.
   const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
@@ -123,6 +124,7 @@ export async function adoptProjectFiles(
     hasArrived: (entry) => hasStayed(context, directory, entry),
     former: hasOthers ? ownEntriesOf(context, directory) : new Map(),
     changed,
+    formerNodeIds,
   })
   for (const file of changed) {
     try {
@@ -151,6 +153,12 @@ export async function adoptProjectFiles(
   // As long as others are to be read, nobody may have written down what has become of these, and both would be read in turns for ever.
   if (unread.length === 0) for (const { relativePath } of settled) fileReadings.delete(join(directory, relativePath))
   return { assets: merged.entries, ...left }
+}
+
+/** Of the nodes that are in the recycle bin or have a history. */
+async function listFormerNodeIds({ store }: FolderContext, { scope, manifest }: ProjectFolder): Promise<Set<string>> {
+  const withHistory = store.repositories.canvasMediaVersions.listWindowIds(manifest.projectId)
+  return new Set([...(await listTrashedEntityIds(scope, 'node')), ...withHistory])
 }
 
 async function removeSpareCopy(

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import type { ImportedCanvasMedia } from '../../store/blobs/asset-intake'
 import {
@@ -27,10 +26,13 @@ const FILE_NODE_PREFIX = 'window_workspace_'
 /** From the making of its last node until a canvas is finished. */
 const MERGE_MS = 1000
 
-/** For an unknown file. Each computer that shares the folder makes the same node for it. */
-function createFileNodeId(projectId: string, { relativePath, blobHash }: ChangedFile): string {
-  const digits = sha256Hex([projectId, relativePath, blobHash].join('\n'))
-  return FILE_NODE_PREFIX + digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5')
+/** For an unknown file. Each computer that shares the folder makes the same node for it, and another one when the file comes again. */
+function createFileNodeId(projectId: string, { relativePath, blobHash }: ChangedFile, isTaken: (id: string) => boolean): string {
+  for (let number = 0; ; number++) {
+    const digits = sha256Hex([projectId, relativePath, blobHash, ...(number > 0 ? [number] : [])].join('\n'))
+    const id = FILE_NODE_PREFIX + digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5')
+    if (!isTaken(id)) return id
+  }
 }
 
 /** Whether the node was made for a file that lay in the project's folder. */
@@ -83,11 +85,13 @@ export class FileMerge {
   readonly #former: ReadonlyMap<string, ProjectAsset>
   readonly #hasArrived: (entry: ProjectAsset) => boolean
   readonly #changed: readonly ChangedFile[]
+  readonly #formerNodeIds: ReadonlySet<string>
 
   /**
    * `recentCanvases` are those of a folder that other computers share, and `former` the entries that this one has known there last, by their
    * paths. `missing` are those of the entries whose files aren't there. `written` names the nodes of texts that the studio has written itself and
-   * perhaps not indexed any more, by their hashes. Another computer's manifest may list what never `hasArrived` here.
+   * perhaps not indexed any more, by their hashes. Another computer's manifest may list what never `hasArrived` here. Nodes that may come back
+   * keep the `formerNodeIds` for themselves.
    */
   constructor(
     document: JsonRecord,
@@ -100,15 +104,18 @@ export class FileMerge {
       former,
       hasArrived,
       changed,
+      formerNodeIds,
     }: {
       projectId: string
       recentCanvases: readonly JsonRecord[]
       former: ReadonlyMap<string, ProjectAsset>
       hasArrived: (entry: ProjectAsset) => boolean
       changed: readonly ChangedFile[]
+      formerNodeIds: ReadonlySet<string>
     },
   ) {
     this.#changed = changed
+    this.#formerNodeIds = formerNodeIds
     this.#projectId = projectId
     this.#recentCanvases = recentCanvases
     this.#former = former
@@ -265,8 +272,8 @@ export class FileMerge {
 
   #addNode(file: ChangedFile, content: NodeFile): void {
     const title = cleanProjectFileTitle(file.relativePath, file.kind)
-    const shared = createFileNodeId(this.#projectId, file)
-    const id = this.#before.has(shared) || this.#nodes.has(shared) ? FILE_NODE_PREFIX + randomUUID() : shared
+    const isTaken = (id: string) => [this.#before, this.#nodes, this.#formerNodeIds].some((ids) => ids.has(id))
+    const id = createFileNodeId(this.#projectId, file, isTaken)
     const node = createFileNode(content, file.relativePath, { id, title, others: [...this.#nodes.values()] })
     this.#nodes.set(node.id, node)
     this.#index(file, node.id, fileTitleOf(node))

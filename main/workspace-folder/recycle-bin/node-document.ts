@@ -8,7 +8,10 @@ import { withoutForeignProductionReferences } from '../../store/packages/product
 import type { CanvasNodeTrashSnapshot } from './trash-item-format'
 
 /** The document with the node again, and with those of its connections and groups whose other nodes are there. */
-export function withRestoredNode(document: JsonRecord, { window, connections, groups }: CanvasNodeTrashSnapshot): JsonRecord {
+export function withRestoredNode(
+  document: JsonRecord,
+  { window, connections, groups }: Pick<CanvasNodeTrashSnapshot, 'window' | 'connections' | 'groups'>,
+): JsonRecord {
   const windows = [...toList(document.windows), window]
   const nodeIds = listIds(windows)
   const presentConnections = listIds(document.connections)

@@ -1,9 +1,11 @@
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { type CanvasWindow, createEmptyDocument } from '#schema/canvas/canvas-document'
+import { findFreePosition } from '#schema/canvas/free-position'
 import { createUniqueNodeTitle, findDuplicateWindowTitle } from '#schema/canvas/node-titles'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { type JsonRecord, toText } from '#schema/record-reading'
+import { rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import { withoutUnsubmittedGeneration } from '../../store/packages/executable-generation'
 import {
   atomicWriteJson,
@@ -51,32 +53,38 @@ const knownOwners = new WeakMap<RecycleBinHost['store'], Map<string, Map<string,
 /** Puts the node back on its canvas, and answers its title. */
 export function restoreCanvasNodeTrashItem(host: RecycleBinHost, entry: TrashEntry): Promise<string> {
   const { canvas } = host.store
-  return restoreFiles(host, entry, ({ projectId, ...snapshot }) => {
+  return restoreFiles(host, entry, ({ projectId, replaced, window: removed, connections, groups }) => {
     const stored = canvas.getCanvasDocumentSnapshot(projectId)
     const document = stored?.document ?? createEmptyDocument('solo')
-    if (listIds(document.windows).has(entry.manifest.entityId))
-      throw new Error('A node with the same identity already exists in this project.')
-    return () => {
-      // The node that its work was taken from is gone, and may come back, too.
-      const copy = snapshot.replaced ? copyWithOwnIdentities(snapshot.window).copy : snapshot.window
-      const own = snapshot.replaced?.shotIds ? asOwnStoryboard(copy, entry.manifest.displayName) : copy
-      const title = findTitle(own, document)
-      const window = withoutUnsubmittedGeneration(title === undefined ? own : { ...own, title })
-      const restored = withRestoredNode(document, { ...snapshot, projectId, window })
+    // The node that replaced work was taken from is gone, and may come back, too. Any other may have had its identity given away.
+    const isOther = replaced !== undefined || listIds(document.windows).has(removed.id)
+    const { copy, ids } = isOther ? copyWithOwnIdentities(removed) : { copy: removed, ids: new Map<string, string>() }
+    const save = () => {
+      const own = replaced?.shotIds ? asOwnStoryboard(copy, entry.manifest.displayName) : copy
+      const { windows = [] } = readCanvasDocument(document, 'solo') ?? {}
+      const title = findTitle(own, windows)
+      const window = withoutUnsubmittedGeneration({ ...own, ...findPlace(own, windows), ...(title !== undefined && { title }) })
+      const restored = withRestoredNode(document, { window, ...rewriteJsonValue({ connections, groups }, ids) })
       if (!canvas.saveCanvasDocumentIfRevision(projectId, restored, stored?.revision ?? 0).saved) {
         throw new Error('Project changed during recovery. Its files were kept in the recycle bin; retry recovery.')
       }
       return title
     }
+    return { windowId: toText(copy.id), save }
   })
 }
 
 /** Prompts mention a node by its title. Nothing where it can keep that. Those of assets are called like these, however many there are. */
-function findTitle(node: JsonRecord, document: JsonRecord): string | undefined {
-  const { windows = [] } = readCanvasDocument(document, 'solo') ?? {}
+function findTitle(node: JsonRecord, windows: CanvasWindow[]): string | undefined {
   const [type, title] = [toText(node.type), toText(node.title)]
   const isTaken = type !== 'world-asset' && findDuplicateWindowTitle(windows, type, title)
   return isTaken ? createUniqueNodeTitle(title, type, windows) : undefined
+}
+
+/** Two that stand in one place look like one. */
+function findPlace({ x, y, width, height }: JsonRecord, windows: readonly CanvasWindow[]): { x: number; y: number } | undefined {
+  const isHidden = windows.some((other) => other.x === x && other.y === y)
+  return isHidden ? findFreePosition({ x: Number(x), y: Number(y) }, { width: Number(width), height: Number(height) }, windows) : undefined
 }
 
 /** For a node that is on its canvas again, or never left it. */
@@ -110,18 +118,21 @@ async function listItemOwners({ store }: RecycleBinHost, scope: WorkspaceScope):
   return owners
 }
 
-/** `prepareSave` runs before anything moves; what it answers runs last, and answers the node's title if that is another one. */
+/**
+ * `prepare` runs before anything moves. It answers the id that the node has from now on, and what runs last, which answers the node's title if
+ * that is another one.
+ */
 async function restoreFiles(
   host: RecycleBinHost,
   entry: TrashEntry,
-  prepareSave?: (snapshot: CanvasNodeTrashSnapshot) => () => string | undefined,
+  prepare?: (snapshot: CanvasNodeTrashSnapshot) => { windowId: string; save: () => string | undefined },
 ): Promise<string> {
   const { store } = host
   const { snapshot, directory } = await requireNodeHome(host, entry)
-  const save = prepareSave?.(snapshot)
+  const { entityId } = entry.manifest
+  const { windowId, save } = prepare?.(snapshot) ?? { windowId: entityId }
   const manifest = await readProjectManifest(directory)
   if (!manifest) throw new Error('Project manifest is unavailable.')
-  const windowId = entry.manifest.entityId
   const moved: MovedFile[] = []
   let title: string | undefined
   try {
@@ -135,7 +146,9 @@ async function restoreFiles(
       relocateRegisteredFiles(store, source, target)
       await registerWhenUnknown(host, entry, file, target)
     }
-    const indexed = await Promise.all(moved.flatMap(({ file, target }) => (file.index ? reindex(file.index, directory, target) : [])))
+    const indexed = await Promise.all(
+      moved.flatMap(({ file, target }) => (file.index ? reindex({ ...file.index, windowId }, directory, target) : [])),
+    )
     const others = manifest.assets.filter(
       (asset) => asset.windowId !== windowId || !moved.some(({ file }) => file.index?.relativePath === asset.relativePath),
     )
@@ -150,7 +163,7 @@ async function restoreFiles(
     throw error
   }
   host.markDirty('project', snapshot.projectId)
-  await listVersionsAgain(directory, snapshot.projectId, windowId, moved)
+  await listVersionsAgain(directory, snapshot.projectId, entityId, moved)
   await cleanupRestoredTrashItem(entry)
   return title ?? entry.manifest.displayName
 }
