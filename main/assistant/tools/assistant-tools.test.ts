@@ -69,9 +69,9 @@ test('finished clips and other projects are changed only with permission, and a 
   const { id: characterId } = store.worlds.createCharacter(foreignWorld, { name: 'Ann' })
   await turn.call('create_prop', { worldId: foreignWorld, name: 'Key' })
   const third = store.projects.createProjectFromWorld('A third film', foreignWorld)
-  expect(await answer('update_character', { characterId, name: 'Eve' }, false)).toEqual({ subjects: 'A third film' })
+  expect(await answer('update_character', { characterId, name: 'Eve' }, false)).toEqual({ subjects: 'A third film\nHarbour\nAnn' })
   const picture = { worldId: foreignWorld, prompt: 'Ann', targetAsset: { kind: 'character_sheet', entityId: characterId } }
-  expect(await answer('submit_image_generation', picture, false)).toEqual({ subjects: 'A third film\nHarbour' })
+  expect(await answer('submit_image_generation', picture, false)).toEqual({ subjects: 'A third film\nHarbour\nAnn' })
   // Once this project uses it as well, it is its own.
   await turn.call('set_project_active_world', { projectId, worldId: foreignWorld })
   await turn.call('update_character', { characterId, name: 'Eva' })

@@ -1,8 +1,8 @@
 import { type JsonRecord, readString } from '#schema/record-reading'
-import { WORLD_ASSET_KINDS } from '#schema/records/world'
 import { productionToolKind } from '#schema/records/production-tools'
 import { listShotClips, listShotsToUndo } from '../../production-tools'
 import type { LocalStore } from '../../store'
+import { findChangedAsset, findWorldOfAsset } from './call-subjects'
 import { needsPermission, requestedItems } from './tool-kinds'
 
 /**
@@ -54,14 +54,8 @@ export class PermissionRules {
     if (productionToolKind(tool) === 'generation') return item.targetAsset ? worldId : undefined
     // What changes a project or a shot only refers to the World.
     if (readString(item, 'projectId', 'episodeId', 'shotId')) return undefined
-    const kind = WORLD_ASSET_KINDS.find((candidate) => readString(item, `${candidate}Id`))
-    if (worldId || !kind) return worldId
-    try {
-      return this.#store.repositories.worlds.worldIdForEntity(kind, readString(item, `${kind}Id`) ?? '')
-    } catch {
-      // The call itself says that there is no such asset.
-      return undefined
-    }
+    const asset = findChangedAsset(item)
+    return worldId ?? (asset && findWorldOfAsset(this.#store, asset))
   }
 
   /** Finished ones leave the film with their shots. */

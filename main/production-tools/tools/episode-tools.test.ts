@@ -28,3 +28,14 @@ test('a film that gets its title once it is laid out names the project, too', as
   await call('upsert_episode', { ...film, title: 'The Ferryman' })
   expect(store.requireProject(projectId).name).toBe('The Ferryman')
 })
+
+test('an id that nothing has is an error, and no empty film', async () => {
+  const { call } = await openTestTools()
+  const [projectId, episodeId, shotId] = ['p', 'e', 's']
+  for (const [tool, args] of Object.entries({
+    ...{ list_episodes: { projectId }, list_shots: { episodeId }, list_shot_module_plans: { shotId }, list_shot_take_reviews: { shotId } },
+    submit_image_generation: { projectId, prompt: 'A quay', operationId: 'a' },
+    submit_video_generation: { projectId, prompt: 'A quay', operationId: 'b' },
+  }))
+    await expect(call(tool, args), tool).rejects.toThrow('not found')
+})

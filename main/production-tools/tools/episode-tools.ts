@@ -49,7 +49,8 @@ export const episodeTools = {
   list_episodes: defineTool({
     description: 'List the episodes of a project. An episode is one film: a list of shots.',
     input: { projectId: id },
-    run: (filter, { localStore }) => localStore.production.listEpisodes(filter),
+    run: ({ projectId }, { localStore: store }) =>
+      store.production.listEpisodes({ projectId: found(findProject(store, projectId), 'Project', projectId).id }),
   }),
   get_episode: defineTool({
     description: 'Read an episode with its shots.',
@@ -86,8 +87,10 @@ export const episodeTools = {
   list_shots: defineTool({
     description: "List an episode's shots in their order. clip says whether a shot's video is finished, outdated or missing.",
     input: { episodeId: id },
-    run: ({ episodeId }, { localStore: store }) =>
-      withClips(store, store.production.getEpisode(episodeId)?.episode, store.production.listShots(episodeId)),
+    run({ episodeId }, { localStore: store }) {
+      const { episode, shots } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
+      return withClips(store, episode, shots)
+    },
   }),
   get_shot: defineTool({
     description: 'Read one shot.',

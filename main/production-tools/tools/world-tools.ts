@@ -36,7 +36,7 @@ const gender = z.enum(['male', 'female']).optional().describe('Chooses a default
 const dna = jsonObject
   .optional()
   .describe(
-    `Further facts, such as species. "voiceDirection" says how the default voice should sound: {"ageGroup":"child","language":"en","traits":[]}. Age groups: ${VOICE_AGE_GROUPS.join(', ')}. Languages: ${VOICE_LANGUAGES.join(', ')}. Traits: ${VOICE_TRAITS.join(', ')}.`,
+    `Further facts, such as species. People who act together, such as a band, are one character with "subjectForm":"group". "voiceDirection" says how the default voice should sound: {"ageGroup":"child","language":"en","traits":[]}. Age groups: ${VOICE_AGE_GROUPS.join(', ')}. Languages: ${VOICE_LANGUAGES.join(', ')}. Traits: ${VOICE_TRAITS.join(', ')}.`,
   )
 export const assetLook = {
   visualDescription: z.string().optional().describe('What stays the same in every picture of it.'),
