@@ -48,6 +48,16 @@ test('tells by which name the shots call an asset that was renamed', () => {
   expect(payload.story.characters).toMatchObject([{ name: '苏晚晴', aliases: ['苏晚', '晚晚'] }])
 })
 
+test('tells whom the shot shows by a name of one of their other looks', () => {
+  const shot = createSampleShot({ index: 1, visualDescription: '小倩撑伞走上渡口。', referencedAssetIds: ['white'] })
+  const characters = [
+    asset({ id: 'blue', name: '娘', aliases: ['小倩', '母亲'] }),
+    asset({ id: 'white', name: '娘·白衣', persona: '娘', aliases: ['白衣姑娘'] }),
+  ]
+  const { payload } = request({ sourceScript: { ...createScript(), shots: [shot], characters }, sourceScriptShotId: shot.id })
+  expect(payload.story.characters).toMatchObject([{ name: '娘·白衣', aliases: ['白衣姑娘', '小倩'] }])
+})
+
 test('a clip of one shot is told how long the film shows it, and not how long it is ordered', () => {
   const directorPlan = { actionProgression: '[0-5秒] 她转身\n[5-8.5秒] 她走远\n[8.5-9秒] 她停住' }
   const row = createSampleShot({

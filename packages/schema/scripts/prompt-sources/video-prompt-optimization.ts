@@ -1,9 +1,11 @@
 import { withoutHeldState } from '../../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import { findGeneratedScriptShotLinks } from '../../production/shots/shot-links'
-import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+import { holdsAssetName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
-import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
+import { scriptOfShot } from '../assets/character-forms'
+import { getScriptAssetCandidates, listMentionableNames } from '../mentions/mention-candidates'
 import { ensureVideoPromptAssetMentions } from '../mentions/prompt-mentions'
 import { resolveScriptShotFinalPromptMentionRefs } from '../mentions/script-asset-mentions'
 import type { TextLanguage } from '../../text-language'
@@ -87,6 +89,7 @@ function composePayload(
   const links = script && shot ? findGeneratedScriptShotLinks(script, shot.id) : undefined
   const tellLink = (link: GeneratedScriptShotLink | undefined) =>
     compactOptimizationShotLink(link && script && changesPlace(link, script) ? withoutHeldState(link) : link)
+  const currentShot = script && filmed && compactOptimizationShot(filmed, script, locale)
   const neighbour = (offset: number) => compactOptimizationAdjacentShot(shot && script?.shots[position + offset], locale)
   return {
     currentUserPrompt: compactOptimizationCurrentUserPrompt(input.prompt, shot, script),
@@ -101,18 +104,31 @@ function composePayload(
       storyContext: script.storyContext,
       summary: script.summary,
       directorBible: compactOptimizationDirectorBible(script),
-      ...compactOptimizationStoryAssets(script, shot),
+      ...compactOptimizationStoryAssets(shot && currentShot ? callAsTold(script, shot, currentShot) : script, shot),
       shotOutline: compactOptimizationShotOutline(script, position),
     },
     previousShot: neighbour(-1),
     incomingShotLink: tellLink(links?.incoming),
-    currentShot: script && filmed && compactOptimizationShot(filmed, script, locale),
+    currentShot,
     timelineContract: composeTimelineContract(input, filmed, ranges),
     outgoingShotLink: tellLink(links?.outgoing),
     nextShot: neighbour(1),
     resolvedPromptContext: compactOptimizationPromptContext(input.promptContext, Boolean(shot?.timelineSegments?.length)),
     references: input.references,
   }
+}
+
+/** With the names that the unit has for other looks of those whom it shows: who is Mother in blue may be called so in white, too. */
+function callAsTold(script: GeneratedScript, shot: GeneratedScriptShot, unit: object): GeneratedScript {
+  const told = JSON.stringify(unit).replaceAll(String.raw`\n`, ' ')
+  const shown = getScriptAssetCandidates(scriptOfShot(script, shot)).filter(({ id }) => shot.referencedAssetIds.includes(id))
+  const namesOf = new Map(shown.map((asset) => [asset.id, [asset.persona ?? '', ...listMentionableNames(asset)]]))
+  const call = (asset: GeneratedScriptAsset) => {
+    const { id, name, aliases = [] } = asset
+    const others = namesOf.get(id)?.filter((other) => !holdsAssetName(name, other) && holdsAssetName(told, other)) ?? []
+    return { ...asset, aliases: [...aliases, ...others] }
+  }
+  return { ...script, characters: script.characters.map(call), scenes: script.scenes.map(call), props: script.props.map(call) }
 }
 
 /** Or the time of day. Units tell neither of their last row. */
