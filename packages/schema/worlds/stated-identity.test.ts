@@ -6,6 +6,7 @@ import { readStatedIdentity } from './stated-identity'
 
 const man = { subjectForm: 'human', species: 'human', gender: 'male' } as const
 const woman = { subjectForm: 'human', species: '人类', gender: 'female' } as const
+const band = { subjectForm: 'group', species: 'human', gender: null } as const
 const dog = { subjectForm: 'animal', species: 'dog', gender: 'male' } as const
 
 test.each([
@@ -27,6 +28,8 @@ test.each([
     changes: { subjectForm: 'animal', species: 'dog' },
   },
   { said: dog, look: 'A grey dog, old', edited: 'An old man, grey beard', changes: { subjectForm: 'human', species: null } },
+  { said: band, look: 'Eight bandsmen, red tunics', edited: 'Eight bandsmen, one man with a beard, red tunics', changes: {} },
+  { said: band, look: '八名乐手，红色制服', edited: '十名青年女子，白色长裙', changes: {} },
 ] as const)('of whom "$look" was said to be $said.species, $said.gender, "$edited" tells $changes', ({ said, look, edited, changes }) => {
   const dna = readCharacterFacts({ ...said, imagePrompt: look })
   const { gender, subjectForm, species } = readStatedIdentity({ gender: said.gender, dna: { ...dna, imagePrompt: edited } })

@@ -28,7 +28,8 @@ function storedGender(asset: AssetCard | null | undefined) {
 }
 
 export function resolveSubmittedCharacterGender(submission: AssetFormSubmission, asset?: AssetCard | null) {
-  return resolveCharacterGender({ name: submission.name, gender: storedGender(asset), dna: voiceMatchDna(submission) })
+  const subjectForm = asset && 'dna' in asset.entity ? asset.entity.dna.subjectForm : undefined
+  return resolveCharacterGender({ name: submission.name, gender: storedGender(asset), dna: { ...voiceMatchDna(submission), subjectForm } })
 }
 
 /** What tells the voice of a character that has none. The editor shows the same one that a save then stores. */

@@ -17,6 +17,7 @@ const IMAGE_FIELDS = [
   'worldEntityId',
   'worldAttachmentId',
   'worldEntityRevision',
+  'isGroup',
 ] as const satisfies (keyof ImageReference)[]
 
 const VIDEO_FIELDS = [
@@ -33,7 +34,6 @@ const VIDEO_FIELDS = [
   'voicePitch',
   'continuityBoundary',
   'performanceSummary',
-  'isGroup',
 ] as const satisfies (keyof VideoReference)[]
 
 const SOURCE_FIELDS = VIDEO_FIELDS.filter(

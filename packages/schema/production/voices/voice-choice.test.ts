@@ -131,6 +131,17 @@ test.each([
   expect([...voices.values()]).not.toContainEqual(expect.stringMatching('少女|小女孩|狠|威胁'))
 })
 
+test.each([
+  ['unknown', /^(?!.*(?:女孩|男孩|少|老))/u],
+  ['child', /女孩|男孩|少/u],
+])('a group speaks as all of it was said to: %s', (ageGroup, expected) => {
+  const visualDescription = 'Eight people with different faces, some young, one an old man with a beard, one a boy of nine'
+  const group = { name: 'the choir', dna: { subjectForm: 'group', visualDescription, ...direction({ ageGroup, language: 'zh' }) } }
+  expect(resolveCharacterGender(group)).toBeNull()
+  expect(selectDefaultVoice(group)?.name).toMatch(expected)
+  expect(selectDefaultVoice({ ...group, dna: { subjectForm: 'group', visualDescription } })).toBeDefined()
+})
+
 test('a young man speaks like one, and like a leading man only when he leads; who has that voice keeps it', () => {
   const voicesOf = (traits: string[], currentVoiceId?: string) =>
     new Set(

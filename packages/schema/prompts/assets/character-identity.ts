@@ -160,7 +160,12 @@ export function identifySubjectForm(
   if (!mayBeRewritten) return stated
   const openings = looks.map((look) => readFirstWords(look ?? ''))
   // A man called 黑狗 is no dog.
-  return findInTexts(openings, (words) => (words === name ? undefined : readSubjectForm(words))) ?? stated
+  return followToldForm(stated, findInTexts(openings, (words) => (words === name ? undefined : readSubjectForm(words))) ?? stated)
+}
+
+/** The form that a text tells. "Ten women" are people, and no text says with certainty that they are several. */
+export function followToldForm(stated: CharacterSubjectForm | undefined, told: CharacterSubjectForm): CharacterSubjectForm {
+  return stated === 'group' && told === 'human' ? stated : told
 }
 
 /** They say what a look is of. The rest names others, and what somebody is like. */
