@@ -73,6 +73,29 @@ it('the clip of a deleted shot keeps its speakers, and doesn’t take those of t
 })
 
 it.each([
+  { line: undefined, finalPrompt: 'Mo knocks and says that it is late.', speakers: ['entity-mo'] },
+  { line: 'Mo: Late.', finalPrompt: '@Mo turns to Lee: "Late."', speakers: [] },
+  { line: 'Mo: Late.', finalPrompt: 'Lee tells him to wait.', speakers: ['entity-lee'] },
+])('beside "$line", the user’s prompt "$finalPrompt" may let speak: $speakers', ({ line, finalPrompt, speakers }) => {
+  const speech = { dialogueOrNarration: line, speechMode: line ? ('dialogue' as const) : ('none' as const) }
+  const shot = createSampleShot({ index: 1, ...speech, finalPrompt, finalPromptSource: 'user' })
+  const script = createSampleScript([shot], { characters: [character('mo', 'Mo'), character('lee', 'Lee')] })
+  const document = createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script } })])
+  const data = { sourceScriptWindowId: 'script', sourceScriptShotId: shot.id, promptSource: 'script' }
+  expect(resolveVideoSpeakingCharacters(data, document, null).possibleSpeakerIds).toEqual(speakers)
+})
+
+it('a bare name means somebody of the World who isn’t on the canvas, in the look that the clip shows', () => {
+  const looks = [sampleCharacter({ id: 'ann', name: 'Ann' }), sampleCharacter({ id: 'coat', name: 'Ann·in a red coat' })]
+  const speakersOf = (shownIds: string[]) => {
+    const referencePolicy = { characterRefs: shownIds.map((id) => ({ id })), propRefs: [] }
+    const data = { prompt: 'Ann smiles: "Hello!"', promptSource: 'user', referencePolicy }
+    return resolveVideoSpeakingCharacters(data, createSampleDocument([]), sampleWorld({ characters: looks })).possibleSpeakerIds
+  }
+  expect([speakersOf([]), speakersOf(['coat'])]).toEqual([['ann'], ['coat']])
+})
+
+it.each([
   ['Josie Pell looks up.', true],
   ['The voice rings out of the dark, and Josie Pell looks up.', true],
   ['Josie Pell looks up, and Pell comes in.', false],
