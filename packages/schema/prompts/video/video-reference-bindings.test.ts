@@ -83,6 +83,12 @@ const lines = [
     en: '@Image1=voice (profile "Calm woman", voice character "calm, narrating, fateful"): ',
   },
   {
+    name: 'that a bare name may mean nobody who is seen',
+    reference: { referenceRole: 'character', label: '小雨', isForPossibleSpeaker: true },
+    zh: '@Image1=角色“小雨”：仅当提示词让此人出镜时才出现',
+    en: '@Image1=character "小雨": appears only if the prompt shows this person',
+  },
+  {
     name: 'that a refined sheet outranks the acting',
     reference: { referenceRole: 'character', performanceSummary: '当前设定图固定修订：微笑' },
     zh: '@Image1=角色（当前设定图固定修订：微笑）：当前设定图的固定修订优先于',
