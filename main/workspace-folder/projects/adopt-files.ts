@@ -62,7 +62,13 @@ export async function adoptProjectFiles(
   const { projectId } = manifest
   const nodeIds = isNewToStore ? new Set(listNodes(store.canvas.peekCanvasDocument(projectId)).map(({ id }) => id)) : undefined
   const known = manifest.assets.filter(({ windowId }) => nodeIds?.has(windowId) ?? true)
-  const entries = new Map(followSpelling(known, files).map((entry) => [entry.relativePath, entry]))
+  const listed = new Set(files.map(({ relativePath }) => relativePath))
+  const entries = new Map(
+    followSpelling(known, files).map((entry) => [
+      entry.relativePath,
+      listed.has(entry.relativePath) ? entry : asSeenLast(context, folder, entry),
+    ]),
+  )
   const failures: string[] = []
   const unreadKinds = new Set<ProjectFileKind>()
   const fail = (file: ListedFile & { kind: ProjectFileKind }, error: unknown) => {
@@ -153,6 +159,14 @@ export async function adoptProjectFiles(
   // As long as others are to be read, nobody may have written down what has become of these, and both would be read in turns for ever.
   if (unread.length === 0) for (const { relativePath } of settled) fileReadings.delete(join(directory, relativePath))
   return { assets: merged.entries, ...left }
+}
+
+/** For a file that is gone. In a shared folder the manifest is written later, and may not tell yet what its node has taken from it. */
+function asSeenLast(context: FolderContext, { directory, manifest }: ProjectFolder, entry: ProjectAsset): ProjectAsset {
+  const own = ownEntriesOf(context, directory).get(entry.relativePath)
+  if (own?.windowId !== entry.windowId || own.kind !== entry.kind || own.blobHash === entry.blobHash) return entry
+  const node = listNodes(context.store.canvas.peekCanvasDocument(manifest.projectId)).find(({ id }) => id === entry.windowId)
+  return contentHashOf(node, entry.kind) === own.blobHash ? own : entry
 }
 
 /** Of the nodes that are in the recycle bin or have a history. */

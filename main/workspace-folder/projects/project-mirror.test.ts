@@ -832,6 +832,28 @@ test('what users drop or copy into a shared folder is on the canvas after a whil
   expect(nodes().at(-1)).toMatchObject({ title: 'Later' })
 })
 
+test('files of a shared folder that are deleted soon after another program has edited them stay deleted', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() })
+  onTestFinished(() => void vi.useRealTimers())
+  const { store, service, root, path, save, nodes } = await openTestFolder()
+  await save(textNode('Story', 'one'), textNode('Note', 'Buy rope'), imageNode('Hero', await generate(store, await picture('red'))))
+  const { settle } = await joinFolder(service, root)
+  const wait = async (seconds: number) => {
+    vi.setSystemTime(Date.now() + seconds * 1000)
+    await settle()
+  }
+  for (const _ of ['join', 'rest']) await wait(61)
+  writeFileSync(path('Note.md'), 'Buy rope and a lamp')
+  writeFileSync(path('Hero.png'), await picture('blue'))
+  await wait(1)
+  expect(nodes()[1]).toMatchObject({ data: { text: 'Buy rope and a lamp' } })
+  for (const name of ['Note.md', 'Hero.png']) rmSync(path(name))
+  for (const _ of ['see', 'rest', 'write']) await wait(61)
+  expect([nodes().map(({ title }) => title), listVisible(path())]).toEqual([['Story'], ['Story.md']])
+  const items = await service.recycleBin.listRecycleBinItems()
+  expect(items.map(({ displayName }) => displayName).sort()).toEqual(['Hero', 'Note'])
+})
+
 test('what another computer is still writing into the shared folder is taken in when it is whole', async () => {
   const { store, service, root } = await openTestFolder()
   const { store: other, service: otherService, root: otherRoot } = await openTestFolder()
