@@ -11,13 +11,15 @@ import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/
 import type { WorldPatch } from '#schema/records/new-world-records'
 import type { LocalProject } from '#schema/records/project'
 import type { WorldRecord } from '#schema/records/world'
-import { conflictRecoveryRoot } from './formats'
+import { conflictRecoveryRoot, readWorkspaceMarker } from './formats'
 import { followReplacedCanvas, mergeCanvasDocument, saveCanvasDocument } from './edits/canvas-saves'
 import { renameProject, updateWorld } from './edits/renames'
 import { recycleBinHost } from './mirror/mirror-entity'
 import { RecycleBin } from './recycle-bin'
+import { isIsolatedElsewhere } from './repair'
 import { enqueueScan } from './scanning/scan'
 import { noteStoreChange } from './scanning/store-changes'
+import { readStoredBaseline } from './scanning/stored-baseline'
 import { resolveFolderConflict, selectRoot } from './service/folder-choice'
 import { FolderContext, type FolderDeps } from './service/folder-context'
 import { classifyLocalWorkspaceError, type FolderOperation } from './service/public-errors'
@@ -38,7 +40,10 @@ export class LocalWorkspaceService {
       if (!context.accountInitialization) void this.#scanWhenMounted({ onlyDue: true })
     })
     this.#context = context
-    context.stateListeners.add((state) => this.#returnWatch.follow(state))
+    context.stateListeners.add((state) => {
+      this.#returnWatch.follow(state)
+      if (state.status === 'unavailable' && !state.initializing) void this.#followIsolation()
+    })
     this.recycleBin = new RecycleBin({
       ...recycleBinHost(context),
       platform: deps.platform,
@@ -203,6 +208,19 @@ export class LocalWorkspaceService {
 
   followReplacedCanvas(projectId: string, before: JsonRecord): void {
     followReplacedCanvas(this.#context, projectId, before)
+  }
+
+  /** Opens the folder again when another computer has given it ids of its own. */
+  async #followIsolation(): Promise<void> {
+    const context = this.#context
+    await context.lifecycle.run(async () => {
+      await context.scans.idle()
+      const { rootPath, status } = context.state
+      if (!rootPath || status !== 'unavailable' || context.stopping) return
+      const marker = await readWorkspaceMarker(rootPath).catch(() => undefined)
+      if (isIsolatedElsewhere(context.store, readStoredBaseline(context.store, rootPath), marker))
+        await initializeSavedPath(context, rootPath, true)
+    })
   }
 
   async #scanWhenMounted(options?: { onlyDue: boolean }): Promise<void> {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
+import { isOneOf, isRecord, type JsonRecord, toList } from '#schema/record-reading'
 import { readJson } from './atomic-files'
 import { scopeMarkerName, workspaceMarkerName } from './folder-names'
 import type { WorkspaceScope } from './workspace-scope'
@@ -12,7 +12,11 @@ export interface WorkspaceMarker {
   /** The local shared workspace that is bound to the folder. */
   logicalWorkspaceId?: string
   createdAt: string
+  /** What it was called before a computer gave its content ids of its own, latest first. The others that use it then know it again. */
+  former?: FormerMarker[]
 }
+
+export type FormerMarker = Required<Pick<WorkspaceMarker, 'workspaceId' | 'logicalWorkspaceId'>>
 
 export interface WorkspaceScopeMarker {
   format: 'tovan-workspace-scope'
@@ -25,12 +29,14 @@ export interface WorkspaceScopeMarker {
 
 export function parseWorkspaceMarker(value: unknown): WorkspaceMarker | undefined {
   if (!hasFormat(value, 'tovan-workspace-directory') || !hasTexts(value, 'workspaceId')) return undefined
+  const former = toList(value.former).filter((each): each is FormerMarker => hasTexts(each, 'workspaceId', 'logicalWorkspaceId'))
   return {
     format: 'tovan-workspace-directory',
     version: 1,
     workspaceId: value.workspaceId,
     ...pickTexts(value, 'logicalWorkspaceId'),
     createdAt: timeOrNow(value.createdAt),
+    ...(former.length > 0 && { former }),
   }
 }
 

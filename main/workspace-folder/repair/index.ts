@@ -1,3 +1,5 @@
+export { followIsolation, isIsolatedElsewhere, renewFormerIds } from './followed-isolation'
+export { isolatedId } from './isolation-journal'
 export { hasFinishedSilentRepair } from './repair-completion'
 export { isolateLocalScope } from './scope-isolation'
 export { type RepairHost, runSilentUpgradeRepair } from './silent-upgrade-repair'

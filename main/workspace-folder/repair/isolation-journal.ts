@@ -37,12 +37,14 @@ export function isJournalOf(value: unknown, root: string, targetScope: string): 
   return Array.isArray(value.replacements) && value.replacements.every(isPair)
 }
 
-/** Gives each id that has none yet its new one, which follows from the scope and keeps its prefix. */
+/** Gives each id that has none yet its new one. */
 export function addIsolatedIds(ids: Map<string, string>, targetScope: string, oldIds: Iterable<unknown>): void {
-  for (const id of oldIds) {
-    if (typeof id !== 'string' || id === '' || ids.has(id)) continue
-    ids.set(id, `${id.includes('_') ? id.split('_')[0] : 'entity'}_${sha256Hex(`${targetScope}\n${id}`).slice(0, 32)}`)
-  }
+  for (const id of oldIds) if (typeof id === 'string' && id !== '' && !ids.has(id)) ids.set(id, isolatedId(targetScope, id))
+}
+
+/** It follows from the scope, so that every computer finds the same, and keeps its prefix. */
+export function isolatedId(targetScope: string, id: string): string {
+  return `${id.includes('_') ? id.split('_')[0] : 'entity'}_${sha256Hex(`${targetScope}\n${id}`).slice(0, 32)}`
 }
 
 export function listBundleIds({ world, ...lists }: WorldBundle): string[] {
@@ -64,7 +66,8 @@ export async function silentRepairPreviousIdentity(store: LocalStore, repair: Re
     parseWorkspaceMarker(changeOf(workspaceMarkerName)?.before),
     parseWorkspaceMarker(changeOf(workspaceMarkerName)?.after),
   ]
-  if (!before) return undefined
+  // Another computer had given the folder its ids already.
+  if (!before || before.workspaceId === after?.workspaceId) return undefined
   const oldScope = before.logicalWorkspaceId ?? readString(changeOf(`${localScopeDirectoryName}/${scopeMarkerName}`)?.before, 'workspaceId')
   const ids = new Map(journal.replacements)
   const isMounted = after?.workspaceId === rootWorkspaceId && after.logicalWorkspaceId === localWorkspaceId

@@ -22,6 +22,7 @@ import {
   readScopeMarker,
   scopeMarkerName,
   trashDirectoryName,
+  type WorkspaceMarker,
   workspaceMarkerName,
   worldFileName,
   type WorldManifest,
@@ -30,7 +31,7 @@ import {
 import { assertSafeWorkspacePath, pathExists } from '../paths'
 import { itemManifestName, nodeFileName } from '../recycle-bin'
 import { toDraftRows } from './folder-copies'
-import { addIsolatedIds, listBundleIds, type ScopeIsolationJournal } from './isolation-journal'
+import { addIsolatedIds, isolatedId, listBundleIds, type ScopeIsolationJournal } from './isolation-journal'
 import { listNestedIds } from './repair-content'
 
 interface ManagedFile {
@@ -50,7 +51,7 @@ export async function planIsolation(
 ): Promise<ScopeIsolationJournal> {
   const local = join(root, localScopeDirectoryName)
   const scopeMarker = await readScopeMarker(local)
-  if (scopeMarker && (scopeMarker.kind !== 'local_shared' || scopeMarker.workspaceId !== sourceScope)) {
+  if (scopeMarker && (scopeMarker.kind !== 'local_shared' || ![sourceScope, targetScope].includes(scopeMarker.workspaceId))) {
     throw new Error('Cannot isolate a directory with a different scope owner.')
   }
   const files = (await pathExists(local)) ? await listManagedFiles(root, local, sourceScope) : []
@@ -59,14 +60,8 @@ export async function planIsolation(
 
   const markerFile = (await readJson(join(root, workspaceMarkerName))) ?? null
   const oldMarker = parseWorkspaceMarker(markerFile)
-  const marker = {
-    format: 'tovan-workspace-directory',
-    version: 1,
-    workspaceId: `local_workspace_${randomUUID()}`,
-    logicalWorkspaceId: targetScope,
-    createdAt: oldMarker?.createdAt ?? new Date().toISOString(),
-  }
-  if (oldMarker) ids.set(oldMarker.workspaceId, marker.workspaceId)
+  const marker = createMarker(oldMarker, sourceScope, targetScope)
+  if (oldMarker && oldMarker !== marker) ids.set(oldMarker.workspaceId, marker.workspaceId)
 
   const active = files.filter(({ path }) => !path.split(sep).includes(trashDirectoryName))
   const manifests = active.flatMap(({ before }) => parseProjectManifest(before) ?? [])
@@ -94,10 +89,25 @@ export async function planIsolation(
     replacements: [...ids],
     cache: rewriteWorkspaceScopeCache(cache, ids),
     worlds: rewriteJsonValue(worlds, ids),
+    // The marker comes first: from then on, no other computer writes there under the former ids.
     changes: [
-      ...files.map((file) => ({ ...file, after: rewriteJsonValue(file.before, ids) })),
       { path: workspaceMarkerName, before: markerFile, after: marker },
+      ...files.map((file) => ({ ...file, after: rewriteJsonValue(file.before, ids) })),
     ],
+  }
+}
+
+/** The same on every computer. Another one may be opening the folder at this moment, and have written it. */
+function createMarker(former: WorkspaceMarker | undefined, sourceScope: string, targetScope: string): WorkspaceMarker {
+  if (former?.logicalWorkspaceId === targetScope) return former
+  const marker = { format: 'tovan-workspace-directory', version: 1, logicalWorkspaceId: targetScope } as const
+  if (!former) return { ...marker, workspaceId: `local_workspace_${randomUUID()}`, createdAt: new Date().toISOString() }
+  const { workspaceId, createdAt, former: earlier = [] } = former
+  return {
+    ...marker,
+    workspaceId: isolatedId(targetScope, workspaceId),
+    createdAt,
+    former: [{ workspaceId, logicalWorkspaceId: sourceScope }, ...earlier],
   }
 }
 

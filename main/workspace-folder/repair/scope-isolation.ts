@@ -3,7 +3,6 @@ import { basename, dirname, resolve } from 'node:path'
 import { isEqual } from '#schema/is-equal'
 import { collectBlobHashesFromJsonValue, type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
-import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { clearWorldReferences, mapWorkspaceScopeCache } from '../../store/folders/workspace-scope-cache'
 import { atomicWriteJson, readJson, scopeMarkerName, workspaceMarkerName } from '../formats'
 import { assertSafeWorkspacePath, isInside, pathExists } from '../paths'
@@ -72,13 +71,7 @@ async function rewriteFile(root: string, { path, before, after }: ScopeIsolation
   if (!isInside(root, filePath)) throw new Error('Workspace recovery path escaped its root.')
   if (await pathExists(filePath)) await assertSafeWorkspacePath(root, filePath)
   const current = (await readJson(filePath)) ?? null
-  const wanted = path === workspaceMarkerName ? after : rewriteJsonValue(before, ids)
-  if (isEqual(current, wanted)) return
-  if (!isEqual(current, before) && !isEqual(current, after)) {
-    throw workspaceFailure(
-      'WORKSPACE_CONTENT_CHANGED',
-      'Workspace metadata changed during isolation; original and replacement records were preserved.',
-    )
-  }
-  await atomicWriteJson(filePath, wanted)
+  // What somebody has changed or deleted meanwhile stays so.
+  const wanted = path === workspaceMarkerName ? after : rewriteJsonValue(isEqual(current, after) ? before : current, ids)
+  if (!isEqual(current, wanted)) await atomicWriteJson(filePath, wanted)
 }

@@ -14,6 +14,7 @@ import {
   releaseReplacedFilms,
 } from '../recovery'
 import { reconcileExternalTrashMoves } from '../recycle-bin'
+import { renewFormerIds } from '../repair'
 import type { FolderContext } from '../service/folder-context'
 import { describeFailure } from '../service/public-errors'
 import { ensureScopeStructure } from '../structure/folder-structure'
@@ -132,6 +133,7 @@ async function prepare(context: FolderContext, mounted: MountedFolder, request: 
   for (const scope of scopes) {
     await ensureScopeStructure(rootPath, scope, { isKnown: context.baseline.holdsEntitiesOf(scope) })
     await migrateEntityDirectoryLayout(store, rootPath, scope)
+    await renewFormerIds(rootPath, scope)
   }
   await reconcileExternalTrashMoves(recycleBinHost(context))
   const plan = await planFullScan(context, mounted, request)

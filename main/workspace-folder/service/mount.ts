@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { toRecord } from '#schema/record-reading'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { LocalStore } from '../../store'
+import { sameWorkspaceDirectory } from '../../store/folders/folder-bindings'
 import { readWorkspaceMarker, workspaceMediaRoot, type WorkspaceSnapshot } from '../formats'
 import { ensureUpgradeBackup, readWorkspaceMigrationReceipt, type RecoveryHost } from '../recovery'
-import { isolateLocalScope, runSilentUpgradeRepair } from '../repair'
+import { followIsolation, isolatedId, isolateLocalScope, runSilentUpgradeRepair } from '../repair'
 import { Baseline } from '../scanning/baseline'
 import { createExpectedClientSnapshot, reviewChosenFolder } from '../scanning/conflict-review'
 import { enqueueScan } from '../scanning/scan'
@@ -139,8 +140,14 @@ function openConflict(context: FolderContext, baseline: WorkspaceSnapshot): void
 /** A folder that was filled under the local workspace of another folder, such as a copy of that one, gets its own. */
 async function bindLocalScope(store: LocalStore, rootPath: string): Promise<void> {
   const marker = await readWorkspaceMarker(rootPath)
+  const known = readStoredBaseline(store, rootPath)
+  if (marker && known) followIsolation(store, known, marker)
   const source = marker?.logicalWorkspaceId ?? store.workspaces.getRegisteredLocalWorkspaceScope(rootPath) ?? LOCAL_SHARED_WORKSPACE_ID
-  await isolateLocalScope(store, rootPath, source, store.workspaces.bindLocalWorkspaceScope(rootPath, source))
+  const other = store.folderBindings.getScopeRoots()[source]
+  const isOwn = !marker || other === undefined || sameWorkspaceDirectory(other, rootPath)
+  // Computers that open the copy at once choose the same.
+  const wanted = isOwn ? source : isolatedId(marker.workspaceId, source)
+  await isolateLocalScope(store, rootPath, source, store.workspaces.bindLocalWorkspaceScope(rootPath, wanted))
 }
 
 function rememberFolder(store: LocalStore, rootPath: string): void {
