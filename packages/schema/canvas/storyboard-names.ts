@@ -20,7 +20,9 @@ export function renameInStoryboard<Canvas extends CanvasGraph>(
   const assets = script ? getScriptAssetCandidates(script) : []
   const newNames = new Map([...names].filter(([id, name]) => assets.some((asset) => asset.id === id && asset.name !== name)))
   if (!script || newNames.size === 0) return document
-  const data = { script: renameScriptAssetsInShots(script, newNames) }
+  const clips = document.windows.flatMap((window) => asNode(window, 'video-generation')?.data ?? [])
+  const otherTakes = clips.flatMap(({ sourceScriptWindowId, shotsOfTakes }) => (sourceScriptWindowId === scriptId ? shotsOfTakes : []))
+  const data = { script: renameScriptAssetsInShots(script, newNames, otherTakes) }
   const windows = document.windows.map((window) => (window.id === scriptId ? { ...window, data: { ...window.data, ...data } } : window))
   const renamed = { ...document, windows }
   const namesInShots = mapNamesInShots(script, newNames)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { GeneratedScript } from '../../production/generated-script'
 import { createSampleAsset } from '../assets/sample-assets'
 import { identifyPersons } from '../assets/character-forms'
 import { resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
@@ -79,6 +80,74 @@ test.each([
   const renamed = [named('mara', 'Nora', 'Mara'), named('chen', '老周', '陈伯'), named('haru', 'ゆき', 'はる')]
   const characters = [...renamed, createSampleAsset({ id: 'maral', name: 'Maral' }), named('curls', 'Della·curls', 'Della')]
   expect(callShotByPresentNames(createSampleScript([], { characters }), { prompt, dialogue })).toEqual({ prompt: told, dialogue: said })
+})
+
+const sameAgain = [
+  {
+    names: ['satchel', 'bag', 'satchel'],
+    texts: ['A paper bag beside the satchel.', 'Satchel in hand. A bag, too.', 'A paper bag lies there.'],
+  },
+  { names: ['satchel', 'bag', 'case', 'satchel'], texts: ['A paper bag beside the satchel.', 'A SATCHEL, a bag, and a case.'] },
+  { names: ['satchel', 'bag', 'satchel'], texts: ['The bag falls.', 'The satchel falls.', 'The satchel falls. The bag falls.'] },
+  { names: ['vixen', 'Zoe', 'vixen'], texts: ['The vixen moves in.', 'Zoe sees the vixen.'] },
+  { names: ['Mara', 'Mr. Ambler', 'Mara'], texts: ['Mr. Ambler sees Mara.', 'Mara waits: "Mara!" MARA sleeps.'] },
+  { names: ['Ann', 'Ann Lee', 'Ann'], texts: ['Ann greets Ann Lee.', 'Ann Lee’s hat is Ann’s.'] },
+  { names: ['陈伯', '老人', '陈伯'], texts: ['老人们围着陈伯，老人笑了。', '陈伯：老人在哪？'] },
+  { names: ['小满', '明', '小满'], texts: ['小满看见小明，明天见。', '他从小满手里接过灯。'] },
+  { names: ['はる', 'ゆき', 'はる'], texts: ['ゆきの中をはるは歩く。', 'はるかな山。はるとゆき。'] },
+]
+const rename = (script: GeneratedScript, names: readonly string[]) =>
+  names.reduce((told, name) => renameScriptAssetsInShots(told, new Map([['one', name]])), script)
+
+test.each(sameAgain)('$texts is what it was when $names is called so again', ({ names: [name = '', ...names], texts }) => {
+  const shots = texts.map((text, position) =>
+    createSampleShot({
+      ...{
+        index: position + 1,
+        visualDescription: text,
+        dialogueOrNarration: text,
+        requiredAssetNames: [name, ...names, name.toUpperCase()],
+      },
+      ...{ finalPrompt: `[0-4s] Opening\nFrame: ${text}`, finalPromptSource: 'user', directorPlan: { blocking: text } },
+    }),
+  )
+  const script = createSampleScript(shots, { summary: texts.join(' '), characters: [createSampleAsset({ id: 'one', name })] })
+  const again = rename(script, names)
+  expect(again).toMatchObject({ summary: script.summary, shots })
+  expect(again).not.toHaveProperty('renamedSentences')
+})
+
+test('a name that was taken back shows nobody where the shots have it for somebody else', () => {
+  const shots = ['Mara kneels.', 'A statue of Nora stands there.'].map((visualDescription, position) =>
+    createSampleShot({ index: position + 1, visualDescription }),
+  )
+  const script = createSampleScript(shots, { characters: [createSampleAsset({ id: 'one', name: 'Mara' })] })
+  const again = rename(script, ['Nora', 'Mara'])
+  expect(again.shots.map((shot) => resolveScriptShotReferencedAssets(again, shot).length)).toEqual([1, 0])
+})
+
+test('which of two bags is meant stays known while somebody else has another name', () => {
+  const texts = ['The bag falls.', 'The satchel falls.', 'The bag is Ben’s.', 'The satchel is Ben’s.']
+  const shots = texts.map((visualDescription, position) => createSampleShot({ index: position + 1, visualDescription }))
+  const assets = {
+    characters: [createSampleAsset({ id: 'ben', name: 'Ben' })],
+    props: [createSampleAsset({ id: 'one', kind: 'prop', name: 'satchel' })],
+  }
+  const told = ['Tom', 'Ben'].reduce(
+    (script, name) => renameScriptAssetsInShots(script, new Map([['ben', name]])),
+    rename(createSampleScript(shots, assets), ['bag']),
+  )
+  expect(rename(told, ['satchel'])).toMatchObject({ shots })
+})
+
+test('another name is given to the asset alone, also in a text that was edited since', () => {
+  const shot = createSampleShot({ index: 1, visualDescription: 'A paper bag. Rain. The bag is beside the satchel.' })
+  const script = createSampleScript([shot], { props: [createSampleAsset({ id: 'one', kind: 'prop', name: 'satchel' })] })
+  const renamed = rename(script, ['bag'])
+  const edited = { ...renamed.shots[0]!, visualDescription: 'Now a paper bag. Snow. The bag is beside the bag.' }
+  expect(rename({ ...renamed, shots: [edited] }, ['case']).shots[0]!.visualDescription).toBe(
+    'Now a paper case. Snow. The bag is beside the case.',
+  )
 })
 
 test.each([

@@ -1,14 +1,22 @@
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { SHOT_TEXT_FIELDS, SHOT_TEXTS } from '../../production/generated-script'
 import { findNonOverlappingAssetNames, isSingleCharacter, keyOfName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
-import { readSpokenPlaces } from '../../prompts/quoted-passages'
-import { isRecord } from '../../record-reading'
+import { setFields } from '../../production/set-fields'
+import { isRecord, readString } from '../../record-reading'
 import { getScriptAssetCandidates, listMentionableNames } from '../mentions/mention-candidates'
-import { findVerbatimText } from '../mentions/prompt-mentions'
 import { keepReferencesOfFilmedShots } from '../mentions/referenced-assets'
 import { nameInScript, nameInShots } from '../assets/character-forms'
-
-type Retell = (text: string) => string
+import {
+  createNameFinder,
+  type FindNames,
+  findFormerNames,
+  mapNormalized,
+  type NewNames,
+  type Range,
+  replaceNames,
+  type TextKind,
+} from './renamed-asset-search'
+import { RenamedSentences, type RenamedWord } from './renamed-asset-sentences'
 
 /** Where texts name assets. Those that aren't among them tell the story's own words, or what an earlier prompt was written from. */
 const TEXTS: ReadonlySet<string> = new Set([
@@ -21,29 +29,64 @@ const NAMES: ReadonlySet<string> = new Set(['requiredAssetNames', 'unseenNames',
 
 /**
  * The script in which assets, by their ids, are called otherwise: in what shots show, in front of lines and in prompts, which fit as they
- * did. What somebody says is the story's. All at once, since one may get the name that another has had until now.
+ * did. What somebody says is the story's. All at once, since one may get the name that another has had until now. `others` are texts that
+ * the same renaming changes elsewhere.
  */
-export function renameScriptAssetsInShots(script: GeneratedScript, names: ReadonlyMap<string, string>): GeneratedScript {
-  const assets = getScriptAssetCandidates(script)
+export function renameScriptAssetsInShots(script: GeneratedScript, names: ReadonlyMap<string, string>, others?: unknown): GeneratedScript {
   const newNames = mapNamesInShots(script, names)
-  const renameAsset = (one: GeneratedScriptAsset) => leaveFormerNames(renameAssetItself(one, names.get(one.id)), names)
+  const renameAsset = (one: GeneratedScriptAsset) => leaveFormerNames(renameAssetItself(script, one, names.get(one.id)), names)
   const { characters, scenes, props, ...told } = script
-  const renamed = {
-    ...(newNames.size === 0 ? told : (retell(told, createRenaming(assets, newNames)) as typeof told)),
-    ...{ characters: characters.map(renameAsset), scenes: scenes.map(renameAsset), props: props.map(renameAsset) },
-  }
+  const assets = { characters: characters.map(renameAsset), scenes: scenes.map(renameAsset), props: props.map(renameAsset) }
+  const renamed = { ...(newNames.size === 0 ? told : renameInTexts(script, told, newNames, { assets, others })), ...assets }
   return keepReferencesOfFilmedShots(renamed, new Set(script.shots.flatMap(({ id, filmedReferences }) => (filmedReferences ? id : []))))
+}
+
+interface Renamed {
+  assets: Pick<GeneratedScript, 'characters' | 'scenes' | 'props'>
+  others: unknown
+}
+
+/** Keeps what the next renaming couldn't read. */
+function renameInTexts<Told extends object>(script: GeneratedScript, told: Told, newNames: NewNames, { assets, others }: Renamed): Told {
+  const renaming = createRenaming(script, newNames)
+  const formerNames = new Map([...newNames].map(([former, name]) => [name, former]))
+  const findAgain = createNameFinder(listNames(assets, formerNames))
+  const sought = [...newNames.values()].map((name) => name.toLowerCase())
+  const rename: Rename = (text, kind, place) => {
+    const renamed = renameText(renaming, text, kind, place)
+    const folded = text.toLowerCase()
+    if (!renamed && !sought.some((name) => folded.includes(name))) return text
+    const { words, ...told } = renamed ?? { text, words: [], left: [] }
+    const read = findAgain(told.text, kind, formerNames)
+    const isRead = ({ start, end, written }: RenamedWord) =>
+      read.some((word) => word.start === start && word.end === end && [word.name, told.text.slice(start, end)].includes(written!))
+    renaming.sentences.tell(told.text, place, words, [
+      ...read.filter((word) => !isAmong(word, words)).map(({ start, end }) => ({ start, end })),
+      ...words.filter((word) => !isRead(word)),
+      ...told.left,
+    ])
+    return told.text
+  }
+  const renamed = retell(told, rename) as Told
+  retell(others, rename)
+  const renamedSentences = renaming.sentences.list()
+  return setFields({ ...renamed, renamedSentences: renamedSentences.length > 0 ? renamedSentences : undefined })
 }
 
 /** The new names of assets, by their ids, as the former ones that shots call them by give way to them. */
 export function mapNamesInShots(script: GeneratedScript, names: ReadonlyMap<string, string>): NewNames {
   return new Map(
     getScriptAssetCandidates(script).flatMap((asset): [string, string][] => {
-      const [former, name] = [nameInShots(asset), names.get(asset.id)]
-      // "信" is a letter as well as a name, so those who are called so keep it in the shots.
-      return name === undefined || isSingleCharacter(former) ? [] : [[former, name]]
+      const name = names.get(asset.id)
+      return name === undefined || keepsNameInShots(asset) ? [] : [[nameInShots(asset), name]]
     }),
   )
+}
+
+/** "信" is a letter as well as a name, so those whom the shots have always called so keep it there. */
+function keepsNameInShots(asset: GeneratedScriptAsset): boolean {
+  const name = nameInShots(asset)
+  return isSingleCharacter(name) && name === nameInScript(asset)
 }
 
 /** The same for a single shot, which means another asset by the name than others do. */
@@ -51,8 +94,10 @@ export const renameInShot = (script: GeneratedScript, shot: GeneratedScriptShot,
   renameInWords(script, shot, new Map([[former, name]]))
 
 /** The same for what a shot has said before, with the new names by the former ones. */
-export const renameInWords = <Words extends Partial<GeneratedScriptShot>>(script: GeneratedScript, words: Words, names: NewNames): Words =>
-  retell(words, createRenaming(getScriptAssetCandidates(script), names)) as Words
+export function renameInWords<Words extends Partial<GeneratedScriptShot>>(script: GeneratedScript, words: Words, names: NewNames): Words {
+  const renaming = createRenaming(script, names)
+  return retell(words, (text, kind, place) => renameText(renaming, text, kind, place)?.text ?? text) as Words
+}
 
 /** A shot's prompt and line with the present names of those whom they mention, or let speak, by another one. */
 export function callShotByPresentNames(script: GeneratedScript, { prompt, dialogue }: { prompt: string; dialogue: string }) {
@@ -78,12 +123,22 @@ export function callShotByPresentNames(script: GeneratedScript, { prompt, dialog
   return { prompt: rename({ finalPrompt: told }, mentioned).finalPrompt!, dialogue: line }
 }
 
-function renameAssetItself(asset: GeneratedScriptAsset, name: string | undefined): GeneratedScriptAsset {
+function renameAssetItself(script: GeneratedScript, asset: GeneratedScriptAsset, name: string | undefined): GeneratedScriptAsset {
   if (name === undefined) return asset
+  const { proposedName, aliases = [] } = asset
   const former = nameInShots(asset)
-  const aliases = [...new Set([...(asset.aliases ?? []), former])].filter((alias) => alias !== name)
-  return { ...asset, name, nameInShots: isSingleCharacter(former) ? former : name, proposedName: nameInScript(asset), aliases }
+  // Once it is taken back, a name that the shots have for somebody else is only theirs.
+  const isTheirs = [proposedName, ...aliases].includes(name) && standsForOthers(script, former)
+  return {
+    ...{ ...asset, name, nameInShots: keepsNameInShots(asset) ? former : name, proposedName: nameInScript(asset) },
+    aliases: [...new Set([...aliases, ...(isTheirs ? [] : [former])])],
+  }
 }
+
+const standsForOthers = ({ renamedSentences = [] }: GeneratedScript, name: string) =>
+  renamedSentences.some(({ sentence, words }) =>
+    words.some(({ start, end, written }) => !written && normalizeMentionText(sentence.slice(start, end)) === normalizeMentionText(name)),
+  )
 
 /** An edited script in which whoever is new has their name alone, also where somebody else was called so before. */
 export function leaveNamesToNewcomers(before: GeneratedScript, edited: GeneratedScript): GeneratedScript {
@@ -104,75 +159,77 @@ function leaveFormerNames(asset: GeneratedScriptAsset, names: ReadonlyMap<string
   return { ...asset, proposedName: isTaken(proposedName) ? current : proposedName, aliases: aliases?.filter((alias) => !isTaken(alias)) }
 }
 
-interface Renaming {
-  inText: Retell
-  inSpeech: Retell
-  ofAsset: Retell
-}
+/** Tells a text of this kind anew. */
+type Rename = (text: string, kind: TextKind, place: string) => string
 
-function retell(value: unknown, renaming: Renaming, rule?: Retell): unknown {
-  if (typeof value === 'string') return rule ? rule(value) : value
-  if (Array.isArray(value)) return value.map((item) => retell(item, renaming, rule))
+/** A row's texts are the same ones wherever they are kept. */
+const IDS = ['id', 'shotId', 'sourceShotId']
+
+function retell(value: unknown, rename: Rename, kind?: TextKind, place = ''): unknown {
+  if (typeof value === 'string') return kind ? rename(value, kind, place) : value
+  if (Array.isArray(value)) return value.map((item, position) => retell(item, rename, kind, `${place}.${position}`))
   if (!isRecord(value)) return value
-  const ruleOf = (field: string) => {
-    if (field === 'value' && value.mappedField)
-      return value.mappedField === SHOT_TEXTS.dialogueOrNarration.column ? renaming.inSpeech : renaming.inText
-    if (field === 'dialogueOrNarration') return renaming.inSpeech
-    if (NAMES.has(field)) return renaming.ofAsset
-    return TEXTS.has(field) || TEXT_RECORDS.has(field) ? renaming.inText : rule
+  const kindOf = (field: string) => {
+    if (field === 'value' && value.mappedField) return value.mappedField === SHOT_TEXTS.dialogueOrNarration.column ? 'speech' : 'text'
+    if (field === 'dialogueOrNarration') return 'speech'
+    if (NAMES.has(field)) return 'name'
+    return TEXTS.has(field) || TEXT_RECORDS.has(field) ? 'text' : kind
   }
-  return Object.fromEntries(Object.entries(value).map(([field, part]) => [field, retell(part, renaming, ruleOf(field))]))
+  const own = readString(value, ...IDS) ?? place
+  return Object.fromEntries(Object.entries(value).map(([field, part]) => [field, retell(part, rename, kindOf(field), `${own}.${field}`)]))
 }
 
-/** The new names by the former ones. */
-type NewNames = ReadonlyMap<string, string>
+interface Renaming {
+  newNames: NewNames
+  find: FindNames
+  /** Where reading doesn't tell who is meant by the former names. */
+  sentences: RenamedSentences
+}
 
-function createRenaming(assets: readonly GeneratedScriptAsset[], newNames: NewNames): Renaming {
-  const names = [...[...newNames].flat(), ...assets.flatMap(listMentionableNames)]
-  const keys = new Set(names.map(normalizeMentionText))
-  const formerNames = [...newNames.keys()].map((former) => former.toLowerCase())
-  const anew = new Map([...newNames].map(([former, name]) => [normalizeMentionText(former), name]))
-  const rename = (text: string) => renameInText(text, newNames, names)
-  /** Without quotation marks, the line begins behind the first colon. */
-  const inLine = (line: string) => {
-    const end = /["“「『]/u.test(line) ? line.length : line.search(/[:：]/u) + 1
-    return rename(line.slice(0, end)) + line.slice(end)
+function createRenaming(script: GeneratedScript, newNames: NewNames): Renaming {
+  return { newNames, find: createNameFinder(listNames(script, newNames)), sentences: new RenamedSentences(script.renamedSentences) }
+}
+
+const listNames = (assets: Renamed['assets'], newNames: NewNames): string[] => [
+  ...[...newNames].flat(),
+  ...getScriptAssetCandidates(assets).flatMap(listMentionableNames),
+]
+
+interface RenamedText {
+  text: string
+  /** Where it has the new names, and what stood there. */
+  words: RenamedWord[]
+  /** Those that reading doesn't tell, and that this renaming leaves as they are. */
+  left: RenamedWord[]
+}
+
+/** Nothing for a text that has none of the former names. */
+function renameText({ newNames, find, sentences }: Renaming, text: string, kind: TextKind, place: string): RenamedText | undefined {
+  const known = sentences.find(text, place)
+  const folded = text.toLowerCase()
+  if (!known && ![...newNames.keys()].some((name) => folded.includes(name.toLowerCase()))) return undefined
+  const anew = mapNormalized(newNames)
+  const nameOf = ({ start, end }: RenamedWord) => anew.get(normalizeMentionText(text.slice(start, end)))
+  const found = find(text, kind, newNames).filter((word) => !isAmong(word, known ?? []))
+  const meant = (known ?? []).flatMap((word) => {
+    const [name, { written }] = [nameOf(word), word]
+    if (name === undefined || written === undefined) return []
+    return { ...word, name: normalizeMentionText(name) === normalizeMentionText(written) ? written : name }
+  })
+  const renamed = [...found, ...meant]
+  const move = (word: RenamedWord, name = text.slice(word.start, word.end)): RenamedWord => {
+    const before = renamed.filter(({ end }) => end <= word.start)
+    const start = before.reduce((moved, other) => moved + other.name.length - (other.end - other.start), word.start)
+    return { ...word, start, end: start + name.length }
   }
   return {
-    inSpeech: (text) => text.split('\n').map(inLine).join('\n'),
-    ofAsset: (text) => anew.get(normalizeMentionText(text)) ?? text,
-    inText(text) {
-      const folded = text.toLowerCase()
-      if (!formerNames.some((former) => folded.includes(former))) return text
-      let told = ''
-      let end = 0
-      for (const speech of findVerbatimText(text, keys)) {
-        told += rename(text.slice(end, speech.start)) + inLine(text.slice(speech.start, speech.end))
-        end = speech.end
-      }
-      return told + rename(text.slice(end))
-    },
+    text: replaceNames(text, renamed),
+    words: renamed.map(({ name, ...word }) => move({ written: text.slice(word.start, word.end), ...word }, name)),
+    left: (known ?? []).filter((word) => nameOf(word) === undefined).map((word) => move(word)),
   }
 }
 
-const words = new Intl.Segmenter('ja', { granularity: 'word' })
-const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{2}$/u
-
-/** They are no part of a name: "从小满手里" isn't 从小. */
-const PARTICLE = /^[的了在从和跟与被把向对给让朝是]$/u
-
-/** "王小明" is 小明 with a surname, or somebody else. */
-const SURNAME = /^[王李张刘陈杨黄赵周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯董萧程曹袁邓许傅沈曾彭吕苏]$/u
-
-function renameInText(text: string, newNames: NewNames, names: readonly string[]): string {
-  const found = findFormerNames(text, newNames, names)
-  if (found.length === 0) return text
-  const isSpoken = readSpokenPlaces(text)
-  return replaceNames(
-    text,
-    found.filter(({ start }) => !isSpoken(start)),
-  )
-}
+const isAmong = (word: Range, others: readonly Range[]) => others.some(({ start, end }) => word.start < end && start < word.end)
 
 /** A text in which assets have the new names by their former ones, also where somebody says them. `names` are those of all assets. */
 export function renameInStory(text: string, newNames: Readonly<Record<string, string>>, names: readonly string[]): string {
@@ -185,36 +242,3 @@ export function renameInStory(text: string, newNames: Readonly<Record<string, st
   })
   return replaceNames(text, found)
 }
-
-interface FormerName {
-  start: number
-  end: number
-  former: string
-  name: string
-}
-
-function findFormerNames(text: string, newNames: NewNames, names: readonly string[]): FormerName[] {
-  const renamings = new Map([...newNames].map(([former, name]) => [keyOfName(former), { former, name }]))
-  const found = findNonOverlappingAssetNames(text, names).flatMap(({ start, end, label }) => {
-    const renaming = renamings.get(keyOfName(label))
-    return renaming ? { start, end, ...renaming } : []
-  })
-  if (found.length === 0) return found
-  // Chinese and Japanese have no blanks between words: "陈伯母" is somebody else than 陈伯, and "はるか" isn't はる.
-  const segments = Array.from(words.segment(text), ({ segment, index }) => ({ start: index, end: index + segment.length }))
-  const isTorn = (offset: number, beside: string) =>
-    UNSPACED.test(text.slice(offset - 1, offset + 1)) &&
-    !PARTICLE.test(beside) &&
-    segments.some(({ start, end }) => start < offset && offset < end)
-  const isGivenName = (name: string) => /^\p{Script=Han}/u.test(name) && !SURNAME.test(name.charAt(0))
-  return found
-    .filter(({ start, former }) => !(isGivenName(former) && SURNAME.test(text.charAt(start - 1))))
-    .filter(
-      ({ start, end }) => !isTorn(start, text.charAt(start - 1)) && !isTorn(end, text.charAt(end)) && !/^[-‐]\p{L}/u.test(text.slice(end)),
-    )
-}
-
-const replaceNames = (text: string, found: readonly Omit<FormerName, 'former'>[]): string =>
-  found
-    .toSorted((first, second) => second.start - first.start)
-    .reduce((told, { start, end, name }) => told.slice(0, start) + name + told.slice(end), text)

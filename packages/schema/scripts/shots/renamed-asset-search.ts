@@ -1,0 +1,98 @@
+import { findNonOverlappingAssetNames, isSingleCharacter, keyOfName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+import { readSpokenPlaces } from '../../prompts/quoted-passages'
+import { findVerbatimText } from '../mentions/prompt-mentions'
+
+/** By the former ones. */
+export type NewNames = ReadonlyMap<string, string>
+
+export const mapNormalized = (names: NewNames) => new Map([...names].map(([former, name]) => [normalizeMentionText(former), name]))
+
+/** What a text shows, who says it in front of the words, or a single name. */
+export type TextKind = 'text' | 'speech' | 'name'
+
+export interface Range {
+  start: number
+  end: number
+}
+
+/** A range of a text that is to have this name. */
+interface NewName extends Range {
+  name: string
+}
+
+export type FindNames = (text: string, kind: TextKind, newNames: NewNames) => NewName[]
+
+/** Finds the former names in texts of each kind. `names` are those of all assets. */
+export function createNameFinder(names: readonly string[]): FindNames {
+  const keys = new Set(names.map(normalizeMentionText))
+  return (text, kind, newNames) => {
+    const findIn = (start: number, end: number): NewName[] =>
+      findUnspokenNames(text.slice(start, end), newNames, names).map((found) => ({
+        ...{ start: start + found.start, end: start + found.end, name: found.name },
+      }))
+    /** Without quotation marks, the line begins behind the first colon. */
+    const findInLine = ({ start, end }: Range) => {
+      const line = text.slice(start, end)
+      return findIn(start, /["“「『]/u.test(line) ? end : start + line.search(/[:：]/u) + 1)
+    }
+    if (kind === 'name') {
+      const name = mapNormalized(newNames).get(normalizeMentionText(text))
+      return name === undefined ? [] : [{ start: 0, end: text.length, name }]
+    }
+    if (kind === 'speech') {
+      return Array.from(text.matchAll(/.+/gu)).flatMap(({ 0: line, index }) => findInLine({ start: index, end: index + line.length }))
+    }
+    const speeches = findVerbatimText(text, keys)
+    const starts = [0, ...speeches.map(({ end }) => end)]
+    return [
+      ...starts.flatMap((start, position) => findIn(start, speeches[position]?.start ?? text.length)),
+      ...speeches.flatMap(findInLine),
+    ]
+  }
+}
+
+const words = new Intl.Segmenter('ja', { granularity: 'word' })
+const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{2}$/u
+
+/** They are no part of a name: "从小满手里" isn't 从小. */
+const PARTICLE = /^[的了在从和跟与被把向对给让朝是]$/u
+
+/** "王小明" is 小明 with a surname, or somebody else. */
+const SURNAME = /^[王李张刘陈杨黄赵周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯董萧程曹袁邓许傅沈曾彭吕苏]$/u
+
+function findUnspokenNames(text: string, newNames: NewNames, names: readonly string[]): FormerName[] {
+  const found = findFormerNames(text, newNames, names).filter(({ former }) => !isSingleCharacter(former))
+  if (found.length === 0) return found
+  const isSpoken = readSpokenPlaces(text)
+  return found.filter(({ start }) => !isSpoken(start))
+}
+
+interface FormerName extends NewName {
+  former: string
+}
+
+export function findFormerNames(text: string, newNames: NewNames, names: readonly string[]): FormerName[] {
+  const renamings = new Map([...newNames].map(([former, name]) => [keyOfName(former), { former, name }]))
+  const found = findNonOverlappingAssetNames(text, names).flatMap(({ start, end, label }) => {
+    const renaming = renamings.get(keyOfName(label))
+    return renaming ? { start, end, ...renaming } : []
+  })
+  if (found.length === 0) return found
+  // Chinese and Japanese have no blanks between words: "陈伯母" is somebody else than 陈伯, and "はるか" isn't はる.
+  const segments = Array.from(words.segment(text), ({ segment, index }) => ({ start: index, end: index + segment.length }))
+  const isTorn = (offset: number, beside: string) =>
+    UNSPACED.test(text.slice(offset - 1, offset + 1)) &&
+    !PARTICLE.test(beside) &&
+    segments.some(({ start, end }) => start < offset && offset < end)
+  const isGivenName = (name: string) => /^\p{Script=Han}/u.test(name) && !SURNAME.test(name.charAt(0))
+  return found
+    .filter(({ start, former }) => !(isGivenName(former) && SURNAME.test(text.charAt(start - 1))))
+    .filter(
+      ({ start, end }) => !isTorn(start, text.charAt(start - 1)) && !isTorn(end, text.charAt(end)) && !/^[-‐]\p{L}/u.test(text.slice(end)),
+    )
+}
+
+export const replaceNames = (text: string, found: readonly NewName[]): string =>
+  found
+    .toSorted((first, second) => second.start - first.start)
+    .reduce((told, { start, end, name }) => told.slice(0, start) + name + told.slice(end), text)
