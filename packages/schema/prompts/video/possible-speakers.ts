@@ -15,12 +15,13 @@ const SENTENCE_END = /[.。;；\n]/u
 const NEGATED = String.raw`\b(?:no|not|never|without)\s|n['’]t\s|[不没沒]`
 /** Rather one too many. "The camera pans" has none, and a voice that comes along with it might be heard. */
 const SPEAKS = `(?<!${NEGATED})(?:${[
-  String.raw`\b(?:sa(?:y|id)|t(?:ell|old|alk)|sp(?:eak|oke)|ask|answer|repl(?:y|ie)|call|cr(?:y|ie)|shout|yell|scream|whisper|mu(?:tter|rmur|mbl)|explain|s[ia]ng|thank|order|aloud|out loud)`,
-  '[说說问問答喊叫嚷骂念唱讲]',
+  String.raw`\b(?:sa(?:y|id)|t(?:ell|old|alk)|sp(?:eak|oke)|ask|answer|repl(?:y|ie)|call|cr(?:y|ie)|shout|yell|scream|whisper|mu(?:tter|rmur|mbl)|explain|complain|argu|beg(?:s|ged|ging)\b|warn|promis|s[ia]ng|thank|order|aloud|out loud)`,
+  '[说說问問答喊叫嚷骂吼劝聊念唱讲]',
 ].join('|')})`
 /** Japanese verbs stand behind what is said. */
-const SPEAKS_JA = '[言話歌呼]|聞[いく]|つぶや|ささや|謝|誘|怒鳴|教え|自慢|、と'
-const LABEL = `${NAME}\\s*(?:[(（][^()（）]*[)）]\\s*)?[:：]`
+const SPEAKS_JA = '[言話歌呼]|聞[いく]|つぶや|ささや|しゃべ|喋|告げ|尋ね|頼|謝|誘|怒鳴|教え|自慢|、と'
+/** "Ann (quiet): no", "安娜轻声道：不必了", but neither "Scene: Ann's kitchen" nor 16:9. */
+const LABEL = `${NAME}.*[:：](?!\\d)`
 const SPEECH = new RegExp(`[${QUOTATION}"“”「『!！?？]|${LABEL}|${SPEAKS}|${SPEAKS_JA}`, 'iu')
 /** "Ann says that Ben is late", but not: says Ben. */
 const TALKS_OF = new RegExp(`${SPEAKS}(?!(?<=[a-z])[a-z]*\\s*$)[^,，]*$`, 'iu')
