@@ -4,7 +4,7 @@ import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import { isRecord } from '#schema/record-reading'
 import { PROMPT_BATCH_REFUNDED, PROMPT_ITEM_UNUSED } from '#schema/records/generation-task'
-import { fitsPromptSource, openPromptSources } from '#schema/scripts/prompt-sources/prompt-source'
+import { fitsPromptSource, fitsShot, openPromptSources } from '#schema/scripts/prompt-sources/prompt-source'
 import { isScriptShotPromptReady } from '../script-state/index'
 import { applyOptimizedScriptShotPrompt } from './final-prompt-changes'
 import {
@@ -71,7 +71,7 @@ export function recordPromptEdit(data: ScriptData, shotId: string, edit: (shot: 
   if (!shot || !data.script) return undefined
   const edited = edit(shot)
   const writtenFrom = edited.finalPromptStatus === 'stale' && edited.finalPromptWrittenFrom
-  const fits = isRecord(writtenFrom) && fitsPromptSource(openPromptSources(data.script)(edited), writtenFrom)
+  const fits = isRecord(writtenFrom) && fitsShot(edited, openPromptSources(data.script)(edited), writtenFrom)
   return withSettledShot(data, fits ? { ...edited, finalPromptStatus: 'ready' } : edited)
 }
 

@@ -2,7 +2,8 @@ import { stableStringify } from '#schema/canvas/stable-hash'
 import { resolveGeneratedScriptDirectorBible } from '#schema/production/director-bible'
 import { type GeneratedScript, type GeneratedScriptShot, SHOT_CONTENT_FIELDS } from '#schema/production/generated-script'
 import { findGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
-import { withoutCoveredRows, withoutJoinedShots } from '#schema/scripts/prompt-sources/prompt-source'
+import { withoutCoveredRows } from '#schema/prompts/writing/clip-plan'
+import { withoutJoinedShots } from '#schema/scripts/prompt-sources/prompt-source'
 
 const STORYBOARD_FIELDS = [
   ...SHOT_CONTENT_FIELDS,

@@ -1,6 +1,7 @@
 import { type JsonRecord, toRecord } from '../record-reading'
-import { isGeneratedScript } from '../production/generated-script'
+import { type GeneratedScript, isGeneratedScript } from '../production/generated-script'
 import { syncScriptShotAssetReferences } from '../scripts/mentions/script-asset-mentions'
+import { settlePromptStatuses } from '../scripts/prompt-sources/prompt-source'
 import { type CanvasSize, centerSize } from './canvas-bounds'
 import type { CanvasWindow } from './canvas-document'
 import { recoverInterruptedComposition, type RunningExportIds } from './interrupted-composition'
@@ -63,12 +64,13 @@ export function updateMediaWindow(window: CanvasWindow, data: JsonRecord): Canva
 }
 
 function normalizeScriptNode(window: CanvasWindow): CanvasWindow {
-  const { script } = toRecord(window.data)
-  const synced = isGeneratedScript(script) ? unlessScriptIsDamaged(undefined, () => syncScriptShotAssetReferences(script)) : undefined
+  const stored = toRecord(window.data).script
+  const update = (script: GeneratedScript) => syncScriptShotAssetReferences(settlePromptStatuses(script, script)).script
+  const script = isGeneratedScript(stored) ? unlessScriptIsDamaged(stored, () => update(stored)) : stored
   const title = normalizeProductionNodeTitle(window.title)
   const { width, height } = WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE
-  if (title === window.title && width === window.width && height === window.height && !synced?.changed) return window
-  return { ...window, title, width, height, data: synced?.changed ? { ...window.data, script: synced.script } : window.data }
+  if (title === window.title && width === window.width && height === window.height && script === stored) return window
+  return { ...window, title, width, height, data: script === stored ? window.data : { ...window.data, script } }
 }
 
 function normalizeMediaNode(window: CanvasWindow): CanvasWindow {

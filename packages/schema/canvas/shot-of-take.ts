@@ -6,7 +6,7 @@ import { withoutLine } from '../prompts/told-lines'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/writing/script-shot-prompt'
 import { toRecord, toText } from '../record-reading'
 import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
-import { hashShotContent } from '../scripts/prompt-sources/prompt-source'
+import { hashShotContent, isToldAlike } from '../scripts/prompt-sources/prompt-source'
 import { retimeShotPrompt } from '../scripts/shots/retimed-shot'
 import { createClipLengthPatch } from '../scripts/shots/shot-patches'
 import { updateShot } from '../scripts/shots/shot-updates'
@@ -147,7 +147,7 @@ function readWords(shot: GeneratedScriptShot, { order, source }: Take): Partial<
   const present = { prompt: getGeneratedScriptShotVisiblePrompt(shot), references: order.references }
   if (settings.promptSource === 'user' || hasSamePrompt({ ...order, prompt }, present)) return undefined
   // What a model has written fits only the shot that it was told.
-  if (order.shot !== undefined && order.shot !== hashShotContent(shot)) return undefined
+  if (order.shot !== undefined && !isToldAlike(order.shot, hashShotContent(shot))) return undefined
   const line = readSentLine(toRecord(source))
   const hasOtherLine = (shot.timelineSegments?.length ?? 0) < 2 && !isSameLine(line, shot.dialogueOrNarration)
   const isDescribedByPrompt =

@@ -54,9 +54,9 @@ export const directionTexts = {
         compactTitle: { en: "Director's notes", zh: '导演总纲', ja: '演出方針' },
         title: { en: "Director's notes", zh: '导演总纲', ja: '演出方針' },
         description: {
-          en: 'What holds for the whole story. Saving puts every prompt out of date.',
-          zh: '适用于全片的设定，保存后所有提示词都需重新编写。',
-          ja: '物語全体に適用される方針です。保存するとすべてのプロンプトが古くなります。',
+          en: 'What holds for the whole story. A change puts all prompts that were composed from it out of date.',
+          zh: '适用于全片的设定，修改后据此编写的提示词都需更新。',
+          ja: '物語全体に適用される方針です。変更すると、これをもとに作成されたプロンプトはすべて古くなります。',
         },
         fields: {
           storyPremise: { en: 'Premise', zh: '故事前提', ja: '前提' },

@@ -15,6 +15,7 @@ import {
 } from '../../production/generated-script'
 import type { SpreadsheetSource } from '../../production/spreadsheet-source'
 import { endTimedText } from '../timeline/timed-video-prompt'
+import { pickClipPlan, pickOwnPlan } from './clip-plan'
 import type { VideoPromptContext } from '../video/video-prompt-context'
 import { truncateVideoPromptPreservingEnds } from '../video/video-prompt-length'
 
@@ -44,7 +45,9 @@ export function compactOptimizationShot(shot: GeneratedScriptShot, script: Gener
     timelineSegments: shot.timelineSegments?.map((segment) => compactOptimizationTimelineSegment(segment, script, language)),
     sourceEvidence: unlessSheet(shot.sourceEvidence),
     spreadsheetSource: unlessSheet(compactOptimizationSpreadsheetSource(shot.spreadsheetSource)),
-    directorPlan: grouped ? compactOptimizationGroupedDirectorPlan(shot) : endWithCut(compactOptimizationDirectorPlan(shot), shot),
+    directorPlan: grouped
+      ? withoutAngleOfRow(compactOptimizationGroupedDirectorPlan(shot), shot, script)
+      : endWithCut(resolveGeneratedScriptShotDirectorPlan(shot), shot),
     requiredAssetNames: shot.requiredAssetNames,
     referencedAssetIds: unlessSheet(shot.referencedAssetIds),
     mentionRefs: unlessSheet(compactOptimizationMentionRefs(shot.mentionRefs)),
@@ -76,7 +79,7 @@ function compactOptimizationTimelineSegment(
     visualDescription: segment.visualDescription,
     cameraAngle: segment.cameraAngle,
     cameraMotion: segment.cameraMotion,
-    directorPlan: endWithCut(segment.directorPlan ?? (source && compactOptimizationDirectorPlan(source)), segment),
+    directorPlan: endWithCut(segment.directorPlan ?? (source && resolveGeneratedScriptShotDirectorPlan(source)), segment),
     acceptanceCriteria: segment.acceptanceCriteria ?? source?.acceptanceCriteria,
     lightingMood: segment.lightingMood,
     performance: segment.performance,
@@ -118,41 +121,16 @@ function endWithCut<Plan extends Partial<DirectorPlan> | undefined>(plan: Plan, 
   return plan?.actionProgression ? { ...plan, actionProgression: endTimedText(plan.actionProgression, durationSeconds) } : plan
 }
 
-function compactOptimizationDirectorPlan(shot: GeneratedScriptShot): Partial<DirectorPlan> {
-  const plan = resolveGeneratedScriptShotDirectorPlan(shot)
-  return {
-    sceneLocation: plan.sceneLocation,
-    sceneBeat: plan.sceneBeat,
-    dramaticPurpose: plan.dramaticPurpose,
-    cameraAngle: plan.cameraAngle,
-    composition: plan.composition,
-    blocking: plan.blocking,
-    openingFrame: plan.openingFrame,
-    actionProgression: plan.actionProgression,
-    closingFrame: plan.closingFrame,
-    propContinuity: plan.propContinuity,
-    propState: plan.propState,
-    infoPayload: plan.infoPayload,
-    firstFrameState: plan.firstFrameState,
-    lastFrameState: plan.lastFrameState,
-    physicalConstraints: plan.physicalConstraints,
-    generationMode: plan.generationMode,
-    transitionIntent: plan.transitionIntent,
-  }
+/** What a request tells of a clip as a whole. Whatever its plan says beyond its shots' is part of it. */
+export function compactOptimizationGroupedDirectorPlan(clip: GeneratedScriptShot): Partial<DirectorPlan> {
+  const plan = pickClipPlan(clip)
+  return { ...plan, sceneBeat: compactOptimizationOutlineText(plan.sceneBeat), ...pickOwnPlan(clip) }
 }
 
-function compactOptimizationGroupedDirectorPlan(shot: GeneratedScriptShot): object {
-  const plan = resolveGeneratedScriptShotDirectorPlan(shot)
-  return {
-    sceneBeat: compactOptimizationOutlineText(plan.sceneBeat),
-    openingFrame: plan.openingFrame,
-    closingFrame: plan.closingFrame,
-    firstFrameState: plan.firstFrameState,
-    lastFrameState: plan.lastFrameState,
-    physicalConstraints: plan.physicalConstraints,
-    generationMode: plan.generationMode,
-    transitionIntent: plan.transitionIntent,
-  }
+/** A grouping may have chosen another angle for the first row than the storyboard, whose angle the clip has kept. */
+function withoutAngleOfRow(plan: Partial<DirectorPlan>, clip: GeneratedScriptShot, { editorialShots }: GeneratedScript) {
+  const row = editorialShots?.find(({ id }) => id === clip.timelineSegments?.[0]?.sourceShotId)
+  return plan.cameraAngle === toText(row?.directorPlan?.cameraAngle) ? { ...plan, cameraAngle: undefined } : plan
 }
 
 export function compactOptimizationShotLink(link: GeneratedScriptShotLink | undefined): object | undefined {

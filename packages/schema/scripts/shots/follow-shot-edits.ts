@@ -14,6 +14,7 @@ import { createFallbackGeneratedScriptShotLink } from '../../production/shots/sh
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import type { ScriptSpreadsheetField } from '../../production/spreadsheet-source'
 import { toText } from '../../record-reading'
+import { pickOwnPlan } from '../../prompts/writing/clip-plan'
 import { resolveVisibleBoundaryFrames } from './boundary-frames'
 import { retellGenerationUnit } from './shot-merging'
 
@@ -28,16 +29,6 @@ type PlanText = Exclude<keyof DirectorPlan, 'propState' | 'physicalConstraints' 
 
 /** A unit of several rows has the size of its first. */
 const UNIT_TEXTS = [...SHOT_TEXT_FIELDS.filter((field) => field !== 'shotSize'), 'acceptanceCriteria', 'sourceEvidence'] as const
-const PLAN_TEXTS = [
-  'sceneBeat',
-  'dramaticPurpose',
-  'blocking',
-  'openingFrame',
-  'firstFrameState',
-  'actionProgression',
-  'closingFrame',
-  'lastFrameState',
-] as const
 const LINK_TEXTS = ['narrativeBridge', 'actionBridge', 'stateBridge', 'visualBridge', 'audioBridge', 'continuityAnchor'] as const
 
 /** What only repeats a text that the edit replaced now repeats the new one. */
@@ -110,23 +101,23 @@ function tellRearrangedRows(previous: GeneratedScriptShot, unit: GeneratedScript
 function pickWrittenPlan(previous: GeneratedScriptShot, unit: GeneratedScriptShot): Partial<DirectorPlan> {
   const [before, after] = [listRowIds(previous), listRowIds(unit)]
   if (before.length < 2) return {}
-  const { directorPlan: told = {} } = retellGenerationUnit(previous)
-  const outdated: (keyof DirectorPlan)[] = ['sceneBeat', 'actionProgression']
+  const outdated = ['sceneBeat', 'actionProgression']
   if (before[0] !== after[0]) outdated.push('openingFrame', 'firstFrameState')
   if (before.at(-1) !== after.at(-1)) outdated.push('closingFrame', 'lastFrameState')
-  const fields = Object.entries(unit.directorPlan ?? {}) as [keyof DirectorPlan, unknown][]
-  return Object.fromEntries(fields.filter(([field, value]) => value && !outdated.includes(field) && !isEqual(value, told[field])))
+  const own = Object.entries(pickOwnPlan({ ...previous, directorPlan: unit.directorPlan }))
+  return Object.fromEntries(own.filter(([field]) => !outdated.includes(field)))
 }
 
 /** A unit of several rows tells in its own texts what they tell. */
 function followSegments(previous: GeneratedScriptShot, unit: GeneratedScriptShot): GeneratedScriptShot {
   const [told, tells] = [retellGenerationUnit(previous), retellGenerationUnit(unit)]
+  const planFields = Object.keys(tells.directorPlan ?? {}) as (keyof DirectorPlan)[]
   return {
     ...unit,
     ...pickFollowing(unit, told, tells, UNIT_TEXTS),
     directorPlan: {
       ...unit.directorPlan,
-      ...pickFollowing(unit.directorPlan ?? {}, told.directorPlan ?? {}, tells.directorPlan ?? {}, PLAN_TEXTS),
+      ...pickFollowing(unit.directorPlan ?? {}, told.directorPlan ?? {}, tells.directorPlan ?? {}, planFields),
     },
   }
 }

@@ -1,7 +1,7 @@
-import { type DirectorPlan, synchronizeGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
+import { synchronizeGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import { toText, toTexts } from '../../record-reading'
-import { readTextLanguage, readWrittenLanguage, type WrittenLanguage } from '../../text-language'
+import { readTextLanguage, readWrittenLanguage } from '../../text-language'
 import {
   collectSegmentAssets,
   expandGeneratedScriptGenerationUnit,
@@ -11,6 +11,7 @@ import {
   UNPROMPTED_SHOT,
 } from '../../production/shots/editorial-shots'
 import { type GeneratedScriptShot, mapShotTexts } from '../../production/generated-script'
+import { mergeDirectorPlans } from '../../prompts/writing/clip-plan'
 import { formatSegmentRange, formatTimelineSegmentSummary, joinClauses, uniqueClauses } from '../../prompts/writing/segment-summary'
 import { createTimelineSegment, type SegmentAnnotation } from './timeline-segment'
 
@@ -20,8 +21,6 @@ export const MAX_MERGED_SHOT_DURATION_SECONDS = 30
 export const EXTENDED_SHOT_DURATION_MODEL_HINT_SECONDS = 15
 /** No video model makes a shorter clip. */
 export const MIN_GENERATION_SECONDS = 4
-
-const PHYSICAL_CONSTRAINT_COUNT = 12
 
 export type ShotMergeWarning = 'exceeds_max_duration' | 'requires_extended_duration_model' | 'mixed_scene_locations'
 
@@ -81,12 +80,7 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
   const joinDistinct = (read: (source: DirectedShot) => string | undefined) => uniqueClauses(directedShots.map(read), language)
   const spoken = segments.map((segment) => (segment.speechMode === 'none' ? undefined : segment.dialogueOrNarration))
   const hasSpeech = spoken.some((text) => toText(text) !== '')
-  const actionProgression = joinClauses(
-    timed(directedShots.map((shot) => toText(shot.directorPlan.actionProgression) || shot.visualDescription)),
-    language,
-  )
-  const writtenLanguage = readWrittenLanguage(visible)
-  const lockedCamera = { zh: '固定镜头', en: 'locked camera', ja: '固定カメラ' }[writtenLanguage]
+  const lockedCamera = { zh: '固定镜头', en: 'locked camera', ja: '固定カメラ' }[readWrittenLanguage(visible)]
 
   const shot: GeneratedScriptShot = {
     ...first,
@@ -106,7 +100,7 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
     soundEffect: joinOrNothing(timed(segments.map((segment) => segment.soundEffect))),
     cameraMotion: joinClauses(timed(directedShots.map((source) => toText(source.cameraMotion) || lockedCamera)), language),
     sourceEvidence: [...new Set(directedShots.flatMap((source) => source.sourceEvidence ?? []))],
-    directorPlan: mergeDirectorPlans(directedShots, actionProgression, writtenLanguage),
+    directorPlan: mergeDirectorPlans(directedShots, segments),
     ...collectSegmentAssets(directedShots),
     generationContract: mergeContracts(directedShots, first, last, hasSpeech),
     mentionRefs: undefined,
@@ -168,35 +162,6 @@ function mergeContracts(shots: readonly DirectedShot[], first: DirectedShot, las
       outgoing: last.generationContract.transition.outgoing,
     },
     dependency: 'independent',
-  }
-}
-
-function mergeDirectorPlans(
-  shots: readonly DirectedShot[],
-  actionProgression: string,
-  writtenLanguage: WrittenLanguage,
-): Partial<DirectorPlan> {
-  const plans = shots.map((shot) => shot.directorPlan)
-  const joinDistinct = (read: (plan: DirectorPlan) => string) => uniqueClauses(plans.map(read), writtenLanguage === 'zh' ? 'zh' : 'en')
-  const rows = `${shots[0]?.index}-${shots.at(-1)?.index}`
-  const position = { zh: `覆盖原分镜第 ${rows} 镜：`, en: `Covers storyboard rows ${rows}: `, ja: `もとのショット ${rows}：` }[
-    writtenLanguage
-  ]
-  return {
-    ...plans[0],
-    sceneBeat: position + joinDistinct((plan) => plan.sceneBeat),
-    dramaticPurpose: joinDistinct((plan) => plan.dramaticPurpose),
-    infoPayload: undefined,
-    blocking: joinDistinct((plan) => plan.blocking),
-    actionProgression,
-    closingFrame: plans.at(-1)?.closingFrame,
-    lastFrameState: plans.at(-1)?.lastFrameState,
-    propContinuity: joinDistinct((plan) => plan.propContinuity),
-    propState: undefined,
-    physicalConstraints: toTexts(plans.flatMap((plan) => plan.physicalConstraints)).slice(0, PHYSICAL_CONSTRAINT_COUNT),
-    generationMode: 'multi_reference',
-    // Told anew by the unit's own two transitions.
-    transitionIntent: '',
   }
 }
 
