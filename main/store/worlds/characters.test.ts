@@ -135,6 +135,24 @@ test('in a world with more women than voices, everybody keeps theirs over a star
   expect(store.characters.repairAutomaticVoiceProfiles()).toBe(0)
 })
 
+test('five boys of one story sound like five, and none of them otherwise because of what becomes of another', () => {
+  const { store, worldId } = openWorld()
+  const create = (name: string, persona = name) =>
+    store.worlds.createCharacter(worldId, { name, gender: 'male', dna: { persona, visualDescription: 'A boy of 8' } })
+  const voiceOf = ({ voiceProfile: { name, shade } }: CharacterRecord) => `${String(name)} ${String(shade)}`
+  const [tom, ben, abe, cid, dan] = ['Tom', 'Ben', 'Abe', 'Cid', 'Dan'].map((name) => create(name)) as CharacterRecord[]
+  expect(new Set([tom, ben, abe, cid, dan].map((boy) => voiceOf(boy!))).size).toBe(5)
+
+  store.worlds.deleteCharacter(ben!.id)
+  expect(voiceOf(create('Abe·ill', 'Abe'))).toBe(voiceOf(abe!))
+  expect(voiceOf(store.worlds.updateCharacter(cid!.id, { dna: { visualDescription: 'A boy of 9 in a red cap' } }))).toBe(voiceOf(cid!))
+  expect(voiceOf(create('Eli'))).toBe(voiceOf(ben!))
+  expect(store.characters.repairAutomaticVoiceProfiles()).toBe(0)
+  const { shade: _shade, ...voice } = abe!.voiceProfile
+  const chosen = store.worlds.updateCharacter(abe!.id, { voiceProfile: { ...voice, bindingSource: 'manual' } })
+  expect(chosen.voiceProfile.shade).toBeUndefined()
+})
+
 test('repairs outdated, repeated and missing voices of every world once', () => {
   const { store, worldId } = openWorld()
   const other = store.worlds.createWorld({ name: 'Reed valley' }).id

@@ -50,6 +50,15 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
     },
     'male-004',
   ],
+  [
+    'a wicked young woman, who is no girl',
+    {
+      name: '红绡',
+      gender: 'female',
+      dna: { subjectForm: 'human', ...direction({ ageGroup: 'young', language: 'zh', traits: ['villain'] }) },
+    },
+    'female-009',
+  ],
   ['a female demon, for whom there is no monster voice', { name: '恶魔', gender: 'female' }, 'female-003'],
   ['a Japanese grandfather', { name: 'おじいさん', dna: direction({ ageGroup: 'elderly', language: 'other' }) }, 'male-006'],
   ['a Japanese girl', { name: '小さな女の子', dna: direction({ language: 'other' }) }, 'female-001'],
@@ -194,6 +203,13 @@ test('cruel and furious voices are left to villains', () => {
     )
   for (const language of ['en', 'zh']) expect(voicesOf(language, ['calm'])).not.toContainEqual(expect.stringMatching('残酷|冷酷|激烈|愤怒'))
   expect(voicesOf('en', ['villain', 'authoritative'])).not.toContain('undefined')
+  const tyrant = {
+    name: '赵太爷',
+    gender: 'male',
+    dna: { subjectForm: 'human', ...direction({ language: 'zh', traits: ['authoritative', 'villain'] }) },
+  }
+  const tyrants = worlds.map((worldId) => selectDefaultVoice({ worldId, ...tyrant })?.description)
+  expect(new Set(tyrants), 'an official is commanding, too, but respectful').toEqual(new Set(['冷酷、威压、阴沉']))
 })
 
 test('wicked animals of one story speak with different voices, all of them threatening', () => {

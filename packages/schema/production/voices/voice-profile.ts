@@ -1,5 +1,5 @@
 import { isBlobHash } from '../../blob-hash'
-import { isOneOf, readEnum, readString, toRecord } from '../../record-reading'
+import { isOneOf, readBoolean, readEnum, readString, toRecord } from '../../record-reading'
 import { findCatalogueVoice, sampleFileNameOf, type CatalogueVoice, type VoiceGender } from './voice-catalogue'
 
 /** Automatic profiles of another version are chosen again. */
@@ -13,6 +13,10 @@ const BINDING_SOURCES = ['automatic', 'manual'] as const
 /** The later two are older forms. */
 const SAMPLE_KEYS = ['sampleBlobHash', 'voiceSampleBlobHash', 'blobHash'] as const
 
+/** How somebody sounds who was given a recording that others have, each of them otherwise. */
+export const VOICE_SHADES = ['higher', 'lower', 'hoarser', 'nasal'] as const
+
+export type VoiceShade = (typeof VOICE_SHADES)[number]
 export type VoiceBindingSource = (typeof BINDING_SOURCES)[number]
 
 /** A character's binding to the recording that video generation takes as the character's voice. */
@@ -30,6 +34,10 @@ export interface CharacterVoiceProfile {
   /** Anything but "automatic" is the user's own choice and is never replaced. */
   bindingSource?: VoiceBindingSource
   matchRuleVersion?: string
+  /** Nothing for the first who was given the recording, and for whoever chose it. */
+  shade?: VoiceShade
+  /** Whether it was given to somebody who asked for another than the one that fits best. */
+  isAsked?: boolean
   revision?: number
 }
 
@@ -61,6 +69,7 @@ export function readCharacterVoiceProfile(value: unknown): CharacterVoiceProfile
   const provider = readString(value, 'provider')
   const bindingSource = readEnum(value, BINDING_SOURCES, 'bindingSource')
   const matchRuleVersion = readString(value, 'matchRuleVersion')
+  const shade = readEnum(value, VOICE_SHADES, 'shade')
   const { revision } = toRecord(value)
 
   return {
@@ -74,6 +83,8 @@ export function readCharacterVoiceProfile(value: unknown): CharacterVoiceProfile
     ...(provider && { provider }),
     ...(bindingSource && { bindingSource }),
     ...(matchRuleVersion && { matchRuleVersion }),
+    ...(shade && { shade }),
+    ...(readBoolean(value, 'isAsked') && { isAsked: true }),
     ...(typeof revision === 'number' && Number.isFinite(revision) && { revision }),
   }
 }

@@ -14,7 +14,7 @@ export interface VoiceWish {
   tags: string[]
 }
 
-/** What each can be told as. A leading part is no sound. */
+/** What each can be told as. Anything else that somebody asks for, such as "deeper", is told in their own words. */
 const WORDS: Readonly<Partial<Record<string, Readonly<Record<TextLanguage, string>>>>> = {
   child: { zh: '稚嫩', en: 'childlike' },
   young: { zh: '年轻', en: 'young' },
@@ -27,6 +27,7 @@ const WORDS: Readonly<Partial<Record<string, Readonly<Record<TextLanguage, strin
   monster: { zh: '可怖', en: 'monstrous' },
 }
 const AGES = ['child', 'young', 'mature', 'elderly']
+const NO_SOUNDS = ['unknown', 'lead']
 
 /** What is left to tell of a voice direction that somebody asks for. Nothing when the recording has it all. */
 export function wishForVoice(direction: unknown, voiceProfile: unknown): VoiceWish | undefined {
@@ -34,7 +35,8 @@ export function wishForVoice(direction: unknown, voiceProfile: unknown): VoiceWi
   const voice = readCharacterVoiceProfile(voiceProfile)
   if (!asked || !voice) return undefined
   const heard: readonly string[] = findCatalogueVoice(voice.id)?.tags ?? []
-  const tags = [asked.ageGroup, ...asked.traits].filter((tag) => tag in WORDS && !heard.includes(tag))
+  const told = [asked.ageGroup, ...toTexts(toRecord(direction).traits).map((trait) => trait.replace(/\s+/gu, '_'))]
+  const tags = told.filter((tag) => !NO_SOUNDS.includes(tag) && !heard.includes(tag))
   return tags.length > 0 ? { sampleBlobHash: voice.sampleBlobHash, tags } : undefined
 }
 
@@ -63,8 +65,14 @@ export function findUnheardAge(look: string, voice: CatalogueVoice | undefined):
 
 export const wishesAge = (wish = ''): boolean => AGES.some((age) => wish.split(' ').includes(age))
 
+/** Such as "deeper", which may contradict what else tells somebody's voice from the recording. */
+export const wishesInOwnWords = (wish = ''): boolean => wish.split(' ').some((tag) => tag !== '' && !(tag in WORDS))
+
 export function tellVoiceWish(wish: string, language: TextLanguage): string {
-  const words = wish.split(' ').flatMap((tag) => WORDS[tag]?.[language] ?? [])
+  const words = wish
+    .split(' ')
+    .flatMap((tag) => WORDS[tag]?.[language] ?? tag.replaceAll('_', ' '))
+    .filter(Boolean)
   if (language === 'zh') return words.join('、')
   return words.length > 1 ? `${words.slice(0, -1).join(', ')} and ${words.at(-1)}` : words.join('')
 }
