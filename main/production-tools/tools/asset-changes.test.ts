@@ -180,7 +180,7 @@ test('a voice that no recording has is told with the next clips, and those witho
   expect(isDue()).toBe(false)
 
   const { replaced, warning } = await ask('elderly')
-  expect(warning).toMatch(/keeps the same voice: the studio has none that fits better\. New clips tell it to sound aged\./)
+  expect(warning).toMatch(/has another voice now\. New clips tell it to sound aged\./)
   expect([warning, isDue()]).toEqual([expect.stringContaining(shotIds[1]), true])
   expect([(await call('update_character', { characterId, ...replaced })).warning, isDue()]).toEqual([undefined, false])
   await ask('elderly')
@@ -217,8 +217,11 @@ test('whoever looks old has been told to sound aged, so that only what is new in
     const clip = canvas().windows.find(({ data }) => data.shotId === shotIds[1])
     return [warning, isOutdatedVideo(clip, { document: canvas(), world: store.worlds.getWorld(worldId) })]
   }
-  expect(await ask([])).toEqual([expect.stringMatching(/New clips tell it to sound aged, as before\. In the World/), false])
-  expect(await ask(['monster'])).toEqual([expect.stringMatching(/New clips tell it to sound monstrous\. To hear it, make/), true])
+  expect(await ask([])).toEqual([
+    expect.stringMatching(/New clips tell it to sound aged, as before\. For another recording, send the same/),
+    false,
+  ])
+  expect(await ask(['monster'])).toEqual([expect.stringMatching(/New clips tell it to sound monstrous\..* To hear it, make/), true])
 })
 
 test('facts that a change of an asset leaves out stay, and null takes one away', async () => {

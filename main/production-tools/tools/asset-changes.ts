@@ -21,6 +21,7 @@ import { normalizeShotPolicy } from '../generation/shot-policy'
 import { findShot, listWorldEpisodes, nameThem, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { differsOnlyInNames, renameInStories, tellOfNewName } from './new-names'
+import { listVoicesToChoose, VOICE_ID } from './voice-wishes'
 
 type Asset = CharacterRecord | SceneRecord
 
@@ -97,7 +98,7 @@ function otherFacts(asset: Asset): JsonRecord {
     statedLook: _mark,
     ...others
   } = factsOf(asset)
-  return others
+  return 'dna' in asset ? { ...others, [VOICE_ID]: readCharacterVoiceProfile(asset.voiceProfile)?.id } : others
 }
 
 function warnOfVoice(store: LocalStore, before: Asset, changed: Asset, asksForVoice: boolean): string | undefined {
@@ -106,7 +107,8 @@ function warnOfVoice(store: LocalStore, before: Asset, changed: Asset, asksForVo
   const look = characterPerformanceSummary(requireWorld(store, worldId), id, sheet, dna.visualDescription, dna.profile)
   const [earlier, current] = [readSound(before, look), readSound(changed, look)]
   const isSameSample = earlier.sample === current.sample
-  if (isSameSample && earlier.wish === current.wish) return asksForVoice ? tellOfSameVoice(changed) : undefined
+  const others = isSameSample && asksForVoice ? tellOtherVoices(store, changed) : ''
+  if (isSameSample && earlier.wish === current.wish) return asksForVoice ? `${tellOfSameVoice(changed)} ${others}` : undefined
   const names = [before.name, changed.name]
   const isVoice = ({ kind, entityId }: VideoOrder['references'][number]) => kind === 'audio' && entityId === changed.id
   const clips = followChange(() =>
@@ -122,7 +124,7 @@ function warnOfVoice(store: LocalStore, before: Asset, changed: Asset, asksForVo
   const sound = current.wish && `New clips tell it to sound ${tellVoiceWish(current.wish, 'en')}.`
   if (!sound && !clips) return undefined
   const voice = isSameSample && sound ? keepsVoice(changed) : `${changed.name} has another voice now`
-  return [`${voice}.`, sound, clips && `To hear it, make ${clips}. ${ONLY_IF_ASKED}`].filter(Boolean).join(' ')
+  return [`${voice}.`, sound, others, clips && `To hear it, make ${clips}. ${ONLY_IF_ASKED}`].filter(Boolean).join(' ')
 }
 
 /** Of what a clip is made with. Without the look, also the age that it tells by itself. */
@@ -135,12 +137,25 @@ function readSound({ dna, voiceProfile }: CharacterRecord, look?: string) {
 function tellOfSameVoice(character: CharacterRecord): string {
   const wish = readSound(character).wish
   const sound = wish ? `New clips tell it to sound ${tellVoiceWish(wish, 'en')}, as before.` : 'New clips would sound the same.'
-  return `${keepsVoice(character)}. ${sound} In the World the user can choose or upload another.`
+  return `${keepsVoice(character)}. ${sound}`
 }
 
-function keepsVoice({ name, voiceProfile }: CharacterRecord): string {
-  const reason = voiceProfile?.bindingSource === 'automatic' ? 'the studio has none that fits better' : 'the user has chosen it'
-  return `${name} keeps the same voice: ${reason}`
+const keepsVoice = ({ name }: CharacterRecord) => `${name} keeps the same voice`
+
+const MOST_VOICES_TOLD = 3
+
+/** What an agent can do for somebody who doesn't like a voice, and what only they can. */
+function tellOtherVoices(store: LocalStore, character: CharacterRecord): string {
+  const voice = readCharacterVoiceProfile(character.voiceProfile)
+  const others = listVoicesToChoose(store, character).filter(({ id }) => id !== voice?.id)
+  const names = others.slice(0, MOST_VOICES_TOLD).map(voiceNameInAllLanguages)
+  const choice = `In the World the user can choose ${names.length > 0 ? `${names.join(' or ')}, or upload another` : 'or upload another'}.`
+  if (voice?.bindingSource !== 'automatic') return `The user has chosen it. ${choice}`
+  const next =
+    names.length > 0
+      ? 'For another recording, send the same voiceDirection again.'
+      : 'No other of that age is free, but a trait in your own words, such as "hoarser", is told as well.'
+  return `${next} ${choice}`
 }
 
 /** Once a change is taken back, the picture shows what is written again. */
