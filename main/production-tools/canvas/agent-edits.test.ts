@@ -10,6 +10,7 @@ import { createDefaultShotGenerationContract } from '#schema/production/shots/sh
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
 import { readString } from '#schema/record-reading'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleShot } from '#schema/scripts/sample-scripts'
 import { insertShot } from '#schema/scripts/shots/shot-arrangement'
 import { mergeScriptShotsById } from '#schema/scripts/shots/shot-merging'
@@ -125,6 +126,17 @@ test('a film that has clips gets a further shot as the guide says, which stays t
   expect(node(windowId).data.clips).toMatchObject([red, green, blue].map(({ blobHash }) => ({ blobHash })))
   expect(canvas().connections).toContainEqual(expect.objectContaining({ fromWindowId: canvasWindowId, toWindowId: windowId }))
   expect(canvas().windows.filter(({ type }) => type === 'composition')).toHaveLength(1)
+})
+
+test('a shot that an agent adds to a storyboard shows people as its scene does', async () => {
+  const characters = ['Ada', 'Ada·mourning', 'Ben'].map((name) => createSampleAsset({ id: name, kind: 'character', name }))
+  const mourning = { sceneNo: 1, visualDescription: 'Ada kneels.', requiredAssetNames: ['Ada·mourning'] }
+  const { call, store, projectId, editStoryboard, shots } = await openTestStoryboard([{ ...mourning, finalPrompt: 'Ada kneels.' }])
+  editStoryboard((script) => ({ ...script, characters }))
+  const [episode] = store.production.listEpisodes({ projectId })
+  const { id: shotId } = await call('create_shot', { episodeId: episode!.id, index: 2, prompt: 'Ben comforts Ada.' })
+  await call('update_shot', { shotId, dialogue: 'Ada: "Leave me."' })
+  expect(shots()[1]?.referencedAssetIds).toEqual(['Ada·mourning', 'Ben'])
 })
 
 test('whatever an agent adds lies on free space, also beside what is no part of its film', async () => {

@@ -150,6 +150,7 @@ function rebuildEditorialShot(
     sourceEvidence: segment.sourceEvidence,
     directorPlan: segment.directorPlan ?? legacySegmentDirectorPlan(segment),
     requiredAssetNames: [...(segment.requiredAssetNames ?? [])],
+    looksOfScene: segment.looksOfScene,
     referencedAssetIds: [...(segment.referencedAssetIds ?? [])],
     spreadsheetSource: segment.spreadsheetSource,
     timelineSegments: undefined,

@@ -7,6 +7,7 @@ import {
   type GeneratedScriptTimelineSegment,
   SHOT_CONTENT_FIELDS,
 } from '../../production/generated-script'
+import { followLooksOfScenes } from '../assets/followed-looks'
 import { followShotEdits } from './follow-shot-edits'
 import { withoutFormerVoices } from './former-voices'
 import { speakGivenLines } from './given-lines'
@@ -28,6 +29,7 @@ const SHARED_FIELDS = [
   'directorPlan',
   'sourceEvidence',
   'requiredAssetNames',
+  'looksOfScene',
   'referencedAssetIds',
 ] as const
 
@@ -44,7 +46,7 @@ export function editScript(script: GeneratedScript, edit: (script: GeneratedScri
   if (given === script) return script
   const edited = leaveNamesToNewcomers(script, given)
   const spoken = carryStoryboardEdits(script, edited)
-  const heard = withoutFormerVoices(script, speakGivenLines(script, spoken))
+  const heard = followLooksOfScenes(script, withoutFormerVoices(script, speakGivenLines(script, spoken)))
   const carried = heard === spoken ? spoken : carryStoryboardEdits(spoken, heard)
   // A new grouping words its shots anew without changing what they show.
   const isRegrouped = edited.editorialShots !== script.editorialShots

@@ -62,6 +62,7 @@ export function createTimelineSegment(
     continuityIn: toText(annotation?.continuityCarry) || toText(continuity?.incomingState) || undefined,
     continuityOut: toText(continuity?.outgoingState) || undefined,
     requiredAssetNames: toTexts(shot.requiredAssetNames),
+    looksOfScene: shot.looksOfScene,
     referencedAssetIds: toTexts(shot.referencedAssetIds),
     sourceEvidence: toTexts(shot.sourceEvidence),
     spreadsheetSource: shot.spreadsheetSource,
