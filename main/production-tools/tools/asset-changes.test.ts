@@ -218,7 +218,7 @@ test('whoever looks old has been told to sound aged, so that only what is new in
     return [warning, isOutdatedVideo(clip, { document: canvas(), world: store.worlds.getWorld(worldId) })]
   }
   expect(await ask([])).toEqual([
-    expect.stringMatching(/New clips tell it to sound aged, as before\. For another recording, send the same/),
+    expect.stringMatching(/New clips tell it to sound aged, as before\. Others are free: give "voiceId" in dna/),
     false,
   ])
   expect(await ask(['monster'])).toEqual([expect.stringMatching(/New clips tell it to sound monstrous\..* To hear it, make/), true])

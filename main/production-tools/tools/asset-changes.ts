@@ -144,18 +144,20 @@ const keepsVoice = ({ name }: CharacterRecord) => `${name} keeps the same voice`
 
 const MOST_VOICES_TOLD = 3
 
-/** What an agent can do for somebody who doesn't like a voice, and what only they can. */
+/** For somebody who doesn't like a voice. What the user has chosen, only the user changes. */
 function tellOtherVoices(store: LocalStore, character: CharacterRecord): string {
   const voice = readCharacterVoiceProfile(character.voiceProfile)
   const others = listVoicesToChoose(store, character).filter(({ id }) => id !== voice?.id)
-  const names = others.slice(0, MOST_VOICES_TOLD).map(voiceNameInAllLanguages)
-  const choice = `In the World the user can choose ${names.length > 0 ? `${names.join(' or ')}, or upload another` : 'or upload another'}.`
-  if (voice?.bindingSource !== 'automatic') return `The user has chosen it. ${choice}`
-  const next =
+  const told = others.slice(0, MOST_VOICES_TOLD)
+  const names = told.map(voiceNameInAllLanguages)
+  if (voice?.bindingSource !== 'automatic') {
+    return `The user has chosen it, and can choose ${[...names, 'or upload another'].join(', ')} in the World.`
+  }
+  const choice =
     names.length > 0
-      ? 'For another recording, send the same voiceDirection again.'
+      ? `Others are free: give "voiceId" in dna, ${names.map((name, place) => `"${told[place]?.id}" for ${name}`).join(', ')}.`
       : 'No other of that age is free, but a trait in your own words, such as "hoarser", is told as well.'
-  return `${next} ${choice}`
+  return `${choice} In the World the user can choose any, or upload one.`
 }
 
 /** Once a change is taken back, the picture shows what is written again. */

@@ -10,7 +10,7 @@ test.each([
     asks: [
       ['an older one', { ageGroup: 'elderly' }, '欧美中年女'],
       ['another one', { ageGroup: 'elderly' }, '温柔母亲'],
-      ['deeper', { traits: ['a bit deeper'] }, '温柔母亲', 'sound aged and a bit deeper. For another recording'],
+      ['deeper', { traits: ['a bit deeper'] }, '温柔母亲', 'sound aged and a bit deeper. Others are free'],
       ['younger', { ageGroup: 'young' }, /欧美温柔女声/],
     ],
   },
@@ -71,5 +71,5 @@ test('a voice that the user has chosen stays, and the answer names others', asyn
   store.worlds.updateCharacter(characterId, { voiceProfile: { ...createCharacterVoiceProfile(DEFAULT_VOICE_CATALOG[0]!) } })
   const { voiceProfile, warning } = await call('update_character', { characterId, dna: { voiceDirection: { ageGroup: 'mature' } } })
   expect(voiceProfile.id).toBe(DEFAULT_VOICE_CATALOG[0]!.id)
-  expect(warning).toMatch(/The user has chosen it\. In the World the user can choose Gentle mother \(zh 温柔母亲, .* or upload another\./)
+  expect(warning).toMatch(/The user has chosen it, and can choose Gentle mother \(zh 温柔母亲, .* or upload another in the World\./)
 })

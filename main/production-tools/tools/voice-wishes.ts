@@ -36,20 +36,19 @@ export function followVoiceDirection(
   facts: JsonRecord = {},
   before?: CharacterRecord,
 ): CharacterRecord {
-  const isTakenBack = VOICE_WISH in facts || VOICE_ID in facts
-  const isAsked = 'voiceDirection' in facts && !isTakenBack
-  if (!(isAsked || isTakenBack || isAskedAgain(changed, before))) return changed
+  const isAsked = 'voiceDirection' in facts && !(VOICE_WISH in facts || VOICE_ID in facts)
   const other = isAsked && before ? findOtherVoice(store, before, changed) : findCatalogueVoice(readString(facts, VOICE_ID))
-  const { id: characterId, worldId, dna: told, voiceProfile: voice } = giveVoice(store, changed, other)
-  const wish = isTakenBack ? told[VOICE_WISH] : wishForVoice(told.voiceDirection, voice)
-  const characters = store.worlds.getWorld(worldId)?.characters ?? []
+  const heard = giveVoice(store, changed, other)
+  if (!(isAsked || VOICE_WISH in facts || isAskedAgain(heard, before))) return heard
+  const wish = VOICE_WISH in facts ? facts[VOICE_WISH] : wishForVoice(heard.dna.voiceDirection, heard.voiceProfile)
+  const characters = store.worlds.getWorld(heard.worldId)?.characters ?? []
   const persons = identifyPersonsOfWorld(characters)
   for (const { id, dna, voiceProfile } of characters) {
-    const hasVoice = voiceProfile.sampleBlobHash === voice.sampleBlobHash
-    if (!hasVoice || persons.get(id) !== persons.get(characterId) || isEqual(dna[VOICE_WISH] ?? null, wish ?? null)) continue
+    const hasVoice = voiceProfile.sampleBlobHash === heard.voiceProfile.sampleBlobHash
+    if (!hasVoice || persons.get(id) !== persons.get(heard.id) || isEqual(dna[VOICE_WISH] ?? null, wish ?? null)) continue
     store.worlds.updateCharacter(id, { dna: mergeFacts(dna, { [VOICE_WISH]: wish ?? null }) })
   }
-  return store.repositories.worlds.requireCharacter(characterId)
+  return store.repositories.worlds.requireCharacter(heard.id)
 }
 
 /** What was asked of another recording is asked of the one that a change brings, too. */
