@@ -38,7 +38,7 @@ export function FloatingNodeTopBar() {
   if (detached) {
     const place = { left: detached.x, top: detached.y }
     return (
-      <div className="fixed z-[calc(var(--z-canvas-chrome)+1)] w-max -translate-x-1/2" style={place}>
+      <div className="fixed z-[calc(var(--z-canvas-chrome)+1)] w-max max-w-[calc(100vw-88px)] -translate-x-1/2" style={place}>
         {bar}
       </div>
     )

@@ -15,7 +15,9 @@ const createPanel = (editor: CanvasEditor, clip: CanvasWindow, busy = false) => 
     <TooltipProvider>
       <EditorContext value={editor}>
         <PanelFrame node={clip} busy={busy} firstRow="References">
-          <div style={{ height: 600 }}>Prompt</div>
+          <div className="node-panel-prompt">
+            <p style={{ height: 600 }}>Prompt</p>
+          </div>
         </PanelFrame>
       </EditorContext>
     </TooltipProvider>

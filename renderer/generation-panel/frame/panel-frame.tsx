@@ -58,7 +58,7 @@ export function PanelFrame({ node, busy, playable = false, expandable = true, fi
       showExpandControl={expandable}
       firstRow={firstRow}
     >
-      {children}
+      {children && <div className="node-panel-body">{children}</div>}
       {actions && (
         <div className="node-panel-controls">
           <div className="node-panel-settings">{settings}</div>

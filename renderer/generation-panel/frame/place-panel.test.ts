@@ -7,7 +7,7 @@ test.each([
   { name: 'above a small node at the foot of the window', y: 530, zoom: 0.2, isAbove: true },
   { name: 'below where there is no room above, either', y: 530, zoom: 0.2, height: 420, isAbove: false },
 ])('a panel stands $name', ({ y, zoom, height = 220, isAbove }) => {
-  const place = placePanel({ x: 0, y: 0, width: 569, height: 320 }, { y, zoom }, height, 720)
+  const place = placePanel({ x: 0, y: 0, width: 569, height: 320 }, { y, zoom }, { wanted: height, least: height }, 720)
   expect(place.isAbove).toBe(isAbove)
   if (isAbove) expect(place.top).toBeLessThan(y)
   else expect(place.top).toBeGreaterThan(y + 320 * zoom)

@@ -47,13 +47,14 @@ export function GuideBoardInstruction({ node: { id, data } }: { node: Board }) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
   return (
-    <label className="grid gap-1.5 text-xs">
-      <span>
+    // The field is one of the panel's own rows, and gives way as a prompt does.
+    <label className="contents">
+      <span className="flex-none text-xs">
         {t('canvas.guideBoardNode.instructionLabel')}{' '}
         <span className="text-fg-muted">{t('canvas.guideBoardNode.instructionOptional')}</span>
       </span>
       <Textarea
-        rows={2}
+        className="node-panel-prompt field-sizing-content"
         maxLength={MAX_INSTRUCTION_LENGTH}
         value={data.storyboardGuideUserInstruction ?? ''}
         placeholder={t('canvas.guideBoardNode.instructionPlaceholder')}

@@ -1,48 +1,22 @@
-import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
-import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
-import { TooltipProvider } from '../../foundation/overlays'
-import { I18nProvider } from '../../foundation/texts/i18n'
-import { byokQueryKey, cloudGenerationAccountQueryKey, generationSettingsQueryKey } from '../../generation-controls'
-import { AuthProvider } from '../../library/account/account-context'
 import { provideLocalStore } from '../../library/test-bridge'
-import { EditorContext } from '../../workbench/editor/editor-context'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { leftQueuedVideos } from '../../workbench/features/generation-task-slot'
-import { NodeBottomPanel } from '../node-bottom-panel'
+import { renderNodePanel } from '../test-panel'
 
 /** A clip whose cloud model has left the catalogue, in the panel that a click on it opens. One in the queue was left there. */
 async function select(fields: VideoGenerationData) {
-  const client = new QueryClient()
-  client.setQueryDefaults([], { staleTime: Infinity })
-  client.setQueryData(generationSettingsQueryKey, { cloudGenerationAllowed: true, cloudModelDefaults: {} })
-  client.setQueryData(cloudGenerationAccountQueryKey, { videoModels: [sampleVideoModel('present')], balanceCredits: 20 })
-  client.setQueryData([...byokQueryKey, 'provider-summaries'], {})
-  client.setQueryData([...byokQueryKey, 'routing'], null)
   const chosen = { generationMode: 'cloud', cloudModelId: 'vanished', cloudResolution: '1080p', cloudDurationSeconds: 5 } as const
   const made = createSampleWindow({ id: 'clip', type: 'video-generation', data: { prompt: 'Rain', aspectRatioId: '16:9', ...chosen } })
   const generatedOrder = planVideoOrder(asNode(made, 'video-generation')!, { document: { windows: [made], connections: [] }, world: null })
   const node = { ...made, data: { ...made.data, generatedOrder, ...fields } }
   const editor = createTestEditor({ windows: [node] }, { selectedWindowId: 'clip', generationModeDefault: 'cloud' })
   leftQueuedVideos.set(editor, new Map([['clip', fields.queuedAt]]))
-  await render(
-    <I18nProvider>
-      <QueryClientProvider client={client}>
-        <AuthProvider>
-          <TooltipProvider>
-            <EditorContext value={editor}>
-              <NodeBottomPanel />
-            </EditorContext>
-          </TooltipProvider>
-        </AuthProvider>
-      </QueryClientProvider>
-    </I18nProvider>,
-  )
+  await renderNodePanel(editor)
   await expect.element(page.getByRole('button', { name: /^Generate/ })).toBeVisible()
   return { editor, read: () => asNode(editor.documentRef.current.windows[0], 'video-generation')!.data }
 }
