@@ -146,6 +146,15 @@ test('who is called otherwise in the storyboard is known by name and clothes, an
   expect(speakers).toMatchObject([[{ name: '娘·白衣' }], [{ name: '娘' }]])
 })
 
+test('what people of an earlier chapter wear is told where a look may be theirs', async () => {
+  const worldContext = {
+    characters: [{ id: 'mother', name: '娘·蓝布衫', description: `${'瘦长脸，细眉，身形清瘦。'.repeat(10)}蓝布衫。` }],
+  }
+  const told = [['小倩在灶前添柴。', '小倩·蓝布衫']]
+  const { asked } = await show('{}', { told, assets: [asset('prop', '火钳', '小倩在灶前添柴。')], worldContext })
+  expect(asked().world).toMatchObject([{ name: '娘·蓝布衫', about: expect.stringContaining('蓝布衫。') }])
+})
+
 test('one name for several things shows each that has a picture, and stays what the shots say', async () => {
   const told = SHOTS.map(([words = '']) => [words, 'three twigs', 'house'])
   const assets = [
