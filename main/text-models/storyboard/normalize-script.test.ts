@@ -55,6 +55,12 @@ test('the request and the world outrank the answer, and a prompt of the model is
   expect(shots[0]?.finalPrompt).not.toContain('My own prompt')
 })
 
+test('no shot waits for an anchor that the model has made up', async () => {
+  const generationContract = { dependency: 'shared_anchor', transition: { incoming: { type: 'cut', anchorId: 'the bell' } } }
+  const { shots } = await normalizeScript({ shots: [shot(1, { generationContract })] }, request)
+  expect(shots[0]?.generationContract?.dependency).toBe('independent')
+})
+
 test('a shot in which the model says that nobody speaks has no line', async () => {
   const { shots } = await normalizeScript({ shots: [shot(1, { dialogueOrNarration: 'None' })] }, request)
   expect(shots).toMatchObject([{ dialogueOrNarration: undefined, speechMode: 'none', generationContract: { audio: { speech: false } } }])

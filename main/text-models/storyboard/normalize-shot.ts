@@ -23,6 +23,10 @@ interface PlanSources {
   continuity: ShotGenerationContract['continuity']
 }
 
+/** The model has heard of no anchor, and a clip that shares one is made only with its picture. */
+const withoutUnknownAnchor = (contract: ShotGenerationContract): ShotGenerationContract =>
+  contract.dependency === 'shared_anchor' ? { ...contract, dependency: 'independent' } : contract
+
 /** The shot at a position of the script, counted from 0; nothing when it tells of nothing to see. */
 export function normalizeScriptShot(item: JsonRecord, position: number, fixedSeconds: number | undefined): GeneratedScriptShot | undefined {
   const visualDescription = readLine(item, 'visualDescription', DESCRIPTION_LENGTH) || describeByFinalPrompt(item)
@@ -31,7 +35,7 @@ export function normalizeScriptShot(item: JsonRecord, position: number, fixedSec
   const dialogueOrNarration = hasSpokenWords(speech) ? speech : undefined
   const speechMode = resolveScriptSpeechMode({ speechMode: readMember(item, 'speechMode'), dialogueOrNarration })
   const defaults = { hasSpeech: speechMode !== 'none', music: 'global_post' } as const
-  const contract = resolveShotGenerationContract(readMember(item, 'generationContract'), defaults)
+  const contract = withoutUnknownAnchor(resolveShotGenerationContract(readMember(item, 'generationContract'), defaults))
   const emotionChange = readLine(item, 'emotionChange', 160)
   const requiredAssetNames = readStringList(readMember(item, 'requiredAssetNames'), 24)
   const sources = { visualDescription, emotionChange, requiredAssetNames, continuity: contract.continuity }

@@ -221,3 +221,11 @@ it.each([
     })
   expect(check).toThrow(message)
 })
+
+it('a clip shares only an anchor that somebody has named', () => {
+  const dependencyWith = (incoming: object) => {
+    const generationContract = { dependency: 'shared_anchor', transition: { incoming } }
+    return getVideoGenerationContractForGeneration({ shotId: 'shot', generationContract }, createSampleDocument([]))?.dependency
+  }
+  expect([{ type: 'cut' }, { type: 'cut', anchorId: 'gate' }].map(dependencyWith)).toEqual(['independent', 'shared_anchor'])
+})
