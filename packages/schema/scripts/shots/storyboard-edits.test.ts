@@ -205,6 +205,7 @@ test('a clip of several cuts lists its narrator again, too, when one of them giv
     })
   const given = say(before, 'Wren: "I kept it."')
   expect(given.shots[0]!.requiredAssetNames).not.toContain('Amos')
+  expect(say(given, 'Tarn: "I kept it."').shots[0]!.requiredAssetNames).not.toContain('Amos')
   expect(say(given, 'Amos: "I kept it."').shots).toEqual(before.shots)
 })
 
