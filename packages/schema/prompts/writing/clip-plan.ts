@@ -1,9 +1,5 @@
-import {
-  type DirectorPlan,
-  resolveGeneratedScriptShotDirectorPlan,
-  synchronizeGeneratedScriptShotDirectorPlan,
-} from '../../production/director-plan'
 import { isEqual } from '../../is-equal'
+import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../../production/generated-script'
 import { expandGeneratedScriptGenerationUnit } from '../../production/shots/editorial-shots'
 import { toText, toTexts } from '../../record-reading'
@@ -72,7 +68,8 @@ export function pickClipPlan(clip: GeneratedScriptShot) {
 export function pickOwnPlan(clip: GeneratedScriptShot): Partial<DirectorPlan> {
   const { timelineSegments: segments = [] } = clip
   if (segments.length < 2) return {}
-  const shots = expandGeneratedScriptGenerationUnit(clip).map((shot) => synchronizeGeneratedScriptShotDirectorPlan(shot))
+  const rows = expandGeneratedScriptGenerationUnit(clip)
+  const shots = rows.map((row) => ({ ...row, directorPlan: resolveGeneratedScriptShotDirectorPlan(row) }))
   // What nobody has planned is told from the clip's other texts, and may be stored since.
   const others = [mergeDirectorPlans(shots, segments), undefined].map((directorPlan) =>
     resolveGeneratedScriptShotDirectorPlan({ ...clip, directorPlan }),
