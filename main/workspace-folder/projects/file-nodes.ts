@@ -1,6 +1,9 @@
 import { extname } from 'node:path'
 import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
+import { unlessScriptIsDamaged } from '#schema/canvas/script-shots'
+import { isGeneratedScript } from '#schema/production/generated-script'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
+import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import type { ImportedProjectFile } from './import-file'
 import { NODE_TYPES, scriptOf, type StoredNode } from './node-content'
 import { followStudio, mergeWorkspaceStoryboard } from './storyboard-edits'
@@ -75,7 +78,12 @@ function withData(node: StoredNode, patch: JsonRecord): StoredNode {
 /** A field without a value takes the node's former one away. */
 function describeContent(file: NodeFile, relativePath: string, before: JsonRecord): JsonRecord {
   const importedAt = new Date().toISOString()
-  if (file.kind === 'script') return { status: 'succeeded', script: file.script }
+  if (file.kind === 'script') {
+    const { script } = before
+    // Its prompts may be out of date by the edit.
+    const edit = () => (isGeneratedScript(script) ? editScript(script, () => file.script) : file.script)
+    return { status: 'succeeded', script: unlessScriptIsDamaged(file.script, edit) }
+  }
   if (file.kind === 'text') {
     const format = extname(relativePath).toLowerCase() === '.md' ? 'md' : 'txt'
     return { text: file.text, editorMode: 'editing', sourceDocument: { format, fileName: relativePath, importedAt } }

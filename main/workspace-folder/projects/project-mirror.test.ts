@@ -483,6 +483,19 @@ test('a project comes back from the recycle bin although its files were edited a
   expect(readFileSync(path('Hero.png'))).toEqual(await picture('blue'))
 })
 
+test('a line that another program changes in a storyboard’s script file puts the prompt of its shot out of date', async () => {
+  const { save, path, service, nodes } = await openTestFolder()
+  const prompt = { finalPrompt: 'A lamp burns.', finalPromptSource: 'optimized', finalPromptStatus: 'ready' } as const
+  const shot = createSampleShot({ index: 1, speechMode: 'dialogue', dialogueOrNarration: 'Amos: "I kept it."', ...prompt })
+  await save({ id: 'plan', type: 'script', title: 'Plan', data: { status: 'succeeded', script: createSampleScript([shot]) } })
+  writeFileSync(path('Plan.script.json'), read(path('Plan.script.json')).replaceAll('I kept it', 'I lost it'))
+  await service.rescan()
+  const shots = [{ dialogueOrNarration: 'Amos: "I lost it."', finalPromptStatus: 'stale' }]
+  expect(nodes()).toMatchObject([{ data: { script: { shots } } }])
+  await service.rescan()
+  expect(listVisible(path())).toEqual(['Plan.script.json', 'Plan.storyboard.xlsx'])
+})
+
 test('the workbook of an unfinished storyboard can be corrected', async () => {
   const { service, save, path, nodes } = await openTestFolder()
   const rows = [['画面描述'], ['Harbour'], ['Boat'], ['Storm']]
