@@ -130,7 +130,6 @@ export function ProjectHome(props: ProjectHomeProps) {
         ref={setSurface}
         aria-label={t('appShell.hero.library')}
         data-view={viewMode}
-        data-selecting={selection.active || undefined}
         className="home-surface"
         style={{ '--home-columns': columns } as CSSProperties}
         orderedIds={orderedIds}

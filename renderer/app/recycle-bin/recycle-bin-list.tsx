@@ -88,7 +88,6 @@ export function RecycleBinList({ bin, viewMode }: { bin: RecycleBin; viewMode: L
             aria-label={t('recycleBin.title')}
             aria-busy={busy}
             className="recycle-bin-surface"
-            data-selecting={selection.active || undefined}
             orderedIds={orderedIds}
             selectedIds={selection.ids}
             onSelectionChange={selection.update}

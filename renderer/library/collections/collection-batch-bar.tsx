@@ -1,19 +1,43 @@
 import { Trash2, X } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
 import { Button, classNames } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import './collection-batch-bar.css'
 
-/** Floats at the foot of a collection while something in it is selected. Lies in the nearest positioned box. */
+/**
+ * Floats at the foot of a collection while something in it is selected. It lies in its parent, where whatever scrolls ends so much higher as
+ * `--batch-bar-room` says.
+ */
 export function CollectionBatchBar({ className, children }: { className?: string; children: ReactNode }) {
+  const ref = useRef<HTMLDivElement>(null)
+  useRoomInParent(ref)
   return (
-    <div className={classNames('collection-batch-bar', className)}>
+    <div ref={ref} className={classNames('collection-batch-bar', className)}>
       <div data-marquee-ignore="" className="collection-batch-panel">
         {children}
       </div>
     </div>
   )
+}
+
+/** The gaps above and below the bar. */
+const GAPS_PX = 32
+
+function useRoomInParent(ref: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const bar = ref.current
+    const parent = bar?.parentElement
+    if (!parent) return undefined
+    const tell = () => parent.style.setProperty('--batch-bar-room', `${bar.offsetHeight + GAPS_PX}px`)
+    tell()
+    const observer = new ResizeObserver(tell)
+    observer.observe(bar)
+    return () => {
+      observer.disconnect()
+      parent.style.removeProperty('--batch-bar-room')
+    }
+  }, [ref])
 }
 
 export interface CollectionBatchActionsProps {

@@ -57,7 +57,7 @@ export function ResourceBrowserLayout({ view, browser, inspector, className }: R
   return (
     <div data-view={view} className={classNames('resource-browser', className)}>
       <div className="resource-browser-pane">{browser}</div>
-      {view === 'list' && inspector && <div className="min-w-0 flex-1 overflow-y-auto">{inspector}</div>}
+      {view === 'list' && inspector && <div className="resource-browser-inspector">{inspector}</div>}
     </div>
   )
 }

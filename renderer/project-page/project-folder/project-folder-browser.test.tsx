@@ -127,6 +127,16 @@ test('the list stands beside the inspector, and is remembered', async () => {
   await expect.element(page.getByRole('radio', { name: 'List' })).toBeChecked()
 })
 
+test('the bar at the foot covers nothing of the inspector that is scrolled to its end', async () => {
+  const inspector = <button className="mt-200 w-full">Generation mode</button>
+  await render(<Folder selected={['b']} inspector={inspector} footerActions="World" />, { wrapper })
+  await page.getByRole('radio', { name: 'List' }).click()
+  const bar = page.getByText('World').element().getBoundingClientRect()
+  const last = page.getByRole('button', { name: 'Generation mode' }).element()
+  last.closest('.resource-browser-inspector')!.scrollTo(0, 10_000)
+  await expect.poll(() => last.getBoundingClientRect().bottom).toBeLessThanOrEqual(bar.top)
+})
+
 test('the selected node is brought into sight', async () => {
   const many = Array.from({ length: 400 }, (_, index) => node(`${index}`))
   await render(<Folder windows={many} selected={['399']} />, { wrapper })

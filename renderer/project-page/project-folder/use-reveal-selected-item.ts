@@ -17,8 +17,10 @@ export function useRevealSelectedItem(
       if (!item) return
       revealed.current = selectedId
       const { scrollTop, clientHeight } = surface
+      // The foot of the surface lies below the bar.
+      const room = clientHeight - Number.parseFloat(getComputedStyle(surface).paddingBottom)
       if (item.top < scrollTop) surface.scrollTop = item.top
-      else if (item.bottom > scrollTop + clientHeight) surface.scrollTop = item.bottom - clientHeight
+      else if (item.bottom > scrollTop + room) surface.scrollTop = item.bottom - room
     })
     return () => cancelAnimationFrame(frame)
   }, [surface, selectedId, getItemRects])

@@ -45,7 +45,7 @@ export function ScriptAssetsWorkspace({ windowId, script, disabled, footer }: Sc
         <MarqueeSelectionSurface
           {...{ orderedIds, disabled }}
           aria-label={t('canvas.scriptDialog.assets.label')}
-          className="min-h-0 flex-1 overflow-y-auto px-6 pt-5 pb-20"
+          className="min-h-0 flex-1 overflow-y-auto px-6 pt-5 pb-[max(5rem,var(--batch-bar-room,0px))]"
           selectedIds={selection.ids}
           onSelectionChange={selection.update}
           onDeleteSelection={removal.askToDelete}

@@ -61,7 +61,7 @@ export function AssetBrowser({ sections, settings, search, onUploadDraft }: Asse
         <MarqueeSelectionSurface
           ref={setSurface}
           aria-label={settings.content.bundle.world.name}
-          className="min-h-0 flex-1 overflow-y-auto pb-24"
+          className="min-h-0 flex-1 overflow-y-auto pb-[max(6rem,var(--batch-bar-room,0px))]"
           orderedIds={selection.orderedKeys}
           selectedIds={selection.ids}
           disabled={deletion.running}
