@@ -63,5 +63,5 @@ function withLists(unit: GeneratedScriptShot, lists: ReadonlyMap<string, Lists>)
   const ofRows = new Set(segments.flatMap((segment) => toTexts(segment.requiredAssetNames)))
   const own = toTexts(unit.requiredAssetNames).filter((name) => !ofRows.has(name))
   const requiredAssetNames = [...new Set([...own, ...timelineSegments.flatMap((segment) => toTexts(segment.requiredAssetNames))])]
-  return { ...unit, timelineSegments, requiredAssetNames }
+  return { ...unit, timelineSegments, requiredAssetNames, looksOfScene: undefined }
 }
