@@ -49,6 +49,7 @@ test('whoever comes into a new row looks as its scene shows them, until the word
   expect(shownIn(written)).toEqual(['Ada·mourning', 'Ben'])
   expect(shownIn(write(written, 'Ben walks away.'))).toEqual(['Ben'])
   expect(shownIn(write(written, 'Ben dreams of @Ada.'))).toEqual(['Ada'])
+  expect(shownIn(write(written, 'Ada·riding habit greets Ben.'))).toEqual(['Ada·riding habit', 'Ben'])
   // Also where the scene has changed since: the row may have its clip.
   const changed = write(written, 'And so kneels @Ada.', 'shot-3')
   expect(shownIn(write(changed, 'Ben comforts poor Ada.'))).toEqual(['Ada·mourning', 'Ben'])
