@@ -23,6 +23,13 @@ test.each([
     ],
   },
   {
+    who: { visualDescription: '三十岁的寡妇，素衣', gender: 'female', ageGroup: 'mature', language: 'zh' },
+    asks: [
+      ['换一个老一点的', { ageGroup: 'elderly' }, '欧美御姐'],
+      ['再换一个', { ageGroup: 'elderly' }, '欧美中年女'],
+    ],
+  },
+  {
     who: { visualDescription: '八歳の男の子', gender: 'male', ageGroup: 'child', language: 'other' },
     asks: [
       ['別の声に', { ageGroup: 'child' }, '少年男', 'No other of that age is free'],

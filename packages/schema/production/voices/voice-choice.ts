@@ -118,7 +118,9 @@ export function listVoicesToAskFor(input: CharacterVoiceMatchInput): CatalogueVo
     const ofAge = (among: readonly CatalogueVoice[]) =>
       voicesOfAge(among, ageTag === 'elderly' ? 'mature' : ageTag).filter((voice) => !isTeenageVoice(voice))
     const aged = ageTag === 'elderly' ? voicesTagged(voices, ageTag) : []
-    return [aged, ofAge(own).filter(isInCharacter), ofAge(own), ofAge(inCharacter), inCharacter.filter(isAgeless)]
+    const ageless = inCharacter.filter(isAgeless)
+    const passing = ageless.filter((voice) => suitsAge(voice, ageTag))
+    return [aged, ofAge(own).filter(isInCharacter), ofAge(own), ofAge(inCharacter), passing, ofAge(foreign), ageless]
   }
   return [...new Set(listKinds().flat())].filter(isFree)
 }
