@@ -5,7 +5,7 @@ import { buttonVariants } from '../controls/button'
 import { Spinner } from '../controls/spinner'
 import { useI18n } from '../texts/i18n'
 import './toaster.css'
-import { useNoticeTop } from './use-notice-top'
+import { NOTICE_WIDTH, useNoticeTop } from './use-notice-top'
 
 const ICONS: ToasterProps['icons'] = {
   success: <CircleCheck className="text-success" />,
@@ -18,7 +18,7 @@ const ICONS: ToasterProps['icons'] = {
 /** A second choice, which the host takes for one that cancels, is no lesser one. */
 const BUTTON = buttonVariants({ variant: 'secondary', size: 'sm' })
 
-const STYLE = { '--width': '420px', zIndex: 'var(--z-toast)' } as CSSProperties
+const STYLE = { '--width': `${NOTICE_WIDTH}px`, zIndex: 'var(--z-toast)' } as CSSProperties
 
 /** The one place on the page where notices appear. */
 export function Toaster({ icons, toastOptions, style, ...props }: ToasterProps) {

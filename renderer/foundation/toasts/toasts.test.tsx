@@ -2,6 +2,7 @@ import { toast } from 'sonner'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Locator, page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { Field, Input } from '../controls'
 import { Dialog, DialogContent, DialogTitle } from '../overlays'
 import { I18nProvider } from '../texts/i18n'
 import { appToast } from './app-toast'
@@ -98,12 +99,29 @@ test.each([
     </I18nProvider>,
   )
   appToast.info('Exporting', { description: 'This takes a minute' })
-  const boxOf = (locator: Locator) => locator.element().getBoundingClientRect()
-  await expect.element(screen.getByRole('listitem')).toBeVisible()
-  await expect
-    .poll(() => {
-      const [title, notice] = [boxOf(screen.getByText('Export project')), boxOf(screen.getByRole('listitem'))]
-      return notice.bottom <= title.top || notice.top >= title.bottom
-    })
-    .toBe(true)
+  await expectUncovered(screen.getByText('Export project'))
 })
+
+test.each([100, 130, 170])('a notice covers no name that is to be corrected, %i pixels below the top', async (top) => {
+  await page.viewport(1200, 900)
+  const screen = await render(
+    <I18nProvider>
+      <Toaster />
+      <div style={{ position: 'fixed', top, left: 500 }}>
+        <Field label="Name" error="That name is taken">
+          <Input defaultValue="Ann" />
+        </Field>
+      </div>
+    </I18nProvider>,
+  )
+  appToast.warning('Choose another name')
+  await expectUncovered(screen.getByRole('textbox'))
+  await expectUncovered(screen.getByText('That name is taken'))
+})
+
+async function expectUncovered(locator: Locator) {
+  const notice = page.getByRole('listitem')
+  await expect.element(notice).toBeVisible()
+  const boxOf = (shown: Locator) => shown.element().getBoundingClientRect()
+  await expect.poll(() => boxOf(notice).bottom <= boxOf(locator).top || boxOf(notice).top >= boxOf(locator).bottom).toBe(true)
+}
