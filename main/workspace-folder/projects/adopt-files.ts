@@ -119,7 +119,8 @@ export async function adoptProjectFiles(
     ...(unread.length > 0 && { readOn: () => readFiles(context, folder, unread, entries, unsettledPaths) }),
   }
   if (changed.length === 0 && absent.length === unseen.length) return { assets: [...entries.values()], ...left }
-  const formerNodeIds = changed.some(({ content }) => content) ? await listFormerNodeIds(context, folder) : new Set<string>()
+  const hasNewFile = changed.some(({ content, relativePath }) => content && !entries.has(relativePath))
+  const formerNodeIds = hasNewFile ? await listFormerNodeIds(context, folder) : new Set<string>()
 
   // Nothing is awaited from here on, so no other save comes between this reading and this writing.
   const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
