@@ -95,10 +95,10 @@ test('the user is told by name what a call would remove, and where it would writ
   const { store, worldId } = await openTestRuntime()
   store.worlds.updateWorld(worldId, { name: 'Harbour' })
   const assets = [{ kind: 'prop', entityId: store.worlds.createProp(worldId, { name: 'Lamp' }).id }]
-  const subjects = [{ worldId }, { worldId, assets }, { clips: [], destinationPath: '/film.mp4' }].map((args) =>
-    describeSubjects(store, args),
-  )
-  expect(subjects).toEqual(['Harbour', 'Harbour\nLamp', '/film.mp4'])
+  const { kind: entityKind, entityId } = assets[0]!
+  const calls = [{ worldId }, { worldId, assets }, { worldId, entityKind, entityId }, { clips: [], destinationPath: '/film.mp4' }]
+  const subjects = calls.map((args) => describeSubjects(store, args))
+  expect(subjects).toEqual(['Harbour', 'Harbour\nLamp', 'Harbour\nLamp', '/film.mp4'])
   // Who allows an export also allows the change of that project.
   const other = store.projects.createProject('Another film').id
   expect(describeSubjects(store, { destinationPath: '/film.mp4' }, [other])).toBe('Another film\n/film.mp4')

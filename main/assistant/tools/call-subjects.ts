@@ -17,7 +17,7 @@ function listSubjects(store: LocalStore, args: JsonRecord): (string | undefined)
   const changed = findChangedAsset(args)
   const bundle = store.worlds.getWorld(readString(args, 'worldId') ?? (changed && findWorldOfAsset(store, changed)) ?? '')
   if (!bundle) return [episode]
-  const targets = [changed, args.targetAsset, ...toList(args.assets)].filter(isRecord)
+  const targets = [changed, args, args.targetAsset, ...toList(args.assets)].filter(isRecord).filter(({ entityId }) => entityId)
   const known = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind))
   const assets = targets.map(({ entityId }) => known.find(({ id }) => id === entityId)?.name ?? toText(entityId))
   return [episode, bundle.world.name, assets.join(' · ')]
