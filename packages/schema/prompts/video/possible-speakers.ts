@@ -12,7 +12,7 @@ export interface NamedPerson {
 const QUOTATION = '\uE000'
 const NAME = '\uE001'
 const SENTENCE_END = /[.。;；\n]/u
-const NEGATED = String.raw`\b(?:no|not|never|without)\s|n['’]t\s|[不没沒]`
+const NEGATED = String.raw`\b(?:no|not|never|without|nobody|no one)\s|n['’]t\s|[不没沒]`
 /** Rather one too many. "The camera pans" has none, and a voice that comes along with it might be heard. */
 const SPEAKS = `(?<!${NEGATED})(?:${[
   String.raw`\b(?:sa(?:y|id)|t(?:ell|old|alk)|sp(?:eak|oke|eech)|ask|answer|repl(?:y|ie)|call|cr(?:y|ie)|shout|yell|holler|scream|whisper|mu(?:tter|rmur|mbl)|explain|announc|declar|confess`,
