@@ -120,7 +120,8 @@ function composePayload(
 
 /** With the names that the unit has for other looks of those whom it shows: who is Mother in blue may be called so in white, too. */
 function callAsTold(script: GeneratedScript, shot: GeneratedScriptShot, unit: object): GeneratedScript {
-  const told = JSON.stringify(unit).replaceAll(String.raw`\n`, ' ')
+  // What the shot before leaves may be of another look: the old man who tells of the boy.
+  const told = JSON.stringify(unit, (field, value) => (field === 'continuityIn' ? undefined : value)).replaceAll(String.raw`\n`, ' ')
   const shown = getScriptAssetCandidates(scriptOfShot(script, shot)).filter(({ id }) => shot.referencedAssetIds.includes(id))
   const namesOf = new Map(shown.map((asset) => [asset.id, [asset.persona ?? '', ...listMentionableNames(asset)]]))
   const call = (asset: GeneratedScriptAsset) => {
