@@ -14,17 +14,19 @@ import type { CanvasEditor } from '../workbench/editor/canvas-editor'
  * is there, nothing else would lead to it.
  */
 export function storeTaskAfterLeaving(editor: CanvasEditor, run: MediaRun): (() => void) | undefined {
-  let seen: MediaRun['state'] = {}
   const listen = run.kind === 'image' ? 'onImageGenerationProgress' : 'onVideoGenerationProgress'
   return window.tovan?.capabilities[listen]((event) => {
     const task = describeTask(event)
-    if (editor.isOpen() || event.runId !== run.runId || !event.taskId || isEqual(task, seen)) return
-    seen = task
+    if (editor.isOpen() || event.runId !== run.runId || !event.taskId || isEqual(task, latestTasks.get(run.runId))) return
+    latestTasks.set(run.runId, task)
     updateLeftNode(editor, run, (now) => withTask(now, task)).catch((error: unknown) =>
       console.error('[TovanStudio][canvas] storing a generation task failed', error),
     )
   })
 }
+
+/** What was heard of left runs last, by their ids. A failure can come before that is stored. */
+const latestTasks = new Map<string, MediaRun['state']>()
 
 /** The last word of its provider decides whether anybody may order it again. */
 function describeTask(event: GenerationProgressEvent): MediaRun['state'] {
@@ -46,8 +48,10 @@ function withRunPatch({ kind, node, state }: MediaRun, patch: MediaRun['state'])
 export const hasLeft = (editor: CanvasEditor): boolean => !editor.isOpen() && !isStoredCanvasOpen(editor.get().project.id)
 
 /** What a service may still make is followed once the project is open again. */
-export const showLeftFailure = (run: MediaRun, failure: MediaRun['state']): CanvasWindow | null =>
-  canFetchPaidResult({ ...run.state, ...failure }) ? null : withRunPatch(run, failure)
+export function showLeftFailure(run: MediaRun, failure: MediaRun['state']): CanvasWindow | null {
+  const told = { ...latestTasks.get(run.runId), ...failure }
+  return canFetchPaidResult({ ...run.state, ...told }) ? null : withRunPatch(run, told)
+}
 
 /**
  * Agents and the user's other devices read the stored canvas, where nobody else shows how a run has ended once the project was left. Never
