@@ -26,7 +26,7 @@ import { agentServices } from './shell/agent-services'
 import { startAssistant } from './shell/assistant-service'
 import { canvasWebpCopies } from './shell/canvas-webp-copies'
 import { passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
-import { createRecoveryDevelopmentUserDataDirectory } from './shell/development-folders'
+import { createRecoveryDevelopmentUserDataDirectory, listOtherDataFolders } from './shell/development-folders'
 import { restartDevelopmentDesktop } from './shell/development-restart'
 import { DiagnosticLogService, diagnosticsRequests } from './shell/diagnostics'
 import { type RuntimeDiagnostics, type StartupDiagnostics, withTimeout } from './shell/logs'
@@ -72,6 +72,7 @@ const dataServices: Pick<DesktopServices, 'databaseRecovery' | 'earlierStores' |
       probeMedia: probeCanvasExternalMedia,
       uniteCanvases,
       uniteWorlds,
+      listOtherDataFolders: () => listOtherDataFolders(appDataFolder(), userDataFolder),
     })
     service.subscribe(({ status }) => status === 'ready' && noteWorkspaceFolders(userDataFolder, store.folderBindings.listFolderPaths()))
     return service

@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { closeSync, existsSync, fsyncSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { DATABASE_FILE_NAME } from '../db'
 import { renameSyncWithWindowsRetry } from '../platform/shared-files'
 
-export const DATABASE_FILE_NAME = 'tovan-studio.sqlite3'
+export { DATABASE_FILE_NAME }
 
 /** What SQLite keeps beside a database. The newest rows of a program that was killed lie in the first. */
 const LOG_COMPANIONS = ['-wal', '-shm']

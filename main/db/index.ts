@@ -6,7 +6,7 @@ export {
   validateCurrentMigrations,
   type MigrationValidation,
 } from './migrations/migration-runner'
-export { openDatabase, type SchemaMode } from './open-database'
+export { DATABASE_FILE_NAME, openDatabase, type SchemaMode } from './open-database'
 export { CanvasDocumentRepository, type DocumentContent } from './canvas/canvas-document-repository'
 export { deriveId, newEntityId } from './entity-id'
 export { type ExistingAssetFile, findExistingAssetFiles } from './existing-asset-files'

@@ -1,6 +1,9 @@
 import Database from 'better-sqlite3'
 import { assertCurrentMigrations, runMigrations } from './migrations/migration-runner'
 
+/** In the folder of the program's own data. */
+export const DATABASE_FILE_NAME = 'tovan-studio.sqlite3'
+
 /** "require-current" changes no schema: it opens only a file that is already up to date. */
 export type SchemaMode = 'migrate' | 'require-current'
 

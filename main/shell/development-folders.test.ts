@@ -2,7 +2,11 @@ import { mkdtempSync, mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './development-folders'
+import {
+  createRecoveryDevelopmentUserDataDirectory,
+  listOtherDataFolders,
+  resolveDevelopmentUserDataDirectory,
+} from './development-folders'
 import { resolveDevelopmentRestartCommand, resolveDevelopmentWorkspaceRoot } from './development-restart'
 
 const appDataDir = join(tmpdir(), 'app-data')
@@ -29,6 +33,17 @@ test('a checkout that is reached by another name has the same folder, unless wor
   expect(folderOf(link)).toBe(folderOf(checkout))
   mkdirSync(before, { recursive: true })
   expect(folderOf(link)).toBe(before)
+})
+
+test('the data of a checkout, of another one and of the installed program are found from each other', () => {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'app-data-')))
+  onTestFinished(() => rmSync(root, { recursive: true }))
+  const checkouts = ['old', 'new'].map((name) =>
+    resolveDevelopmentUserDataDirectory({ appDataDir: root, workspaceDirectory: join(root, name), explicitDirectory: undefined }),
+  )
+  const folders = [...checkouts, join(root, 'TovanStudio')]
+  for (const folder of folders) mkdirSync(folder, { recursive: true })
+  for (const own of folders) expect(listOtherDataFolders(root, own)).toEqual(expect.arrayContaining(folders))
 })
 
 test('no incident leads out of the recovery folder', () => {

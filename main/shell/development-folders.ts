@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { existsSync, realpathSync } from 'node:fs'
-import { basename, join, resolve } from 'node:path'
+import { existsSync, readdirSync, realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
 
 const DEVELOPMENT_ROOT = ['@tovan-studio', 'dev']
 
@@ -19,6 +19,14 @@ export function resolveDevelopmentUserDataDirectory(folders: DevelopmentFolders 
   ) as [string, string]
   // Earlier versions went by the path as it was typed, and the user's work may lie there.
   return !existsSync(folder) && existsSync(asTyped) ? asTyped : folder
+}
+
+/** Beside the own data folder, and where other checkouts and the installed program have theirs. Not all of them are the studio's. */
+export function listOtherDataFolders(appDataDir: string, ownDirectory: string): string[] {
+  const parents = new Set([dirname(ownDirectory), appDataDir, join(appDataDir, ...DEVELOPMENT_ROOT, 'worktrees')])
+  const list = (parent: string) =>
+    readdirSync(parent, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? join(parent, entry.name) : []))
+  return [...parents].filter((parent) => existsSync(parent)).flatMap(list)
 }
 
 /** An empty folder to go on working in while the usual data can't be opened. */

@@ -18,6 +18,7 @@ export {
   readDocumentVersion,
   type WrittenVersion,
 } from './folders/document-history'
+export { type OtherLibrary, readOtherLibrary } from './folders/other-library'
 export { LocalStore } from './local-store'
 export { isGenerating, withOwnGenerationOnly } from './packages/executable-generation'
 export { isStarterProjectDocument } from './packages/starter-project'

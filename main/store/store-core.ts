@@ -6,7 +6,7 @@ import type { GenerationOwnership } from '#schema/records/generation-task'
 import type { LocalStoreChange, LocalStoreChangeDetails, LocalStoreScope } from '#schema/records/local-store-change'
 import type { LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID, type Workspace } from '#schema/records/workspace'
-import { openDatabase, type SchemaMode } from '../db'
+import { DATABASE_FILE_NAME, openDatabase, type SchemaMode } from '../db'
 import { workspaceFailure } from './folders/workspace-failure'
 import { BlobReferences } from './blobs/blob-references'
 import { currentDesktopExecutionScope, outsideDesktopExecutionScope, remoteWorkspaceId } from './execution-scope'
@@ -75,7 +75,7 @@ export class StoreCore {
     this.legacyAssetRoot = join(userDataFolder, 'assets', 'blobs')
     this.assetRoot = this.legacyAssetRoot
     mkdirSync(this.legacyAssetRoot, { recursive: true })
-    this.db = openDatabase(join(userDataFolder, 'tovan-studio.sqlite3'), schemaMode)
+    this.db = openDatabase(join(userDataFolder, DATABASE_FILE_NAME), schemaMode)
     try {
       this.repositories = createRepositories(this.db, this)
       this.folderBindings = new FolderBindings(this.db)

@@ -11,6 +11,7 @@ import { openTestStore } from '../store/test-store'
 import { uniteCanvases, uniteWorlds } from '../sync'
 import { LocalWorkspaceService } from './local-workspace-service'
 import { listNodes } from './projects/node-content'
+import type { FolderDeps } from './service/folder-context'
 
 const nothing = async () => {}
 /** On a busy machine all takes longer. */
@@ -35,7 +36,7 @@ export const probeMedia = vi.fn(async (path: string) => {
 })
 
 /** A started service on a real store. */
-export async function startService(store: LocalStore) {
+export async function startService(store: LocalStore, deps: Pick<FolderDeps, 'listOtherDataFolders'> = {}) {
   const service = new LocalWorkspaceService({
     store,
     forbiddenFolders: [store.userDataFolder],
@@ -44,6 +45,7 @@ export async function startService(store: LocalStore) {
     uniteCanvases,
     uniteWorlds,
     timeLimits,
+    ...deps,
   })
   running.add(service)
   onTestFinished(async () => {

@@ -6,7 +6,7 @@ import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { WorldBundle } from '#schema/records/world'
 import { toOwnerKey } from '../../db'
 import { sameWorkspaceDirectory } from './folder-bindings'
-import { type DocumentHistory, readDocumentHistory } from './document-history'
+import { COMPUTER_ID_KEY, DOCUMENT_HISTORY_PREFIX, type DocumentHistory, readDocumentHistory } from './document-history'
 import type { FolderSnapshotUpdate } from './folder-snapshots'
 import type { StoreCore } from '../store-core'
 import { workspaceFailure } from './workspace-failure'
@@ -23,8 +23,7 @@ export interface WorkspaceRelocation {
 const RELOCATION_KEY = 'local_workspace.pending_relocation.v1'
 const RECOVERY_STATE_KEY = 'local_workspace.recovery_state.v1'
 const WRITTEN_FILES_PREFIX = 'local_workspace.written_files.v1:'
-const COMPUTER_ID_KEY = 'local_workspace.computer.v1'
-const DOCUMENT_HISTORY_PREFIX = 'local_workspace.canvas_history.v1:'
+const OWN_STAMPS_PREFIX = 'local_workspace.own_stamps.v1:'
 const AWAITED_NODES_PREFIX = 'local_workspace.awaited_nodes.v1:'
 const UPGRADE_BACKUP_KEY = 'local_workspace.upgrade_backup.v1'
 
@@ -206,6 +205,16 @@ export class WorkspaceFolders {
   /** For the documents that this computer and others have had in common. */
   getKeptDocumentsFolder(id: string): string {
     return join(this.#core.userDataFolder, 'shared-canvases', createHash('sha256').update(id).digest('hex').slice(0, 32))
+  }
+
+  /** By their paths, the files of the project or World to which this computer gives other times than the manifest that it shares tells. */
+  getOwnStamps(id: string): JsonRecord {
+    return toRecord(this.#settings.getJson(OWN_STAMPS_PREFIX + id))
+  }
+
+  setOwnStamps(id: string, stamps: JsonRecord): void {
+    if (Object.keys(stamps).length > 0) this.#settings.setJson(OWN_STAMPS_PREFIX + id, stamps)
+    else this.#settings.delete(OWN_STAMPS_PREFIX + id)
   }
 
   /** By their ids, the project's deleted nodes whose files can't go to the recycle bin yet, each with what was connected to it. */

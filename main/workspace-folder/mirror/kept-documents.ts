@@ -23,20 +23,21 @@ const nameOf = ({ hash, version }: Omit<KeptDocument, 'document'>) =>
 
 /**
  * What two computers have made of a document can only be put together by one that still has it. So each keeps the last one that every other is
- * known to have, and some later ones: until the other's work arrives, days may pass and the program end.
+ * known to have, and some later ones: until the other's work arrives, days may pass and the program end. Whoever works alone keeps none.
  */
 export async function keepDocument(
   context: FolderContext,
-  { id, histories: { others, isTold } }: SharedDocument,
+  { id, histories: { others, isShared } }: SharedDocument,
   versions: DocumentVersions,
   next: KeptDocument,
 ): Promise<void> {
+  await loadKeptDocuments(context, id)
   const before = context.keptDocuments.get(id) ?? []
   const all = [next, ...before.filter((other) => nameOf(other) !== nameOf(next))]
   const common = new Set(others.map((other) => all.find(({ version }) => versions.covers(other.version, version))))
   const kept = all.filter((one, index) => index < MOST_RECENT || common.has(one))
-  context.keptDocuments.set(id, kept)
-  if (!isTold) return
+  if (isShared) context.keptDocuments.set(id, kept)
+  else context.keptDocuments.delete(id)
   const folder = context.store.workspaces.getKeptDocumentsFolder(id)
   await mkdir(folder, { recursive: true })
   const names = new Set((await readOptionalDirectoryEntries(folder)).map(({ name }) => name))
@@ -45,12 +46,17 @@ export async function keepDocument(
 }
 
 /** Also after a restart. */
-export function isDocumentKept(
-  { store }: FolderContext,
-  { id }: SharedDocument,
-  document: Omit<KeptDocument, 'document'>,
-): Promise<boolean> {
+export function isDocumentKept({ store }: FolderContext, id: string, document: Omit<KeptDocument, 'document'>): Promise<boolean> {
   return pathExists(join(store.workspaces.getKeptDocumentsFolder(id), nameOf(document)))
+}
+
+export function hasKeptDocuments({ store }: FolderContext, id: string): Promise<boolean> {
+  return pathExists(store.workspaces.getKeptDocumentsFolder(id))
+}
+
+export async function forgetKeptDocuments({ store, keptDocuments }: FolderContext, id: string): Promise<void> {
+  keptDocuments.delete(id)
+  await rm(store.workspaces.getKeptDocumentsFolder(id), { recursive: true, force: true })
 }
 
 /** After a restart. */

@@ -124,7 +124,8 @@ export async function recycleFile(context: FolderContext, request: Omit<TrashReq
 /** Deletes the file when the other one is proved to hold its blob. */
 export async function removeWhenDoubled({ blobs }: LocalStore, { blobHash, filePath }: MediaFile, other: string): Promise<boolean> {
   if (!(await pathExists(other)) || !(await holdsBlob(other, blobHash)) || !(await holdsBlob(filePath, blobHash))) return false
-  blobs.replaceAssetFilePath(blobHash, filePath, other)
+  // Texts are no blobs.
+  if (blobs.getAssetBlobRows([blobHash]).has(blobHash)) blobs.replaceAssetFilePath(blobHash, filePath, other)
   await unlink(filePath)
   return true
 }

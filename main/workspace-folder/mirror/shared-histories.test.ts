@@ -10,7 +10,7 @@ type Version = DocumentHistory['version']
 
 const folderWith = (hash: string, written: Record<string, Version>) => {
   const others = [{ canvas: hash, version: {}, written: Object.entries(written).map(([of, version]) => ({ hash: of, version })) }]
-  return { id: 'pilot', file: { hash }, histories: { others, isTold: false } } as unknown as SharedDocument
+  return { id: 'pilot', file: { hash }, histories: { others, present: others, isShared: true, isTold: false } } as unknown as SharedDocument
 }
 
 /** This computer has written "one" and then "two". */
@@ -61,5 +61,5 @@ test('the canvas that another computer has gone on from is kept, however often t
   const folder = folderWith('theirs', { theirs: { [own]: 2, other: 1 } })
   folder.histories.others[0]!.version = { [own]: 2 }
   for (let count = 0; count < LONG_AFTER; count++) await rememberWritten(context, folder, { hash: `later ${count}`, document: {} })
-  expect(findCommonDocument(context, folder)).toEqual({ hash: 'two' })
+  expect(await findCommonDocument(context, folder, {})).toEqual({ hash: 'two' })
 })

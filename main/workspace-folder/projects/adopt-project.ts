@@ -227,7 +227,7 @@ async function adoptCanvas(
   const relation = compareDocument(context, folder)
   const isByStudio = stored !== null && (await hashDocument(document)) === canvas.hash
   // A cloud drive may bring another computer's canvas before what tells of it.
-  const isUntold = isByStudio && !relation && !folderWins && folder.histories.isShared
+  const isUntold = isByStudio && !relation && !folderWins && folder.histories.mayBeShared
   if (isUntold) awaitRest(context, directory)
   const isContinued = isUntold || isContinuedElsewhere(context, folder)
   const { updatedAt } = store.requireProject(projectId)
@@ -242,8 +242,9 @@ async function adoptCanvas(
   const settled = isByStudio || isContinued ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
   // What another computer has gone on with replaces nothing. Where this one has gone on, too, the canvas has what both have made.
   const isUnited = isContinued && hasStoreChanged === true
+  const common = isUnited ? await findCommonDocument(context, folder, document) : undefined
   const arriving = isUnited
-    ? withoutStandIns(context.deps.uniteCanvases(findCommonDocument(context, folder), settled, stored), manifest.assets)
+    ? withoutStandIns(context.deps.uniteCanvases(common, settled, stored), manifest.assets)
     : stored && !isContinued
       ? replaceCanvasWork(stored, settled, 'folder')
       : settled

@@ -25,7 +25,7 @@ export async function openProjectFolder(context: FolderContext, folder: EntityFo
   // After the canvas, which is written after them: another computer may be at it right now.
   const histories = await readHistories(context, directory, projectId)
   if (manifest?.projectId !== projectId || manifest.workspaceId !== scope.workspace.id) throw damagedFolderError(folder)
-  const listed = withOwnStamps(context, directory, manifest.assets)
+  const listed = withOwnStamps(context, { id: projectId, directory }, manifest.assets)
   const assets = histories.isShared ? [...listed, ...(await listUntold(context, directory, listed))] : listed
   return { ...folder, manifest: { ...manifest, assets }, id: projectId, file, histories }
 }
@@ -57,7 +57,7 @@ export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFol
   if (!canvas || canvas.hash === written?.hash || compareDocument(context, folder) === 'same') return false
   if (isContinuedElsewhere(context, folder)) return true
   // The manifest of another computer may come before its history, and tells nothing of who has written the two.
-  const isUntold = folder.histories.isShared && compareDocument(context, folder) === undefined
+  const isUntold = folder.histories.mayBeShared && compareDocument(context, folder) === undefined
   if (canvas.hash === manifest.canvasHash && !isUntold) return false
   // Killed before it wrote the manifest, the studio finds its own canvas there, and may have stored later edits and runs.
   return !(canvas.hash in (context.store.workspaces.getWrittenFiles(manifest.projectId) ?? {}))

@@ -144,6 +144,9 @@ async function keepUnseenCanvas(context: FolderContext, folder: ProjectFolder, d
 
 export async function writeManifest(context: FolderContext, directory: string, manifest: ProjectManifest): Promise<void> {
   const present = await readProjectManifest(directory)
-  const shared = { ...manifest, assets: withSharedStamps(context, directory, present?.assets, manifest.assets) }
+  const shared = {
+    ...manifest,
+    assets: await withSharedStamps(context, { id: manifest.projectId, directory }, present?.assets, manifest.assets),
+  }
   if (!isEqual(shared, present)) await replaceFile(join(directory, projectManifestName), serializeJson(shared))
 }

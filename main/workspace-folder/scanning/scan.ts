@@ -5,6 +5,7 @@ import { accessibleScopes, type EntityKind, mediaVersionsDirectoryName, worldAss
 import { ArrivingDocumentError } from '../mirror/arrivals'
 import { joinLeftFolder } from '../mirror/left-folders'
 import { removeAbandonedFiles } from '../mirror/new-files'
+import { forgetOthers } from '../mirror/shared-histories'
 import { type Adoption, mirrorEntity, mirrorFolder, recycleBinHost, type UnfinishedFolder } from '../mirror/mirror-entity'
 import { makeRoomForSample } from '../projects/sample-project'
 import {
@@ -317,9 +318,12 @@ function collectGarbageLater(context: FolderContext, rootPath: string): void {
         await context.store.packages.removeUnfinishedImports()
         await releaseReplacedFilms(recycleBinHost(context))
         await collectWorkspaceCasGarbage(context.store, rootPath)
-        for (const [directory] of context.baseline.list())
+        for (const [directory] of context.baseline.list()) {
+          await forgetOthers(context, directory)
           for (const inner of ['', mediaVersionsDirectoryName, ...Object.values(worldAssetDirectoryNames)])
             await removeAbandonedFiles(join(directory, inner))
+        }
+        context.saveBaseline()
       }),
     )
     .catch((error: unknown) => console.warn('[TovanStudio][local-workspace] Unused media could not be removed.', error))

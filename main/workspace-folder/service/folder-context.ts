@@ -1,6 +1,6 @@
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
 import type { JsonRecord } from '#schema/record-reading'
-import type { LocalStore, MediaTools } from '../../store'
+import type { LocalStore, MediaTools, OtherLibrary } from '../../store'
 import type { WorkspaceSnapshot } from '../formats'
 import type { FileStamp } from '../mirror/indexed-files'
 import type { KeptDocument } from '../mirror/kept-documents'
@@ -23,6 +23,8 @@ export interface FolderDeps {
   uniteCanvases: (base: JsonRecord | undefined, theirs: JsonRecord, ours: JsonRecord) => JsonRecord
   /** The same for the file of a World. */
   uniteWorlds: FolderDeps['uniteCanvases']
+  /** In which other installations of the studio on this computer may keep their data. */
+  listOtherDataFolders?: () => readonly string[]
   timeLimits?: typeof TIME_LIMITS
 }
 
@@ -118,6 +120,8 @@ export class FolderContext {
   readonly ownEntries = new Map<string, Map<string, IndexedFile>>()
   /** By their paths, what storyboards' workbooks have said since a spreadsheet program opened them: it may save that with a correction. */
   readonly earlierWorkbooks = new Map<string, Uint8Array[]>()
+  /** Those of other installations on this computer that were closed when somebody asked for them. */
+  earlierLibraries: OtherLibrary[] | undefined
   /** What other programs had open when the folder that had its turn last was written. */
   readonly heldFiles = new Set<string>()
   /** By their blobs and paths, files that were found to hold something else. To look again would take a turn each time. */

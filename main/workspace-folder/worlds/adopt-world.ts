@@ -178,7 +178,7 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder, { fol
   const relation = compareDocument(context, folder)
   const isByStudio = (await hashDocument(toRecord(document))) === file.hash
   // A cloud drive may bring another computer's file before what tells of it.
-  const isUntold = !relation && folder.histories.isShared && isByStudio
+  const isUntold = !relation && folder.histories.mayBeShared && isByStudio
   if (isUntold && !folderWins) awaitRest(context, folder.directory)
   const theirs = structuredClone(bundle)
   if (!folderWins && (relation || isUntold)) await adoptContinuedWorld(context, folder, bundle, stored)
@@ -207,7 +207,7 @@ async function adoptContinuedWorld(
   const sides = isLater ? ([bundle, ours] as const) : ([ours, bundle] as const)
   const standIns = findStandIns(sides)
   const settle = (side: object) => toRecord(withoutAssets(side as WrittenWorldBundle, standIns))
-  const common = findCommonDocument(context, folder)
+  const common = await findCommonDocument(context, folder, toRecord(theirs))
   const united = context.deps.uniteWorlds(common && settle(common), settle(sides[0]), settle(sides[1])) as unknown as WrittenWorldBundle
   united.world.name = united.world.name === name ? stored.world.name : settleName(context, folder, united.world)
   const redirect = (arriving: WorldBundle) => {

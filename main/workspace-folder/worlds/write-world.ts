@@ -62,7 +62,7 @@ export async function openWorldFolder(context: FolderContext, folder: EntityFold
   const relation = compareDocument(context, shared)
   const isChanged = file !== undefined && agreed !== undefined && (written ? file.hash !== written.hash : !hasStamp(file, agreed))
   const isEditedOutside = relation ? relation === 'continued' || relation === 'apart' : isChanged
-  const assets = withOwnStamps(context, directory, manifest.assets)
+  const assets = withOwnStamps(context, shared, manifest.assets)
   return { ...folder, ...shared, manifest: { ...manifest, assets }, agreed, isEditedOutside }
 }
 
@@ -122,7 +122,7 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
     context.writtenDocuments.set(identity, { ...written, storedAs: await hashDocument(stored) })
   }
   const { workspaceId, updatedAt } = bundle.world
-  const indexed = withSharedStamps(context, directory, (await readWorldManifest(directory))?.assets, [...assets.values()])
+  const indexed = await withSharedStamps(context, folder, (await readWorldManifest(directory))?.assets, [...assets.values()])
   await atomicWriteJson(join(directory, worldManifestName), { ...withName(manifest, name), workspaceId, assets: indexed, updatedAt })
   return isFinished
 }
