@@ -7,7 +7,8 @@ import { lookUpWorldAsset } from '#schema/canvas/world-assets/canonical-data'
 import { readOrderedImageEdit } from '#schema/generation/image-edits'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { GeneratedImageAsset } from '#schema/generation/results'
-import { isRecord, type JsonRecord, toText } from '#schema/record-reading'
+import { isEqual } from '#schema/is-equal'
+import { isRecord, type JsonRecord, readPresent, toList, toText } from '#schema/record-reading'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
 import { isOfInterface, type LocalStore, readPicturedAsset } from '../store'
 import { isOpen, isOrderedAtOnce, takeResultOfTask } from './same-order'
@@ -31,6 +32,7 @@ export function findPictureOfUser(store: PictureStore, entityId: string): ImageG
 /**
  * The picture that answers an order of the user's canvas in place of another one. An agent may have ordered the same within the same moment.
  * And the asset of what was queued when its project was left may have got a picture since, by another project or in the World itself.
+ * What was ordered before answers only an order of the same: who orders anew after changing the words wants another picture.
  */
 export function findSamePicture(store: PictureStore, request: ImageGenerationRequest): (() => Promise<GeneratedImageAsset>) | undefined {
   if (!request.windowId || request.resumeTaskId || request.cloudTaskId) return undefined
@@ -45,15 +47,30 @@ export function findSamePicture(store: PictureStore, request: ImageGenerationReq
 
   const pictures = listPicturesSince(store, request, queuedAt)
   // An agent's was there to see before, so another one is wanted. What the user no longer waits for elsewhere looks idle, and still comes.
-  const isUnknown = (task: LocalGenerationTask) => isOfInterface(task) || Date.parse(task.createdAt) > queuedAt
-  const ofOther = pictures && tasks.find((task) => isUnknown(task) && !isOfOpenCanvas(store, task.input))
+  const answers = (task: LocalGenerationTask) =>
+    Date.parse(task.createdAt) > queuedAt || (isOfInterface(task) && isSamePictureOrder(task.input, request))
+  const ofOther = pictures && tasks.find((task) => answers(task) && !isOfOpenCanvas(store, task.input))
   if (ofOther) return () => takePictureOfTask(store, ofOther.id, request.runId)
-  const made = pictures?.find(({ isCurrent, generationSource }) => isCurrent && !isOfOpenCanvas(store, generationSource))
+  const made = pictures?.find(({ isCurrent, generationSource }) => {
+    const order = isCurrent && store.tasks.getCompletedGenerationTaskOfRun('image', toText(generationSource.generationRunId))
+    return isCurrent && !isOfOpenCanvas(store, generationSource) && (!order || answers(order))
+  })
   const file = made && store.blobs.getAssetFile(made.blobHash)
   if (!file) return undefined
   const { blobHash, generationSource } = made
   const image = { ...file, imageUrl: createTovanAssetUrl(blobHash), generationSource: { ...generationSource, drawnForTask: made.id } }
   return async () => image as unknown as GeneratedImageAsset
+}
+
+const ORDER_FIELDS = ['prompt', 'generationMode', 'cloudModelId', 'localProvider', 'resolution', 'aspectRatio'] as const
+
+/** Whether both would be drawn from the same words and pictures in the same way. A task's input has null for what is absent. */
+function isSamePictureOrder(input: JsonRecord, request: ImageGenerationRequest): boolean {
+  const [before, now] = [input, { ...request } as JsonRecord].map((order) => [
+    ...ORDER_FIELDS.map((field) => order[field] ?? null),
+    ...toList(order.referenceImages).map((reference) => readPresent(reference, 'blobHash', 'url')),
+  ])
+  return isEqual(before, now)
 }
 
 /** Nothing for an asset that had a picture when another was ordered: whoever wants it made anew gets that. */

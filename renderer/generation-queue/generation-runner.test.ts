@@ -213,38 +213,58 @@ test.for(
   first.leave()
   const stored = storeCanvas(localStore, first.editor.documentRef.current)
   report({ stage: 'polling', taskId: 'task', provider: 'kie', providerStatus })
-  await nextTurn()
   fail(error)
   await nextTurn()
   expect(stored.document.windows[0]?.data).toMatchObject({ generationTaskId: 'task', status })
+})
+
+/** A node whose picture is queued for an asset of the World. */
+const assetNode = (id: string, entityId: string, run = queuedRun()) => ({
+  ...mediaNode('image', id),
+  type: 'world-asset',
+  data: {
+    ...{ worldId: 'world', entityType: 'character', entityId, entityName: entityId },
+    imageGeneration: {
+      ...run,
+      ...{ prompt: entityId, worldId: 'world', scriptAssetBinding: { scriptWindowId: 'script', assetId: entityId } },
+      targetAsset: { kind: 'character_sheet', entityId, name: entityId },
+    },
+  },
+})
+
+function installTestWorld(localStore: object) {
+  const [saved, states] = [
+    vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'lin' })),
+    vi.fn<(input: unknown) => Promise<unknown>>(async (input) => input),
+  ]
+  Object.assign(localStore, {
+    assembleShotReferences: async () => ({ references: [], warnings: [] }),
+    getWorld: async () => null,
+    materializeGeneratedWorldAsset: saved,
+    upsertWorldAssetGenerationState: states,
+  })
+  return { saved, states }
+}
+
+test('the late picture of a deleted node joins the history of an asset that was ordered anew since', async () => {
+  const { call, localStore } = installTestBridge()
+  const { saved } = installTestWorld(localStore)
+  const { editor } = openTestQueue([assetNode('deleted', 'lin')])
+  const { finish } = await call(0)
+  const anew = assetNode('anew', 'lin', { ...queuedRun(), queuedAt: new Date(Date.now() + 1).toISOString() })
+  editor.saveDocument({ ...editor.documentRef.current, windows: [anew] })
+  ;(await call(1)).finish('new')
+  await expect.poll(() => editor.documentRef.current.windows[0]!.data.imageGeneration).toMatchObject({ status: 'complete' })
+  finish('old')
+  await expect.poll(() => saved.mock.calls[1]?.[0]).toMatchObject({ blobHash: 'old', imageVersion: { isCurrent: false } })
 })
 
 test.for(['their project was left', 'their nodes were deleted'])(
   'the pictures of a world reach it, or are told to have failed, also after %s',
   async (after) => {
     const { call, localStore } = installTestBridge()
-    const [saved, states] = [
-      vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'lin' })),
-      vi.fn<(input: unknown) => Promise<unknown>>(async (input) => input),
-    ]
-    Object.assign(localStore, {
-      assembleShotReferences: async () => ({ references: [], warnings: [] }),
-      getWorld: async () => null,
-      materializeGeneratedWorldAsset: saved,
-      upsertWorldAssetGenerationState: states,
-    })
-    const nodes = ['lin', 'mo'].map((entityId) => ({
-      ...mediaNode('image', entityId),
-      type: 'world-asset',
-      data: {
-        ...{ worldId: 'world', entityType: 'character', entityId },
-        imageGeneration: queuedRun({
-          ...{ prompt: entityId, worldId: 'world', scriptAssetBinding: { scriptWindowId: 'script', assetId: entityId } },
-          targetAsset: { kind: 'character_sheet', entityId, name: entityId },
-        }),
-      },
-    }))
-    const { leave, editor } = openTestQueue(nodes)
+    const { saved, states } = installTestWorld(localStore)
+    const { leave, editor } = openTestQueue(['lin', 'mo'].map((entityId) => assetNode(entityId, entityId)))
     const [first, second] = [await call(0), await call(1)]
     if (after === 'their project was left') leave()
     else editor.saveDocument({ ...editor.documentRef.current, windows: [] })

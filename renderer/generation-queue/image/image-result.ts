@@ -1,4 +1,5 @@
 import { bindGuideBoardToVideo } from '#schema/canvas/activate-media-version'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { findSameRun, type ImageRun, isWorldBound, showResult, withImageResult } from '#schema/canvas/generation-run/index'
 import { asNode } from '#schema/canvas/node-data'
 import { mapGeneratedScripts, readGuideBoardBinding } from '#schema/canvas/script-shots'
@@ -8,6 +9,7 @@ import { setFields } from '#schema/production/set-fields'
 import { cutText, toText } from '#schema/record-reading'
 import { normalizeAssetDescription } from '#schema/scripts/assets/asset-naming'
 import { getImageTargetKind } from '#interface-rules/image-run/image-request'
+import { readNodeSubject } from '#interface-rules/script-assets/asset-windows'
 import { localStore } from '../../library/local-store'
 import { createStoredDraftAsset } from '../../library/worlds/stored-draft-assets'
 import { bindGuideBoardToShot } from '../../workbench/editing/media-version-actions'
@@ -31,7 +33,8 @@ export async function finishImageRun(editor: CanvasEditor, run: ImageRun, image:
 /** Where the node can't be reached, the image is kept as a media version, from which recovery completes it later. */
 export async function completeImageRun(editor: CanvasEditor, started: ImageRun, image: GeneratedImageAsset): Promise<void> {
   const run = findRecipient(editor, started)
-  const node = editor.documentRef.current.windows.find(({ id }) => id === started.node.id)
+  const { windows } = editor.documentRef.current
+  const node = windows.find(({ id }) => id === started.node.id) ?? windows.find((window) => showsLaterOrder(window, started))
   const done = withImageResult(run ?? started, image)
   const isShown = run !== undefined || node === undefined
   const record = () =>
@@ -64,6 +67,14 @@ export async function completeImageRun(editor: CanvasEditor, started: ImageRun, 
   if (isEdit) return
   const followUp = run.state.storyboardGuideBinding ? bindStoryboardGuideBoardToShots : fileAsDraft
   followUp(editor, started, image).catch((error) => console.error('[TovanStudio][canvas] filing a generated image failed', error))
+}
+
+/** Whether it shows the same asset, which was ordered anew after the run's own node had been deleted. */
+function showsLaterOrder(window: CanvasWindow, { node, state }: ImageRun): boolean {
+  const asset = asNode(window, 'world-asset')?.data
+  const { status, queuedAt } = asset?.imageGeneration ?? {}
+  const isLater = status === 'complete' && Date.parse(toText(queuedAt)) > Date.parse(toText(state.queuedAt))
+  return isLater && asset?.entityId !== undefined && asset.entityId === readNodeSubject(node).entityId
 }
 
 async function bindStoryboardGuideBoardToShots(editor: CanvasEditor, { node, state }: ImageRun, { blobHash }: GeneratedImageAsset) {
