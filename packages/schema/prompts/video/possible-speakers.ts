@@ -16,11 +16,11 @@ const NEGATED = String.raw`\b(?:no|not|never|without|nobody|no one)\s|n['’]t\s
 /** Rather one too many. "The camera pans" has none, and a voice that comes along with it might be heard. */
 const SPEAKS = `(?<!${NEGATED})(?:${[
   String.raw`\b(?:sa(?:y|id)|t(?:ell|old|alk)|sp(?:eak|oke|eech)|ask|answer|repl(?:y|ie)|call|cr(?:y|ie)|shout|yell|holler|scream|whisper|mu(?:tter|rmur|mbl)|explain|announc|declar|confess`,
-  String.raw`admit|insist|complain|argu|beg(?:s|ged|ging)\b|warn|promis|greet|recit|pray|s[ia]ng|thank|order|aloud|out loud)`,
-  '[说說问問答喊叫嚷骂吼劝聊念唱讲]',
+  String.raw`admit|insist|interrupt|apologi|remind|swear|curs(?:e|ing)|complain|argu|beg(?:s|ged|ging)\b|warn|promis|greet|recit|pray|s[ia]ng|thank|order|aloud|out loud)`,
+  '[说說问問答喊叫嚷骂吼劝聊念唱讲]|告[诉訴]|嘀咕|嘟[囔哝]|抱怨|道歉|提醒|打电话',
 ].join('|')})`
 /** Japanese verbs stand behind what is said. */
-const SPEAKS_JA = '[言話歌呼]|聞[いく]|つぶや|ささや|しゃべ|喋|告げ|尋ね|頼|謝|誘|怒鳴|教え|自慢|、(?:と|って)|ってい[うっ]'
+const SPEAKS_JA = '[言話歌呼]|聞[いく]|つぶや|呟|ささや|囁|ぼや|叱|注意す|しゃべ|喋|告げ|尋ね|頼|謝|誘|怒鳴|教え|自慢|、(?:と|って)|ってい[うっ]'
 /** No description of a picture ends so: "嫁给我吧，", "またね。" */
 const PARTICLES = '(?:(?<![酒网])吧|[吗嗎呢啊呀啦嘛よねぞ])(?:[，。、…]|$)'
 /** "Ann (quiet): no", "她声音很轻：走吧", but neither "Scene: Ann's kitchen" nor 16:9. */
