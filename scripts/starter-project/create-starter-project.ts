@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { createTovanAssetUrl } from '#schema/blob-hash'
+import { captureMediaGenerationSettings } from '#schema/canvas/media-generation-settings'
 import { worldAssetNodeSize } from '#schema/canvas/node-sizes'
 import { serializeWorldStyle } from '#schema/production/styles/world-style'
 import type { JsonRecord } from '#schema/record-reading'
@@ -17,6 +18,7 @@ const TIME = '2024-06-01T18:00:00.000Z'
 const SIZE = { width: 1280, height: 720 }
 const SECONDS = 5
 const FRAMES_PER_SECOND = 24
+const GENERATION_SOURCE = { source: 'starter_project' }
 
 const language = process.argv[2] as keyof typeof STARTER_TEXTS
 const texts = STARTER_TEXTS[language]
@@ -149,6 +151,14 @@ async function addClip({ id, title, y, draw, prompt, assets }: Clip) {
     windowId: assetNodes[index]?.id,
   }))
   const sourceIds = assetNodes.map((node) => node.id)
+  const settings = {
+    prompt,
+    promptSource: 'user',
+    promptMentionReferences: mentions,
+    aspectRatioId: '16:9',
+    videoResolution: '720p',
+    videoDurationSeconds: SECONDS,
+  }
   const node = {
     ...nodeFacts(id, title),
     type: 'video-generation',
@@ -157,17 +167,14 @@ async function addClip({ id, title, y, draw, prompt, assets }: Clip) {
     width: 640,
     height: 360,
     data: {
-      prompt,
-      promptSource: 'user',
+      ...settings,
+      // So that the prompt comes back with the clip, from the history.
+      generationSource: { ...GENERATION_SOURCE, nodeGenerationSettings: captureMediaGenerationSettings(settings) },
       generationModeSelectionSource: 'default',
       worldId: assets[0]?.data.worldId,
-      promptMentionReferences: mentions,
       promptMentionReferenceWindowIds: sourceIds,
       promptMentionAutoReferenceWindowIds: sourceIds,
-      aspectRatioId: '16:9',
       renderedAspectRatioId: '16:9',
-      videoResolution: '720p',
-      videoDurationSeconds: SECONDS,
       videoDurationSource: 'default',
       status: 'complete',
       completedAt: TIME,
@@ -193,7 +200,6 @@ function nodeFacts(id: string, title: string) {
 
 function addMedia(data: Buffer, kind: 'image' | 'video', mimeType: string, extension: string) {
   const durationSeconds = kind === 'video' ? SECONDS : null
-  const generationSource = { source: 'starter_project' }
   return store.blobs.writeAssetBuffer({
     data,
     kind,
@@ -201,7 +207,7 @@ function addMedia(data: Buffer, kind: 'image' | 'video', mimeType: string, exten
     extension,
     ...SIZE,
     durationSeconds,
-    generationSource,
+    generationSource: GENERATION_SOURCE,
     fileName: `starter${extension}`,
   })
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { restoreMediaGenerationSettings } from '#schema/canvas/media-generation-settings'
 import { parseWorldStyle } from '#schema/production/styles/world-style'
 import { findCatalogueVoice } from '#schema/production/voices/voice-catalogue'
 import { suitsAge } from '#schema/production/voices/voice-choice'
@@ -63,7 +64,7 @@ test.each([
   const store = openTestStore()
   const { projectId, importedWorldId } = await store.starterProject.createStarterProject(packageIn(language))
   expect(store.projects.listProjects()).toMatchObject([{ name }])
-  const { windows } = store.canvas.getCanvasDocument(projectId) as { windows: { data: JsonRecord }[] }
+  const { windows } = store.canvas.getCanvasDocument(projectId) as { windows: { id: string; data: JsonRecord }[] }
   const [sample, practice] = ['sample', 'practice'].map((role) => windows.find(({ data }) => data.starterRole === role)!.data)
   expect(practice).toMatchObject({
     starterInitialPrompt: practice!.prompt,
@@ -71,6 +72,11 @@ test.each([
     status: 'complete',
   })
   for (const data of [sample, practice]) expect(store.blobs.getAssetFile(String(data!.videoBlobHash))?.mimeType).toBe('video/mp4')
+
+  // Whoever has made another clip and chooses the first one again gets its prompt, too.
+  const [made] = store.mediaVersions.listCanvasMediaVersions(projectId, windows.find(({ data }) => data === practice)!.id)
+  const { prompt, promptMentionReferences } = practice!
+  expect(restoreMediaGenerationSettings(made!)).toMatchObject({ prompt, promptMentionReferences, restoredHistory: { incomplete: false } })
 
   const { world, characters, scenes, props } = store.worlds.getWorld(importedWorldId!)!
   expect(world.name).not.toContain('copy')
