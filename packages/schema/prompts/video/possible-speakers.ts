@@ -20,7 +20,8 @@ const SPEAKS = `(?<!${NEGATED})(?:${[
   '[说說问問答喊叫嚷骂吼劝聊念唱讲]|告[诉訴]|嘀咕|嘟[囔哝]|抱怨|道歉|提醒|打电话',
 ].join('|')})`
 /** Japanese verbs stand behind what is said. */
-const SPEAKS_JA = '[言話歌呼]|聞[いく]|つぶや|呟|ささや|囁|ぼや|叱|注意す|しゃべ|喋|告げ|尋ね|頼|謝|誘|怒鳴|教え|自慢|、(?:と|って)|ってい[うっ]'
+const SPEAKS_JA =
+  '[言話歌呼]|聞[いく]|つぶや|呟|ささや|囁|ぼや|叱|注意す|しゃべ|喋|告げ|尋ね|頼|謝|誘|怒鳴|教え|自慢|、(?:と|って)|ってい[うっ]'
 /** No description of a picture ends so: "嫁给我吧，", "またね。" */
 const PARTICLES = '(?:(?<![酒网])吧|[吗嗎呢啊呀啦嘛よねぞ])(?:[，。、…]|$)'
 /** "Ann (quiet): no", "她声音很轻：走吧", but neither "Scene: Ann's kitchen" nor 16:9. */
