@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { followCanvasKeyboard } from '../../workbench/keyboard/follow-canvas-keyboard'
@@ -37,6 +37,9 @@ test('all nodes are one stop of the Tab key, with the controls of only one of th
 
 test('arrow keys go to the next node, and move it in one step for undo', async () => {
   const { editor, focused, press } = await openCanvas()
+  // Steps join for undo while they follow each other quickly, which a busy machine can't promise.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   const placeOf = (id: string) => editor.documentRef.current.windows.find((window) => window.id === id)
   await userEvent.tab()
   await press('{Control>}{ArrowRight}{/Control}')
