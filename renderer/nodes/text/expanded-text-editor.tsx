@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { WHEEL_SURFACE } from '#canvas/wheel-routing'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { toRecord, toText } from '#schema/record-reading'
@@ -6,13 +6,11 @@ import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { ExpandableBottomPanel } from '../../foundation/overlays/expandable-bottom-panel'
+import { useClosedPanel } from '../../foundation/overlays/use-closed-panel'
 import { getNodeScreenRect } from '../../workbench/node-actions/node-activation'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
 import { TextNodeEditor } from './text-node-editor'
 import { createTextPatch, stepInText } from './text-node-patches'
-
-/** As long as the panel takes to shrink. */
-const CLOSE_MS = 300
 
 /** The text that is open large, above the canvas. It stays until it has shrunk back onto its node. */
 export function ExpandedTextEditor() {
@@ -29,6 +27,7 @@ function ExpandedText({ window: node, isOpen, onClosed }: { window: CanvasWindow
   const { id, title, data } = node
   const [rect, setRect] = useState(() => getNodeScreenRect(editor, node))
   const [isGrown, setGrown] = useState(false)
+  const panel = useRef<HTMLElement>(null)
   const text = readNodeText(data)
 
   const resize = useEffectEvent((grown: boolean) => {
@@ -36,22 +35,18 @@ function ExpandedText({ window: node, isOpen, onClosed }: { window: CanvasWindow
     if (!grown) setRect(getNodeScreenRect(editor, node))
     setGrown(grown)
   })
-  const close = useEffectEvent(onClosed)
   useEffect(() => {
     // The first frame shows the panel on its node; only then can it be seen to grow.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => resize(isOpen))
     })
-    const isAtOnce = window.matchMedia('(prefers-reduced-motion: reduce)').matches
-    const closing = isOpen ? undefined : setTimeout(() => close(), isAtOnce ? 0 : CLOSE_MS)
-    return () => {
-      cancelAnimationFrame(frame)
-      clearTimeout(closing)
-    }
+    return () => cancelAnimationFrame(frame)
   }, [isOpen])
+  useClosedPanel(panel, !isOpen && !isGrown, onClosed)
 
   return (
     <ExpandableBottomPanel
+      ref={panel}
       {...{ [WHEEL_SURFACE]: `text-node-editor:${id}` }}
       aria-label={title}
       collapsedLeft={rect.left + rect.width / 2}

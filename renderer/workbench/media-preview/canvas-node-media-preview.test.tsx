@@ -106,10 +106,26 @@ test('the preview grows out of its node and shrinks back to where the node is th
   const widthOf = () => panel.element().getBoundingClientRect().width
   expect(widthOf()).toBe(200)
   await vi.waitFor(() => expect(widthOf()).toBe(1200 - 224))
-  // Dispatched here, so that no time passes before the next line.
-  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
-  expect(onClosed).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Escape}')
+  // As on a busy machine.
+  for (const movement of panel.element().getAnimations()) movement.updatePlaybackRate(0.2)
   await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
   const { left, top, width } = panel.element().getBoundingClientRect()
   expect([left, top, width].map(Math.round)).toEqual([700, 300, 160])
 })
+
+const unfinished = [
+  { name: 'is cut short', end: (panel: HTMLElement) => panel.getAnimations().forEach((movement) => movement.cancel()) },
+  { name: 'never begins', prepare: (panel: HTMLElement) => panel.style.setProperty('transition', 'none') },
+]
+for (const { name, prepare, end } of unfinished) {
+  test(`a closing preview whose movement ${name} doesn't stay`, async () => {
+    const { onClosed, panel } = await open()
+    await expect.element(panel).toHaveAttribute('data-expanded', 'true')
+    const element = panel.element() as HTMLElement
+    prepare?.(element)
+    await userEvent.keyboard('{Escape}')
+    end?.(element)
+    await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
+  })
+}

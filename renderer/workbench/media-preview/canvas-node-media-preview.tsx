@@ -5,6 +5,7 @@ import { usePortalContentLayerStyle } from '../../foundation/overlays'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ExpandableBottomPanel } from '../../foundation/overlays/expandable-bottom-panel'
+import { useClosedPanel } from '../../foundation/overlays/use-closed-panel'
 import type { CanvasNodeMediaPreviewDetails } from './media-preview-details'
 import { readCanvasNodeMediaPreviewRect, type ScreenRect } from './preview-rect'
 import type { CaptureHandler } from './use-frame-inspection'
@@ -25,44 +26,36 @@ export interface CanvasNodeMediaPreviewProps {
   onFrameCaptured?: CaptureHandler | undefined
 }
 
-/** As long as the panel takes to shrink. */
-const CLOSE_MS = 300
-
 /** Shows a node's media large. It grows out of the node and shrinks back onto it. */
 export function CanvasNodeMediaPreview({ preview, onClosed, onFrameCaptured }: CanvasNodeMediaPreviewProps) {
   const { t } = useI18n()
   const [anchor, setAnchor] = useState(preview.anchorRect)
-  const [expanded, setExpanded] = useState(false)
+  const [stage, setStage] = useState<'opening' | 'open' | 'closing'>('opening')
   const panel = useRef<HTMLElement>(null)
-  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
   // Also above a drawer that it was opened from.
   const layerStyle = usePortalContentLayerStyle()
 
   useEffect(() => {
     // The first frame shows the panel on its node; only then can it be seen to grow.
     let frame = requestAnimationFrame(() => {
-      frame = requestAnimationFrame(() => setExpanded(true))
+      frame = requestAnimationFrame(() => setStage('open'))
     })
     // Its keys work at once.
     if (!panel.current?.contains(document.activeElement)) panel.current?.focus({ preventScroll: true })
-    return () => {
-      cancelAnimationFrame(frame)
-      clearTimeout(closing.current)
-    }
+    return () => cancelAnimationFrame(frame)
   }, [])
+  useClosedPanel(panel, stage === 'closing', onClosed)
 
   function requestExpanded(next: boolean) {
-    if (next || !expanded) return
+    if (next || stage !== 'open') return
     // The node may have moved.
     setAnchor(readCanvasNodeMediaPreviewRect(preview.windowId) ?? anchor)
-    setExpanded(false)
-    if (window.matchMedia('(prefers-reduced-motion: reduce)').matches) onClosed()
-    else closing.current = setTimeout(onClosed, CLOSE_MS)
+    setStage('closing')
   }
 
   // Escape belongs to the preview alone. The drawer beneath listens for it on the whole document, so this comes before.
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || !expanded || !panel.current?.contains(event.target as Node)) return
+    if (event.key !== 'Escape' || stage !== 'open' || !panel.current?.contains(event.target as Node)) return
     event.preventDefault()
     event.stopImmediatePropagation()
     requestExpanded(false)
@@ -84,7 +77,7 @@ export function CanvasNodeMediaPreview({ preview, onClosed, onFrameCaptured }: C
       collapsedWidth={anchor.width}
       collapsedHeight={anchor.height}
       collapsedMaxHeight={anchor.height}
-      expanded={expanded}
+      expanded={stage === 'open'}
       onExpandedChange={requestExpanded}
       expandLabel={t('canvas.prompt.panel.maximize')}
       collapseLabel={t('canvas.prompt.panel.minimize')}
