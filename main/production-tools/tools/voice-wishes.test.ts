@@ -97,5 +97,40 @@ test('a voice that the user has chosen stays, and the answer names others', asyn
   store.worlds.updateCharacter(characterId, { voiceProfile: { ...createCharacterVoiceProfile(DEFAULT_VOICE_CATALOG[0]!) } })
   const { voiceProfile, warning } = await call('update_character', { characterId, dna: { voiceDirection: { ageGroup: 'mature' } } })
   expect(voiceProfile.id).toBe(DEFAULT_VOICE_CATALOG[0]!.id)
-  expect(warning).toMatch(/The user has chosen it, and can choose Gentle mother \(zh 温柔母亲, .* or upload another in the World\./)
+  expect(warning).toMatch(/The user has chosen Ann's voice, and can choose Gentle mother \(zh 温柔母亲, .* or upload another/)
+  const named = await call('update_character', { characterId, dna: { voiceId: 'builtin-voice-female-004' } })
+  expect(named).toMatchObject({
+    voiceProfile: { id: voiceProfile.id },
+    warning: expect.stringContaining("The user has chosen Ann's voice"),
+  })
+  expect(await call('update_character', { characterId, dna: { voiceId: voiceProfile.id } })).not.toHaveProperty('warning')
+})
+
+test('a voice that is not there, or of the other gender, is refused with those that are free, and nothing has changed', async () => {
+  const { store, call } = await openTestTools()
+  const { id: worldId } = await call('create_world', { name: 'Harbour' })
+  const create = (name: string, facts: object) => call('create_character', { worldId, name, ...facts })
+  const [ann, ben, fox] = [
+    await create('Ann', { gender: 'female', visualDescription: 'A grey braid' }),
+    await create('Ben', { gender: 'male' }),
+    await create('Fox', { dna: { subjectForm: 'animal' } }),
+  ]
+  const before = store.worlds.getWorld(worldId)
+  const voiceId = ben.voiceProfile.id
+  const give = (who: { id: string }, dna: object, facts = {}) => call('update_character', { characterId: who.id, dna, ...facts })
+  await expect(give(ann, { voiceId: 'nobody' }, { name: 'Anna' })).rejects.toThrow(
+    /There is no voice "nobody"\. Others are free: give "voiceId"/,
+  )
+  await expect(give(ann, { voiceId })).rejects.toThrow(/is male, and Ann is female\. Others are free/)
+  await expect(create('Dora', { gender: 'female', dna: { voiceId } })).rejects.toThrow('Dora is female')
+  expect(store.worlds.getWorld(worldId)).toEqual(before)
+
+  const [, free] = /"voiceId" in dna, "([^"]+)"/.exec(await give(ann, { voiceId }).catch(String))!
+  for (const _call of ['first', 'repeated']) expect((await give(ann, { voiceId: free })).voiceProfile.id).toBe(free)
+  expect((await give(fox, { voiceId })).voiceProfile.id).toBe(voiceId)
+  // Who has become a man meanwhile is still given back the rest.
+  const { replaced } = await give(ann, { voiceId: ann.voiceProfile.id }, { description: 'The keeper' })
+  await give(ann, {}, { gender: 'male' })
+  const back = await call('update_character', { characterId: ann.id, ...replaced })
+  expect([back.gender, back.voiceProfile.gender, back.dna.profile]).toEqual(['male', 'male', undefined])
 })
