@@ -1,3 +1,4 @@
+import { getClosestImportedMediaAspectRatioId } from '#schema/generation/media-aspect-ratios'
 import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
@@ -46,6 +47,10 @@ export function findMedia(store: LocalStore, blobHash: string | undefined, kind:
   const file = blobHash ? store.blobs.getAssetFile(blobHash) : null
   return file?.mimeType?.startsWith(`${kind}/`) ? file : undefined
 }
+
+/** Nothing for a file that nobody could measure. */
+export const readVideoFormat = ({ width, height }: { width?: number; height?: number }) =>
+  width && height ? getClosestImportedMediaAspectRatioId(width, height, 'video') : undefined
 
 export function found<Value>(value: Value | null | undefined, kind: string, id: string): Value {
   if (value === null || value === undefined) throw new Error(`${kind} ${id} was not found.`)

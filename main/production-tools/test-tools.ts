@@ -88,8 +88,8 @@ export async function openTestTools(options?: TestOptions) {
   }
 
   /** What a provider's adapter answers, for a real clip of that colour. */
-  async function storeClip(colour: string, seconds = 1) {
-    const file = makeMedia('clip.mp4', '-f', 'lavfi', '-i', `color=${colour}:s=160x90:d=${seconds}:r=12`, '-pix_fmt', 'yuv420p')
+  async function storeClip(colour: string, seconds = 1, size = '160x90') {
+    const file = makeMedia('clip.mp4', '-f', 'lavfi', '-i', `color=${colour}:s=${size}:d=${seconds}:r=12`, '-pix_fmt', 'yuv420p')
     return { ...(await store.assets.importAssetFile(file)), provider: 'kie', model: 'model', prompt: 'prompt', generationSource: {} }
   }
 

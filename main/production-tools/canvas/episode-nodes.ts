@@ -1,6 +1,7 @@
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasConnection, CanvasDocument, CanvasNodeType, CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CompositionData } from '#schema/canvas/composition/composition-record'
 import { EPISODE_SOURCE, episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
 import {
@@ -11,6 +12,7 @@ import {
 } from '#schema/canvas/node-sizes'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { hashStableValue } from '#schema/canvas/stable-hash'
+import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
 import { setFields } from '#schema/production/set-fields'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
@@ -123,13 +125,17 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
       300,
       titleOf(ids.composition, /^(?:剪辑|Composition|編集) · /, `${wording.composition} · ${episode.title}`),
       {
-        ...(!stored.has(ids.composition) && { clips: [], clipOrderMode: 'automatic', aspectRatioId: layout.aspectRatioId, status: 'idle' }),
+        ...(!stored.has(ids.composition) && { ...newFilm(layout.aspectRatioId), clipOrderMode: 'automatic' }),
         expectedShotCount: shots.length,
         ...marks,
       },
     ),
   ]
 }
+
+/** It takes the format of its clips, which are often ordered in another one than was planned. */
+export const newFilm = (plannedAspectRatioId = DEFAULT_VIDEO_ASPECT_RATIO_ID) =>
+  ({ clips: [], aspectRatioId: 'auto', plannedAspectRatioId, status: 'idle' }) satisfies CompositionData
 
 export function buildEpisodeConnections(
   { episode, shots, assets, storyWindowId }: EpisodeContents,

@@ -29,7 +29,7 @@ import { type JsonRecord, readString, toRecord, toText } from '#schema/record-re
 import type { CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
 import { waitsForAgent } from '../../capabilities'
 import type { LocalStore } from '../../store'
-import { findMedia } from '../lookups'
+import { findMedia, readVideoFormat } from '../lookups'
 import { settleAgentEdit } from './episode-canvas'
 import { findCanvas, findWindow, type LoadedCanvas, type NodeTarget, patchWindow, saveCanvas, withWindow } from './project-canvas'
 
@@ -152,6 +152,7 @@ export function videoFileFields(file: NonNullable<ReturnType<typeof findMedia>>,
     videoSizeBytes: file.sizeBytes,
     videoWidth: file.width,
     videoHeight: file.height,
+    renderedAspectRatioId: readVideoFormat(file),
     videoAssetFilePath: file.filePath,
     videoResultDurationSeconds: seconds,
     generationDurationSeconds: seconds,

@@ -20,14 +20,16 @@ import {
 } from '#schema/canvas/composition/composition-record'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { compactMainTrackClipsInSequence } from '#schema/canvas/composition/main-track'
-import { prepareComposition } from '#schema/canvas/composition/prepare-composition'
+import { type PreparedComposition, prepareComposition } from '#schema/canvas/composition/prepare-composition'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
 import { setFields } from '#schema/production/set-fields'
+import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
 import { failureMessage } from '#schema/generation/technical-message'
 import { toRecord, toText } from '#schema/record-reading'
 import { fingerprint } from '../../db'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
+import { newFilm } from '../canvas/episode-nodes'
 import {
   findCanvas,
   findWindow,
@@ -45,9 +47,10 @@ import { expandHomePath } from '../../platform/app-life'
 import { noteSeenNodes } from '../canvas/seen-nodes'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
 import { filmExports } from '../film-exports'
+import { readVideoFormat } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { liveAgentWork } from '../generation/shown-run'
-import { blobHash, expectedRevision, id, videoAspectRatio, waitSeconds } from '../input-fragments'
+import { blobHash, expectedRevision, id, waitSeconds } from '../input-fragments'
 import { defineTool } from '../tool'
 
 export const MAX_CLIPS = 200
@@ -95,7 +98,7 @@ export const compositionTools = {
       expectedRevision,
       title: id.optional(),
       clips: z.array(timelineClip).max(MAX_CLIPS),
-      aspectRatio: videoAspectRatio.optional(),
+      aspectRatio: z.enum(IMAGE_ASPECT_RATIO_IDS).optional(),
       exportPresetId: z.enum(COMPOSITION_EXPORT_PRESET_IDS).optional(),
     },
     async run({ projectId, windowId, expectedRevision, title, clips: given, aspectRatio, exportPresetId }, services: ExportServices) {
@@ -106,14 +109,17 @@ export const compositionTools = {
       const { document } = canvas
       const node = windowId
         ? requireComposition(canvas, windowId, 'This composition is currently exporting.')
-        : { ...placeNewWindow(document, 'composition'), title: 'Composition', data: { clips: [], status: 'idle' } }
+        : { ...placeNewWindow(document, 'composition'), title: 'Composition', data: newFilm() }
       if (new Set(clips.map((clip) => clip.id)).size < clips.length) throw new Error('Clip IDs must be unique.')
       const stored = readCompositionClips(node.data.clips)
+      const hasFormat = stored.some((clip) => clip.sourceAspectRatioId)
       const edited = clips.map((clip) => {
         const file = store.blobs.getAssetFile(clip.blobHash)
         if (!file) throw new Error(`Clip asset ${clip.blobHash} is not accessible.`)
         if (clip.sourceWindowId && !findWindow(document, clip.sourceWindowId)) throw new Error('Clip source window was not found.')
-        const { sourceAspectRatioId } = stored.find((known) => known.id === clip.id) ?? {}
+        // A title that is put before them leaves the film in the format of its clips.
+        const own = hasFormat ? undefined : readVideoFormat(file)
+        const { sourceAspectRatioId = own } = stored.find((known) => known.id === clip.id) ?? {}
         return { ...setFields({ durationSeconds: file.durationSeconds, sourceAspectRatioId }), ...clip }
       })
       const start: CompositionData = { ...node.data, ...setFields({ aspectRatioId: aspectRatio, exportPresetId }) }
@@ -174,6 +180,7 @@ export const compositionTools = {
         return showsOlderClip(source, surroundings) ? [source?.data.sourceScriptShotIndex] : []
       })
 
+      const warning = warnOfOtherFormat(store, input)
       const presetId = getCompositionExportPreset(data.exportPresetId).id
       const entry: CompositionExportRecord = { id: AGENT_EXPORT_PREFIX + randomUUID(), presetId, status: 'running', startedAt: now(), film }
       const render = async () => {
@@ -200,7 +207,7 @@ export const compositionTools = {
               ...{ resultMimeType: mimeType ?? undefined, resultSizeBytes: sizeBytes, resultDurationSeconds: durationSeconds },
             },
           )
-          return { ...asset, exportPath, outdatedShotIndexes }
+          return { ...asset, exportPath, outdatedShotIndexes, warning }
         } catch (failure) {
           const error = failureMessage(failure)
           recordExport(
@@ -217,10 +224,20 @@ export const compositionTools = {
       const started = exports.start({ id: entry.id, exportPath, film, result: render(), hasEnded: false })
       return exports.collect(started, {
         ...waiting,
-        underWay: { status: 'running', exportId: entry.id, ...target, outdatedShotIndexes },
+        underWay: { status: 'running', exportId: entry.id, ...target, outdatedShotIndexes, warning },
       })
     },
   }),
+}
+
+/** Somebody has chosen the format, for a phone or a platform, and may not know that the clips have another. */
+function warnOfOtherFormat(store: LocalStore, { clips, ...size }: PreparedComposition['input']): string | undefined {
+  const film = readVideoFormat(size)
+  const formats = clips.filter(isMainTrackClip).map(({ blobHash }) => readVideoFormat(store.blobs.getAssetFile(blobHash) ?? {}))
+  const isCut = formats.length > 0 && formats.every((format) => format && format !== film)
+  if (!isCut) return undefined
+  const others = [...new Set(formats)].join(' or ')
+  return `The film is ${film} and its clips are ${others}, so that their edges are cut off. If the user doesn't want that, call update_composition with aspectRatio "auto" and exportPresetId "project".`
 }
 
 /** The same cut needn't be rendered again, also after the film was another one in between. */

@@ -42,10 +42,12 @@ export function getCompositionExportBlocker(
 }
 
 export function resolveCompositionOutputSize(
-  { exportPresetId, aspectRatioId }: CompositionData,
+  { exportPresetId, aspectRatioId, plannedAspectRatioId }: CompositionData,
   clips: readonly CompositionClip[],
 ): OutputSize {
-  return getCompositionPresetOutputSize(exportPresetId, aspectRatioId, clips.find((clip) => clip.sourceAspectRatioId)?.sourceAspectRatioId)
+  const formats = clips.flatMap(({ sourceAspectRatioId }) => sourceAspectRatioId || [])
+  const ofClips = formats.find((format) => format === plannedAspectRatioId) ?? formats[0] ?? plannedAspectRatioId
+  return getCompositionPresetOutputSize(exportPresetId, aspectRatioId, ofClips)
 }
 
 export function createComposeVideoRequest(data: CompositionData, clips: readonly CompositionClip[], fileName: string): ComposeVideoRequest {

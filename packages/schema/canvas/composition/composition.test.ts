@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { setFields } from '../../production/set-fields'
 import type { JsonRecord } from '../../record-reading'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { recoverInterruptedComposition } from '../interrupted-composition'
@@ -7,7 +8,7 @@ import { createSampleConnection, createSampleDocument, createSampleGroup, create
 import { createCompositionClipEditPatch } from './clip-edit-patch'
 import { isCompositionClipExportable, normalizeCompositionClipUpdate } from './clip-ranges'
 import type { CompositionClip } from './composition-clip'
-import { createComposeVideoRequest, getCompositionExportBlocker } from './composition-export'
+import { createComposeVideoRequest, getCompositionExportBlocker, resolveCompositionOutputSize } from './composition-export'
 import type { CompositionData } from './composition-record'
 import { compactMainTrackClips, compactMainTrackClipsInSequence } from './main-track'
 import { createSampleClip as clip } from './sample-clip'
@@ -55,6 +56,16 @@ test('the main track closes its gaps, overlaps by its crossfades, and stays as i
   const compacted = compactMainTrackClips([...clips, clip('short', { startOffset: 9, trimEnd: 0.5 })])
   expect(compacted.map(({ id, startOffset }) => `${id} ${startOffset}`)).toEqual(['a 0', 'over 7', 'short 6', 'c 6.001'])
   expect(compactMainTrackClips(compacted)).toEqual(compacted)
+})
+
+test.each([
+  ['the first clip, for a film of the user', undefined, ['9:16', '16:9'], [1080, 1920]],
+  ['what an agent has planned, as long as a clip has it', '16:9', ['9:16', '16:9'], [1920, 1080]],
+  ['the clips, where none is as planned', '16:9', ['1:1', '1:1'], [1920, 1920]],
+  ['the plan, before there are clips', '9:16', [], [1080, 1920]],
+])('a film without a chosen format follows %s', (_, plannedAspectRatioId, formats, [width, height]) => {
+  const clips = formats.map((sourceAspectRatioId) => clip(sourceAspectRatioId, { sourceAspectRatioId }))
+  expect(resolveCompositionOutputSize({ aspectRatioId: 'auto', ...setFields({ plannedAspectRatioId }) }, clips)).toEqual({ width, height })
 })
 
 test('an export takes its size from the first clip, and an overlay fills it unless it is scaled', () => {

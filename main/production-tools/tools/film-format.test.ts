@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { openTestTools } from '../test-tools'
+
+test('a film takes the format of clips that come later, and tells when somebody has chosen one that none of them has', async () => {
+  const { call, createFilm, storeClip } = await openTestTools()
+  const { projectId, episodeId, shotIds } = await createFilm()
+  const { compositionWindowId } = await call('sync_episode_to_canvas', { projectId, episodeId })
+  const blobHashes = [(await storeClip('red', 0.5, '90x160')).blobHash, (await storeClip('blue', 0.5, '90x160')).blobHash]
+  const shotVideos = shotIds.map((shotId, at) => ({ shotId, blobHash: blobHashes[at] }))
+  await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos })
+  const upright = { width: 1080, height: 1920 }
+  const exportFilm = (windowId: string) => call('export_composition', { projectId, windowId })
+  const film = await exportFilm(compositionWindowId)
+  expect(film).toMatchObject(upright)
+  expect(film).not.toHaveProperty('warning')
+
+  const edit = async (changes: object) => {
+    const { revision: expectedRevision, nodes } = await call('get_canvas_document', { projectId, windowIds: [compositionWindowId] })
+    const clips = nodes[0].data.clips.map(({ id }: { id: string }) => ({ id }))
+    return call('update_composition', { projectId, windowId: compositionWindowId, expectedRevision, clips, ...changes })
+  }
+  const { replaced } = await edit({ aspectRatio: '16:9' })
+  const warning = expect.stringContaining('The film is 16:9 and its clips are 9:16')
+  expect(await exportFilm(compositionWindowId)).toMatchObject({ width: 1920, height: 1080, warning })
+  const { revision: expectedRevision } = await edit(replaced)
+  const teaser = { projectId, expectedRevision, clips: [{ id: 'teaser', blobHash: blobHashes[0] }] }
+  const { windowId } = await call('update_composition', teaser)
+  expect(await exportFilm(compositionWindowId)).toMatchObject({ blobHash: film.blobHash })
+  expect(await exportFilm(windowId)).toMatchObject(upright)
+})
