@@ -5,6 +5,7 @@ import {
   normalizeMentionText,
 } from '../../prompts/mentions/asset-name-search'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef } from '../../production/generated-script'
+import { identifyPersons, splitFormName } from '../assets/character-forms'
 import { listOwnNames } from './own-names'
 
 /** A name by which texts can mention an asset of the script. */
@@ -72,12 +73,15 @@ function buildNarratorMentionCandidates(script: ScriptAssets): MentionCandidate[
     .map((label) => ({ id: narrator.id, name: label, normalizedName: label, asset: narrator }))
 }
 
-/** The character who tells the story. Nobody when several could be it. */
+/** The character who tells the story, in the usual look. Nobody when several people could be it. */
 export function findScriptNarratorCharacter(characters: readonly GeneratedScriptAsset[]): GeneratedScriptAsset | undefined {
   const narrators = characters.filter((character) =>
     listAssetNames(character).some((name) => narratorLabelKeys.has(normalizeMentionText(name))),
   )
-  return narrators.length === 1 ? narrators[0] : undefined
+  if (narrators.length < 2) return narrators[0]
+  const personOf = identifyPersons(characters)
+  const isOnePerson = new Set(narrators.map(({ id }) => personOf.get(id))).size === 1
+  return isOnePerson ? (narrators.find(({ name }) => !splitFormName(name)) ?? narrators[0]) : undefined
 }
 
 /** The assets that the text names after an at sign, in order of first mention. */
