@@ -46,6 +46,13 @@ test('the data of a checkout, of another one and of the installed program are fo
   for (const own of folders) expect(listOtherDataFolders(root, own)).toEqual(expect.arrayContaining(folders))
 })
 
+test('beside data in a place that can’t be listed there are no others', () => {
+  const file = join(mkdtempSync(join(tmpdir(), 'app-data-')), 'file')
+  onTestFinished(() => rmSync(dirname(file), { recursive: true }))
+  writeFileSync(file, '')
+  expect(listOtherDataFolders(file, join(file, 'own'))).toEqual([])
+})
+
 test('no incident leads out of the recovery folder', () => {
   const folderOf = (migrationVersion: string | null, incidentId: string | null) =>
     createRecoveryDevelopmentUserDataDirectory({ appDataDir, workspaceDirectory: '/work', migrationVersion, incidentId })

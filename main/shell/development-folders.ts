@@ -24,9 +24,16 @@ export function resolveDevelopmentUserDataDirectory(folders: DevelopmentFolders 
 /** Beside the own data folder, and where other checkouts and the installed program have theirs. Not all of them are the studio's. */
 export function listOtherDataFolders(appDataDir: string, ownDirectory: string): string[] {
   const parents = new Set([dirname(ownDirectory), appDataDir, join(appDataDir, ...DEVELOPMENT_ROOT, 'worktrees')])
-  const list = (parent: string) =>
-    readdirSync(parent, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? join(parent, entry.name) : []))
-  return [...parents].filter((parent) => existsSync(parent)).flatMap(list)
+  return [...parents].flatMap(listFolders)
+}
+
+/** One that isn't there, or that this user may not list, has none. */
+function listFolders(parent: string): string[] {
+  try {
+    return readdirSync(parent, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? join(parent, entry.name) : []))
+  } catch {
+    return []
+  }
 }
 
 /** An empty folder to go on working in while the usual data can't be opened. */
