@@ -66,7 +66,7 @@ test('it is made lower where its node would lose its player or the way to stop i
   const tall = { width: 680, height: 310 }
   for (const selected of rows.slice(3)) {
     const box = fitPanelRoom(tall, 266, { room, node: selected, others: rows.filter((other) => other !== selected), covers: [] })
-    expect(box.height).toBe(286)
+    expect(box.height).toBe(266)
     expect(box.y).toBeGreaterThanOrEqual(selected === rows[6] ? 0 : selected.y + selected.height)
   }
   expect(fitPanelRoom(tall, 266, surroundings).height).toBe(310)
