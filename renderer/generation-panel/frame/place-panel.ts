@@ -21,7 +21,7 @@ interface PanelPlace {
 }
 
 /**
- * Below the node, or above it where there is more room and a window of that height has too little below. In screen pixels. A node may have
+ * Below the node, or above it where a window of that height has too little room below, and more above. In screen pixels. A node may have
  * controls at its foot: those of a player, or the way to stop a run.
  */
 export function placePanel(
