@@ -1,6 +1,7 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import type { WindowModule } from '../canvas/create-window-from-module'
-import { createRowTest, leaveFilms, markNodesOfRemovedShots } from '#schema/canvas/removed-shots'
+import { leaveFilms } from '#schema/canvas/composition/film-members'
+import { markNodesOfRemovedShots } from '#schema/canvas/removed-shots'
 import { awaitsResult } from '#schema/canvas/generation-state/index'
 import { upsertAutomaticScriptVideoGroup } from '../layout/automatic-groups'
 import { arrangeNewScriptVideoWindows } from '../layout/script-batches'
@@ -107,10 +108,7 @@ function removeOrphans({ document, scriptWindow, script }: ShotVideoBatch, archi
       return windowIds.length > 1 ? { ...group, windowIds } : []
     }),
   }
-  // The clip of a deleted shot has left already, and the user may have put it back. Another one's cuts are in a new clip now.
-  const isPlayed = createRowTest(script)
-  const leaving = document.windows.filter(
-    ({ id, data }) => kept.has(id) && (!data.sourceScriptShotMissing || isPlayed(data.sourceScriptShotId)),
-  )
+  // The clip of a deleted shot has left already, and the user may have put it back. That of a merged one plays until the new clip is there.
+  const leaving = document.windows.filter(({ id, data }) => kept.has(id) && !data.sourceScriptShotMissing)
   return leaveFilms(cleared, new Set(leaving.map(({ id }) => id)))
 }

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, toText } from '../record-reading'
 import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '../production/generated-script'
 import { setFields } from '../production/set-fields'
+import { listRowIds } from '../production/shots/editorial-shots'
 import type { CanvasWindow } from './canvas-document'
 import { once } from './canvas-index'
 
@@ -41,6 +42,18 @@ const indexShots = once((shots: readonly GeneratedScriptShot[]) => {
     new Map<unknown, GeneratedScriptShot>(named.flatMap((shot) => (shot[key] === undefined ? [] : [[shot[key], shot]])))
   return { byId: by('id'), byNumber: by('index') }
 })
+
+/** The shot whose clip plays that storyboard row. */
+export function findShotOfRow(script: GeneratedScript | undefined, rowId: unknown): GeneratedScriptShot | undefined {
+  return script && indexRows(script.shots).get(rowId)
+}
+
+const indexRows = once((shots: readonly GeneratedScriptShot[]) =>
+  unlessScriptIsDamaged(
+    new Map<unknown, GeneratedScriptShot>(),
+    () => new Map(shots.flatMap((shot) => listRowIds(shot).map((rowId) => [rowId, shot]))),
+  ),
+)
 
 /** The id of the shot that a video node plays. Older nodes know only the number of theirs, or an id that it had before. */
 export function readVideoShotId(data: JsonRecord, script: GeneratedScript | undefined): string {

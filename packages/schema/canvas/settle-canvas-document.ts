@@ -1,5 +1,6 @@
 import { isRecord } from '../record-reading'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
+import { playFilmedRows } from './filmed-rows'
 import { GUIDE_BOARD_SOURCES, syncScriptLinkedVideoInputs } from './script-linked-videos'
 import { isStoryboardGuideBoard } from './script-shots'
 import { syncWorldAssetReferences } from './sync-world-asset-references'
@@ -13,10 +14,8 @@ import { syncCompositionClips } from './composition/sync-composition-clips'
  */
 export function settleCanvasDocument(document: CanvasDocument, before?: CanvasDocument): CanvasDocument {
   const followsShots = before !== undefined && hasSameShotSources(before.windows, document.windows)
-  return syncCompositionClips(
-    syncWorldAssetReferences(followsShots ? document : syncScriptLinkedVideoInputs(syncWorldAssetReferences(document))),
-    before,
-  )
+  const settled = syncWorldAssetReferences(followsShots ? document : syncScriptLinkedVideoInputs(syncWorldAssetReferences(document)))
+  return syncCompositionClips(before ? playFilmedRows(settled, before) : settled, before)
 }
 
 /** Following the shots is too slow for each key and each step of a drag, and these change nothing that it reads. */

@@ -3,7 +3,7 @@ import { setFields } from '../../production/set-fields'
 import { finiteOrNothing, toRecord, toText } from '../../record-reading'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
-import { findScriptShot, readVideoShotId } from '../script-shots'
+import { findScriptShot, findShotOfRow, readVideoShotId } from '../script-shots'
 import { finitePositive } from './clip-ranges'
 import { type CompositionClip, MIN_CLIP_DURATION_SECONDS } from './composition-clip'
 import { reorderSlots } from './main-track'
@@ -97,7 +97,8 @@ function readSource({ id, title, data: stored }: CanvasWindow, windows: Readonly
   const data = toRecord(stored)
   const sourceScriptWindowId = toText(data.sourceScriptWindowId)
   // The number that the node remembers is that of its last batch, and the storyboard may have been split or cut since.
-  const shot = findScriptShot(readScriptOf(sourceScriptWindowId, windows), data.sourceScriptShotId, undefined)
+  const script = readScriptOf(sourceScriptWindowId, windows)
+  const shot = findScriptShot(script, data.sourceScriptShotId, undefined) ?? findShotOfRow(script, data.sourceScriptShotId)
   return {
     sourceWindowId: id,
     shotId: toText(data.shotId),
