@@ -249,6 +249,15 @@ test.each([
   },
 )
 
+test('whoever told another chapter as a grown-up is known to have done so', async () => {
+  const voiceDirection = { ageGroup: 'child', language: 'en', traits: [] }
+  const assets = [asset('character', 'Nell', 'Owls called.', { aliases: ['I'], voiceDirection }), asset('scene', 'house', STORY)]
+  const worldContext = { characters: ['Nell', 'Nell·grown-up', 'Ann·red coat'].map((name) => ({ id: name, name })) }
+  const told = { told: [['Owls called.', 'house']], line: 'Nell (narration): "Owls called."', speechMode: 'narration' }
+  const { asked } = await show(JSON.stringify({ narratorAge: 40 }), { ...told, assets, worldContext })
+  expect(asked().narratorElsewhere).toEqual(['Nell·grown-up'])
+})
+
 test('a place that needs no picture is a slip, of which the storyboard’s check tells', async () => {
   const names = ['crowd of owls', 'bedroom'].map((name) => ({ name, asset: 'none' }))
   const { script } = await show(JSON.stringify({ names }))
