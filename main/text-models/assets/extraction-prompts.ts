@@ -55,7 +55,7 @@ export function buildNovelAssetSemanticAuditPrompt(mainPrompt: string, accepted:
     'The accepted candidates below count as already emitted. Return only reusable candidates that were genuinely omitted, never an accepted one again.',
     'Read the whole source again from beginning to end. Reason from narrative identity, co-reference, era, geography, social status, occupation, technology, climate, and occasion; never judge completeness by keywords, counts, name substrings, or fixed quotas.',
     'Check every named or independently acting character, every visually readable, speaking, or interacting extra, every distinct reusable location, and every physical object in narrative focus. Keep wardrobe, architecture, vehicles, tools, materials, and practical light sources true to the era.',
-    'Go through the scenes of each accepted person and ask what they wear, and whether the narrator is years older when they tell the story. A look of its own, as the instruction tells it, is omitted until a candidate has it: return it as "name·form" with the persona, even when it is seen in one scene only.',
+    'Go through the scenes of each accepted person and ask what they wear. A look of its own, as the instruction tells it, is omitted until a candidate has it: return it as "name·form" with the persona, even when it is seen in one scene only.',
     'Merge or alias entities only when the source establishes that they are the same physical person, object, or place. Similar names, or one name containing another, are never enough by themselves.',
     'When the accepted list is already complete, return exactly {"candidates":[]}.',
     'Accepted candidates:',

@@ -28,7 +28,6 @@ export const PLACES_OF_A_BUILDING = [
 /** As above: who lists a look that no shot names, or names one that nobody has described, leaves it without a picture. */
 export const LOOKS_OF_A_PERSON = [
   "A person has a look of its own for another age, for a body that has changed, and for other clothes that the story tells of and that are seen for longer than one clip of some ten seconds, if only in a single scene: a wedding dress, mourning, a nightshirt, a uniform, a disguise, somebody else's clothes.",
-  "So has a narrator who is years older when they tell the story, though they are only heard then: a grown man who tells of his boyhood has no boy's voice.",
   'Each clip draws people as their pictures show them, so that clothes without a picture turn out different in every clip.',
   'The usual look has the bare name. Whoever wears the same throughout has no other, whatever the occasion. Neither are a coat or hat put on or off in passing, wet hair, blood, dirt, and a torn sleeve other looks.',
 ].join(' ')
