@@ -249,6 +249,17 @@ test.each([
   },
 )
 
+test('a narrator whose grown-up look the answer describes has no second one', async () => {
+  const direct = (ageGroup: string) => ({ voiceDirection: { ageGroup, language: 'en', traits: [] } })
+  const assets = [asset('character', 'Nell', 'Owls called.', { aliases: ['I'], ...direct('child') }), asset('scene', 'house', STORY)]
+  const name = 'Nell·grown-up'
+  const candidates = [asset('character_sheet', name, 'Owls called.', { persona: 'Nell', ...direct('mature') })]
+  const answer = { narratorAge: 40, names: [{ name, asset: 'new' }], candidates }
+  const told = { told: [['Owls called.', 'house', name]], line: 'Nell (narration): "I was six."', speechMode: 'narration' }
+  const { script } = await show(JSON.stringify(answer), { ...told, assets })
+  expect(script.characters.map((character) => character.name)).toEqual(['Nell', name])
+})
+
 test('whoever told another chapter as a grown-up is known to have done so', async () => {
   const voiceDirection = { ageGroup: 'child', language: 'en', traits: [] }
   const assets = [asset('character', 'Nell', 'Owls called.', { aliases: ['I'], voiceDirection }), asset('scene', 'house', STORY)]
