@@ -30,6 +30,7 @@ import { importProjectFile } from './import-file'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import { ownEntriesOf, type ProjectFolder } from './project-folder'
 import { noteRemovedNodes } from './removed-nodes'
+import { noteTakenEdits, withTakenEdit } from './taken-edits'
 
 export type ProjectFile = ListedFile & { kind: ProjectFileKind }
 
@@ -62,13 +63,7 @@ export async function adoptProjectFiles(
   const { projectId } = manifest
   const nodeIds = isNewToStore ? new Set(listNodes(store.canvas.peekCanvasDocument(projectId)).map(({ id }) => id)) : undefined
   const known = manifest.assets.filter(({ windowId }) => nodeIds?.has(windowId) ?? true)
-  const listed = new Set(files.map(({ relativePath }) => relativePath))
-  const entries = new Map(
-    followSpelling(known, files).map((entry) => [
-      entry.relativePath,
-      listed.has(entry.relativePath) ? entry : asSeenLast(context, folder, entry),
-    ]),
-  )
+  const entries = new Map(followSpelling(known, files).map((entry) => [entry.relativePath, withTakenEdit(context, folder, entry)]))
   const failures: string[] = []
   const unreadKinds = new Set<ProjectFileKind>()
   const fail = (file: ListedFile & { kind: ProjectFileKind }, error: unknown) => {
@@ -129,6 +124,7 @@ export async function adoptProjectFiles(
     projectId,
     recentCanvases: hasOthers ? (context.keptDocuments.get(projectId) ?? []).map(({ document }) => document) : [],
     hasArrived: (entry) => hasStayed(context, directory, entry),
+    storedAs: (entry) => context.takenEdits.get(join(directory, entry.relativePath))?.storedAs,
     former: hasOthers ? ownEntriesOf(context, directory) : new Map(),
     changed,
     formerNodeIds,
@@ -154,20 +150,13 @@ export async function adoptProjectFiles(
     const before = recorded.size > 0 ? { ...stored, windows: listNodes(stored).filter(({ id }) => !recorded.has(id)) } : stored
     noteRemovedNodes(context, projectId, before, merged.document)
   }
+  noteTakenEdits(context, folder, changed, { before: stored, after: merged.document, entries: merged.entries })
   for (const copy of merge.spareCopies) await removeSpareCopy(context, folder, copy, merged.entries)
   // Whoever was to have a file of the studio's own may be gone by now: then it is read as any other.
   const settled = [...merged.entries, ...changed.filter(({ content }) => !content)]
   // As long as others are to be read, nobody may have written down what has become of these, and both would be read in turns for ever.
   if (unread.length === 0) for (const { relativePath } of settled) fileReadings.delete(join(directory, relativePath))
   return { assets: merged.entries, ...left }
-}
-
-/** For a file that is gone. In a shared folder the manifest is written later, and may not tell yet what its node has taken from it. */
-function asSeenLast(context: FolderContext, { directory, manifest }: ProjectFolder, entry: ProjectAsset): ProjectAsset {
-  const own = ownEntriesOf(context, directory).get(entry.relativePath)
-  if (own?.windowId !== entry.windowId || own.kind !== entry.kind || own.blobHash === entry.blobHash) return entry
-  const node = listNodes(context.store.canvas.peekCanvasDocument(manifest.projectId)).find(({ id }) => id === entry.windowId)
-  return contentHashOf(node, entry.kind) === own.blobHash ? own : entry
 }
 
 /** Of the nodes that are in the recycle bin or have a history. */

@@ -51,6 +51,7 @@ import { withoutStandIns } from './file-merge'
 import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import { isCanvasEditedOutside, isContinuedElsewhere, isForeign, openProjectFolder, type ProjectFolder } from './project-folder'
 import { followNodes } from './removed-nodes'
+import { forgetReplacedEdits } from './taken-edits'
 import { adoptVideoVersions } from './video-versions'
 import { writeManifest, writeProjectFolder } from './write-project'
 
@@ -257,6 +258,7 @@ async function adoptCanvas(
   })
   // The user has gone on meanwhile.
   if (!isSaved) return adoptCanvas(context, folder, { folderWins, isNewToStore })
+  forgetReplacedEdits(context, folder, stored, arriving)
   await rememberAdopted(context, folder, isUnited ? settled : (store.canvas.peekCanvasDocument(projectId) ?? arriving))
   if (isContinued && !folder.histories.isTold) await shareHistory(context, folder)
   const { hash, sizeBytes, modifiedAtMs, placedAtMs } = canvas

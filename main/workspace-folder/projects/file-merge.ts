@@ -84,14 +84,16 @@ export class FileMerge {
   readonly #recentCanvases: readonly JsonRecord[]
   readonly #former: ReadonlyMap<string, ProjectAsset>
   readonly #hasArrived: (entry: ProjectAsset) => boolean
+  readonly #storedAs: (entry: ProjectAsset) => string | undefined
   readonly #changed: readonly ChangedFile[]
   readonly #formerNodeIds: ReadonlySet<string>
 
   /**
    * `recentCanvases` are those of a folder that other computers share, and `former` the entries that this one has known there last, by their
    * paths. `missing` are those of the entries whose files aren't there. `written` names the nodes of texts that the studio has written itself and
-   * perhaps not indexed any more, by their hashes. Another computer's manifest may list what never `hasArrived` here. Nodes that may come back
-   * keep the `formerNodeIds` for themselves.
+   * perhaps not indexed any more, by their hashes. Another computer's manifest may list what never `hasArrived` here. A node that has taken
+   * its file's content may say more than that, and is `storedAs` something else. Nodes that may come back keep the `formerNodeIds` for
+   * themselves.
    */
   constructor(
     document: JsonRecord,
@@ -103,6 +105,7 @@ export class FileMerge {
       recentCanvases,
       former,
       hasArrived,
+      storedAs,
       changed,
       formerNodeIds,
     }: {
@@ -110,6 +113,7 @@ export class FileMerge {
       recentCanvases: readonly JsonRecord[]
       former: ReadonlyMap<string, ProjectAsset>
       hasArrived: (entry: ProjectAsset) => boolean
+      storedAs: (entry: ProjectAsset) => string | undefined
       changed: readonly ChangedFile[]
       formerNodeIds: ReadonlySet<string>
     },
@@ -120,6 +124,7 @@ export class FileMerge {
     this.#recentCanvases = recentCanvases
     this.#former = former
     this.#hasArrived = hasArrived
+    this.#storedAs = storedAs
     this.#written = written
     this.#document = document
     this.#before = new Map(listNodes(document).map((node) => [node.id, node]))
@@ -147,7 +152,7 @@ export class FileMerge {
       this.#listVersions().some((node) => node.id === former.windowId && this.#holds(node, file, content))
     )
       return this.#settleKnown(file, former.windowId)
-    const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash && !this.#isPutAside(entry)
+    const isOnlyChange = entry && this.#isInLine(this.#before, entry) && !this.#isPutAside(entry)
     if (isAwaited && content.kind !== 'storyboard' && !(node && isOnlyChange)) return
     if (this.#recentCanvases.length > 0) {
       // Both computers have written the text, or this is what it said before, and the canvas has told already what became of it.
@@ -185,10 +190,10 @@ export class FileMerge {
    */
   finish(unreadKinds: ReadonlySet<ProjectFileKind>, awaited: ReadonlySet<string>): { document: JsonRecord; entries: ProjectAsset[] } {
     for (const entry of this.#missing) {
-      const { relativePath, windowId, kind, blobHash } = entry
+      const { relativePath, windowId, kind } = entry
       if (unreadKinds.has(kind) || awaited.has(relativePath)) continue
       // The entry goes to the recycle bin with its node, so that the file can bring that back.
-      if (kind !== 'storyboard' && contentHashOf(this.#nodes.get(windowId), kind) === blobHash) this.#nodes.delete(windowId)
+      if (kind !== 'storyboard' && this.#isInLine(this.#nodes, entry)) this.#nodes.delete(windowId)
       else this.#entries.delete(relativePath)
     }
     const entries = [...this.#entries.values()]
@@ -202,6 +207,12 @@ export class FileMerge {
       document: { ...this.#document, windows: [...this.#nodes.values()], connections, updatedAt: new Date().toISOString() },
       entries,
     }
+  }
+
+  /** Whether the node says what it got from the file, or gave to it. */
+  #isInLine(nodes: ReadonlyMap<string, StoredNode>, entry: ProjectAsset): boolean {
+    const hash = contentHashOf(nodes.get(entry.windowId), entry.kind)
+    return hash !== undefined && [entry.blobHash, this.#storedAs(entry)].includes(hash)
   }
 
   /** A file with the content of one that is gone is that file, and passes its new name on. */

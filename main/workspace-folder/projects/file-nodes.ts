@@ -1,7 +1,7 @@
 import { extname } from 'node:path'
 import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import { unlessScriptIsDamaged } from '#schema/canvas/script-shots'
-import { isGeneratedScript } from '#schema/production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '#schema/production/generated-script'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import type { ImportedProjectFile } from './import-file'
@@ -75,13 +75,25 @@ function withData(node: StoredNode, patch: JsonRecord): StoredNode {
   return { ...node, data: { ...toRecord(node.data), ...patch }, updatedAt: new Date().toISOString() }
 }
 
+/** A program that saves the file once more doesn't know which prompts its last correction has put out of date. */
+function withPromptStatuses(read: GeneratedScript, { shots }: GeneratedScript): GeneratedScript {
+  const former = new Map(shots.map((shot) => [shot.id, shot]))
+  const follow = (shot: GeneratedScriptShot): GeneratedScriptShot => {
+    const known = former.get(shot.id)
+    if (known?.finalPromptStatus !== 'stale' || known.finalPrompt !== shot.finalPrompt) return shot
+    const { finalPromptStatus, finalPromptWrittenFrom } = known
+    return { ...shot, finalPromptStatus, finalPromptWrittenFrom }
+  }
+  return { ...read, shots: read.shots.map(follow) }
+}
+
 /** A field without a value takes the node's former one away. */
 function describeContent(file: NodeFile, relativePath: string, before: JsonRecord): JsonRecord {
   const importedAt = new Date().toISOString()
   if (file.kind === 'script') {
     const { script } = before
     // Its prompts may be out of date by the edit.
-    const edit = () => (isGeneratedScript(script) ? editScript(script, () => file.script) : file.script)
+    const edit = () => (isGeneratedScript(script) ? editScript(script, () => withPromptStatuses(file.script, script)) : file.script)
     return { status: 'succeeded', script: unlessScriptIsDamaged(file.script, edit) }
   }
   if (file.kind === 'text') {

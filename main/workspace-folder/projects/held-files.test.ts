@@ -127,7 +127,7 @@ test('a node that was deleted while its file was open is in the recycle bin afte
   await save({ ...poster, data: { ...poster.data, prompt: 'A harbour' } }, notes)
   const release = await holdFiles(path('Poster.png'))
   await save(notes)
-  expect(service.getState().message).toBe(describeHeldFile(path('Poster.png')))
+  await expect.poll(() => service.getState().message).toBe(describeHeldFile(path('Poster.png')))
   await service.stop()
   release()
   const next = await startService(store)

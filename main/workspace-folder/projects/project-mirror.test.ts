@@ -867,6 +867,58 @@ test('files of a shared folder that are deleted soon after another program has e
   expect(items.map(({ displayName }) => displayName).sort()).toEqual(['Hero', 'Note'])
 })
 
+test('what another program corrects again and again in files of a shared folder belongs to their nodes', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() })
+  onTestFinished(() => void vi.useRealTimers())
+  const { store, service, root, path, save, nodes } = await openTestFolder()
+  const prompt = { finalPrompt: 'A lamp burns.', finalPromptSource: 'optimized', finalPromptStatus: 'ready' } as const
+  const shot = createSampleShot({ index: 1, speechMode: 'dialogue', dialogueOrNarration: 'Amos: "first"', ...prompt })
+  const plan = { id: 'plan', type: 'script', title: 'Plan', data: { status: 'succeeded', script: createSampleScript([shot]) } }
+  await save(plan, textNode('Note', 'first'), imageNode('Hero', await generate(store, await picture('red'))))
+  const { settle } = await joinFolder(service, root)
+  const wait = async (seconds: number) => {
+    vi.setSystemTime(Date.now() + seconds * 1000)
+    await settle()
+  }
+  for (const _ of ['join', 'rest']) await wait(61)
+  const expectNodes = (line: string, status: string) => {
+    const shots = [{ dialogueOrNarration: `Amos: "${line}"`, finalPromptStatus: status }]
+    expect(nodes()).toMatchObject([{ data: { script: { shots } } }, { data: { text: line } }, { title: 'Hero' }])
+  }
+  let before = 'first'
+  for (const [line, color] of [
+    ['second', 'green'],
+    ['third', 'blue'],
+  ] as const) {
+    for (const name of ['Plan.script.json', 'Note.md']) writeFileSync(path(name), read(path(name)).replaceAll(before, line))
+    writeFileSync(path('Hero.png'), await picture(color))
+    await wait(1)
+    expectNodes(line, 'stale')
+    before = line
+  }
+  for (const name of ['Plan.script.json', 'Note.md']) writeFileSync(path(name), read(path(name)).replaceAll(before, 'first'))
+  for (const _ of ['see', 'rest', 'write']) await wait(61)
+  expectNodes('first', 'ready')
+  expect(listVisible(path())).toEqual(['Hero.png', 'Note.md', 'Plan.script.json', 'Plan.storyboard.xlsx'])
+})
+
+test('what another program has corrected in a shared folder stays when another computer changes the same text at once', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.now() })
+  onTestFinished(() => void vi.useRealTimers())
+  const { service, root, projectId, path, save, nodes } = await openTestFolder()
+  await save(textNode('Note', 'Buy rope'))
+  const { otherService, settle } = await joinFolder(service, root)
+  const wait = async () => {
+    await settle()
+    vi.setSystemTime(Date.now() + 61_000)
+  }
+  for (const _ of ['join', 'rest']) await wait()
+  otherService.saveCanvasDocument(projectId, { windows: [textNode('Note', 'Buy oil')], connections: [] })
+  writeFileSync(path('Note.md'), 'Buy a lamp')
+  for (const _ of ['see', 'rest', 'write']) await wait()
+  expect(nodes().map(({ data }) => toRecord(data).text)).toEqual(['Buy oil', 'Buy a lamp'])
+})
+
 test('what another computer is still writing into the shared folder is taken in when it is whole', async () => {
   const { store, service, root } = await openTestFolder()
   const { store: other, service: otherService, root: otherRoot } = await openTestFolder()

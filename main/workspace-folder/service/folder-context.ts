@@ -6,6 +6,7 @@ import type { FileStamp } from '../mirror/indexed-files'
 import type { KeptDocument } from '../mirror/kept-documents'
 import type { IndexedFile } from '../mirror/own-stamps'
 import type { ChangedFile } from '../projects/file-merge'
+import type { TakenEdit } from '../projects/taken-edits'
 import type { RecycleBinDeps } from '../recycle-bin'
 import { Baseline } from '../scanning/baseline'
 import { FolderWatchers } from '../scanning/folder-watchers'
@@ -118,6 +119,8 @@ export class FolderContext {
   readonly quietUntil = new Map<string, number>()
   /** By folder and path, the entries that the studio has found or written last, each with the time that its file has on this computer. */
   readonly ownEntries = new Map<string, Map<string, IndexedFile>>()
+  /** By their paths, what the studio has taken from files that other programs have edited. */
+  readonly takenEdits = new Map<string, TakenEdit>()
   /** By their paths, what storyboards' workbooks have said since a spreadsheet program opened them: it may save that with a correction. */
   readonly earlierWorkbooks = new Map<string, Uint8Array[]>()
   /** Those of other installations on this computer that were closed when somebody asked for them. */
