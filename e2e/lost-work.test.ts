@@ -46,9 +46,8 @@ test('a cut film comes back step by step, and with each clip that is deleted and
   await node('film').click()
   await button('Open the cutting room').click()
   const timeline = page.getByRole('application', { name: 'Timeline' })
-  const { x, y } = (await timeline.boundingBox())!
   for (const [index, seconds] of [1, 2].entries()) {
-    await page.mouse.click(x + 76 + seconds * 48, y + 76)
+    await timeline.click({ position: { x: 76 + seconds * 48, y: 76 } })
     await page.keyboard.press('s')
     await page.getByText(`Clips: ${3 + index}`).waitFor()
   }
