@@ -5,6 +5,7 @@ import { deleteShot, insertShot, planShotMerge, splitShotUnit } from '../scripts
 import { editScript } from '../scripts/shots/storyboard-edits'
 import { updateShot } from '../scripts/shots/shot-updates'
 import { attachSingleShotTimeline } from '../scripts/shots/timeline-segment'
+import { moveGeneratedScriptTimelineSegment } from '../scripts/shots/timeline-segments'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { compactMainTrackClipsInSequence } from './composition/main-track'
 import type { CompositionData } from './composition/composition-record'
@@ -173,6 +174,12 @@ test.each<[string, CanvasDocument, Step[], string[]]>([
     typeof step === 'function' ? edit(document, step) : settleCanvasDocument(setData(document, 'clip-a', step), document)
   const planned = setData(film, 'clip-a', { editorialDurationSeconds: dataOf(film, 'clip-a').editorialDurationSeconds ?? 6 })
   expect(play(steps.reduce(take, planned))).toEqual(expected)
+})
+
+test('a clip plays all its rows also after they were put into another order, until it is made again', () => {
+  const swap = (script: GeneratedScript) =>
+    moveGeneratedScriptTimelineSegment(script, { shotId: 'a', segmentIndex: 1 }, { shotId: 'a', segmentIndex: 0 })
+  expect(play(edit(openMergedFilm('a', 'b', 'c'), swap))).toEqual(['clip-a 18', 'clip-d 8'])
 })
 
 test('a merge from before the clip was made can be undone: the clip plays its shot, and those of the others are back', () => {
