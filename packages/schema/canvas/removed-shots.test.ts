@@ -196,6 +196,11 @@ test('the clips of merged shots keep their places in the film, and leave it when
   expect(play(edit(merged, remove('a')))).toEqual(['clip-d 8'])
 })
 
+test('the clips of merged shots play in the order that these have in the clip to come', () => {
+  const merged = [merge('a', 'c', 'before'), merge('b', 'd', 'before')].reduce(edit, settleCanvasDocument(playAll()))
+  expect(play(merged)).toEqual(['clip-c 8', 'clip-a 8', 'clip-d 8', 'clip-b 8'])
+})
+
 test('a finished clip is ordered as long as its shot is by now, and as it was made once the shot has that length again', () => {
   const lengths = { videoDurationSeconds: 12, cloudDurationSeconds: 10 }
   const made = { ...lengths, videoDurationSource: 'script', generationSource: { nodeGenerationSettings: lengths } }

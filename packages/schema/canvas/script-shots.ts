@@ -45,13 +45,20 @@ const indexShots = once((shots: readonly GeneratedScriptShot[]) => {
 
 /** The shot whose clip plays that storyboard row. */
 export function findShotOfRow(script: GeneratedScript | undefined, rowId: unknown): GeneratedScriptShot | undefined {
-  return script && indexRows(script.shots).get(rowId)
+  return script && indexRows(script.shots).get(rowId)?.shot
+}
+
+/** How far into its shot that storyboard row begins: 0 for the first, and below 1. */
+export function findPlaceInShot({ id }: GeneratedScriptShot, script: GeneratedScript | undefined, rowId: unknown): number {
+  const row = script && indexRows(script.shots).get(rowId)
+  // A shot keeps its id when its first row moves into another one.
+  return row?.shot.id === id ? row.place : 0
 }
 
 const indexRows = once((shots: readonly GeneratedScriptShot[]) =>
   unlessScriptIsDamaged(
-    new Map<unknown, GeneratedScriptShot>(),
-    () => new Map(shots.flatMap((shot) => listRowIds(shot).map((rowId) => [rowId, shot]))),
+    new Map<unknown, { shot: GeneratedScriptShot; place: number }>(),
+    () => new Map(shots.flatMap((shot) => listRowIds(shot).map((rowId, at, rows) => [rowId, { shot, place: at / rows.length }]))),
   ),
 )
 

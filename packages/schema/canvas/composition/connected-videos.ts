@@ -3,7 +3,7 @@ import { setFields } from '../../production/set-fields'
 import { finiteOrNothing, toRecord, toText } from '../../record-reading'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
-import { findScriptShot, findShotOfRow, readVideoShotId } from '../script-shots'
+import { findPlaceInShot, findScriptShot, findShotOfRow, readVideoShotId } from '../script-shots'
 import { finitePositive } from './clip-ranges'
 import { type CompositionClip, MIN_CLIP_DURATION_SECONDS } from './composition-clip'
 import { reorderSlots } from './main-track'
@@ -21,6 +21,8 @@ export interface ConnectedVideoSource {
   sourceAspectRatioId: string | undefined
   sourceScriptWindowId: string
   sourceScriptShotIndex: number | undefined
+  /** Of clips whose shots were merged into one, each plays where its storyboard row is. */
+  placeInShot: number
   /** The storyboard has no such shot any more. */
   hasLostShot: boolean
   status: unknown
@@ -46,7 +48,9 @@ export function getConnectedVideoSources(compositionId: string, document: Canvas
     sources = reorderSlots(sources, ({ sourceWindowId }) => places.get(sourceWindowId))
   }
   for (const scriptId of new Set(sources.flatMap(({ sourceScriptWindowId }) => sourceScriptWindowId || []))) {
-    sources = reorderSlots(sources, (source) => (source.sourceScriptWindowId === scriptId ? source.sourceScriptShotIndex : undefined))
+    sources = reorderSlots(sources, ({ sourceScriptWindowId, sourceScriptShotIndex: index, placeInShot }) =>
+      sourceScriptWindowId === scriptId && index !== undefined ? index + placeInShot : undefined,
+    )
   }
   return sources
 }
@@ -109,6 +113,7 @@ function readSource({ id, title, data: stored }: CanvasWindow, windows: Readonly
     sourceAspectRatioId: toText(data.renderedAspectRatioId) || toText(data.aspectRatioId) || undefined,
     sourceScriptWindowId,
     sourceScriptShotIndex: finiteOrNothing(shot?.index) ?? finiteOrNothing(data.sourceScriptShotIndex),
+    placeInShot: shot ? findPlaceInShot(shot, script, data.sourceScriptShotId) : 0,
     hasLostShot: data.sourceScriptShotMissing === true,
     status: data.status,
   }
