@@ -260,13 +260,25 @@ test('a narrator whose grown-up look the answer describes has no second one', as
   expect(script.characters.map((character) => character.name)).toEqual(['Nell', name])
 })
 
-test('whoever told another chapter as a grown-up is known to have done so', async () => {
+test.each([
+  { known: [['Nell', 'Girl of six.']], speaker: 'Nell' },
+  {
+    known: [
+      ['Nell', 'Girl of six.'],
+      ['Nell·grown-up', '40 years old'],
+      ['Nelly', 'Woman of seventy.'],
+    ],
+    speaker: 'Nell·grown-up',
+  },
+])('whoever has told another chapter as $speaker tells this one so, and nobody is asked', async ({ known, speaker }) => {
   const voiceDirection = { ageGroup: 'child', language: 'en', traits: [] }
   const assets = [asset('character', 'Nell', 'Owls called.', { aliases: ['I'], voiceDirection }), asset('scene', 'house', STORY)]
-  const worldContext = { characters: ['Nell', 'Nell·grown-up', 'Ann·red coat'].map((name) => ({ id: name, name })) }
-  const told = { told: [['Owls called.', 'house']], line: 'Nell (narration): "Owls called."', speechMode: 'narration' }
-  const { asked } = await show(JSON.stringify({ narratorAge: 40 }), { ...told, assets, worldContext })
-  expect(asked().narratorElsewhere).toEqual(['Nell·grown-up'])
+  const worldContext = { characters: known.map(([name, description]) => ({ id: name, name, description })) }
+  const told = { told: [['Owls called.', 'house']], line: 'Nell (narration): "I was six."', speechMode: 'narration' }
+  const { script, steps } = await show(JSON.stringify({ narratorAge: 70 }), { ...told, assets, worldContext })
+  expect(script.shots[0]?.dialogueOrNarration).toBe(`${speaker} (narration): "I was six."`)
+  expect(script.characters.at(-1)).toMatchObject({ name: speaker })
+  expect(steps()).not.toContain('names')
 })
 
 test('a place that needs no picture is a slip, of which the storyboard’s check tells', async () => {
