@@ -7,11 +7,12 @@ import { indexWindows } from './canvas-index'
 import { readCompositionClips } from './composition/composition-clip'
 import type { CompositionData } from './composition/composition-record'
 import { joinFilms, leaveFilms } from './composition/film-members'
-import { findShotOfRow, unlessScriptIsDamaged } from './script-shots'
+import { findScriptShot, findShotOfRow, unlessScriptIsDamaged } from './script-shots'
 
 /** Storyboard rows that a clip shows one after the other. */
 interface FilmedRows {
   ids: readonly string[]
+  lengths: readonly number[]
   /** How long they play in the cut. */
   seconds: number
 }
@@ -62,39 +63,54 @@ const hasLengthOf = ({ editorialDurationSeconds: planned }: JsonRecord, { second
   Math.abs(Number(planned) - seconds) < ROUNDING_SECONDS
 
 /** From the first one of its order on, for as long as one shot has them. Until the clip is made again, it shows them in their former order. */
-function findFilmedRows({ generatedOrder }: JsonRecord, script: unknown): FilmedRows | undefined {
+function findFilmedRows({ generatedOrder, sourceScriptShotId }: JsonRecord, script: unknown): FilmedRows | undefined {
+  if (!isGeneratedScript(script)) return undefined
   const ordered = toTexts(toRecord(generatedOrder).rows)
-  const shot = isGeneratedScript(script) ? findShotOfRow(script, ordered[0]) : undefined
+  const shot = findShotOfRow(script, ordered[0])
   // Until the rows of a new storyboard are put together into clips, each is a shot without any.
   if (!shot?.timelineSegments?.length) return undefined
+  // Where its first row has gone to another shot, only the whole clip shows its own.
+  if ((findScriptShot(script, sourceScriptShotId, undefined) ?? shot) !== shot) return undefined
   return unlessScriptIsDamaged(undefined, () => {
     const rows = new Map(expandGeneratedScriptGenerationUnit(shot).map((row) => [row.id, row]))
     const end = ordered.findIndex((id) => !rows.has(id))
     const ids = end < 0 ? ordered : ordered.slice(0, end)
-    const filmed = ids.length === rows.size ? [shot] : ids.map((id) => rows.get(id)!)
-    return { ids, seconds: filmed.reduce((sum, row) => sum + resolveGeneratedScriptEditorialDurationSeconds(row), 0) }
+    const lengths = ids.map((id) => resolveGeneratedScriptEditorialDurationSeconds(rows.get(id)!))
+    return { ids, lengths, seconds: ids.length === rows.size ? resolveGeneratedScriptEditorialDurationSeconds(shot) : sum(lengths) }
   })
 }
+
+const sum = (lengths: readonly number[]) => lengths.reduce((total, length) => total + length, 0)
 
 /** The clip of a merged shot leaves the films once another plays its row, and comes back when that doesn't any more. */
 function exchangeClips(document: CanvasDocument, moved: ReadonlySet<string>): CanvasDocument {
   if (moved.size === 0) return document
   const clips = document.windows.filter(({ type, data }) => type === 'video-generation' && isRecord(data))
-  const findPlayer = (clip: CanvasWindow) =>
-    clips.find((other) => {
-      const script = readScript(clip.data, document)
-      const isOther = other !== clip && readScript(other.data, document) === script
-      return isOther && findFilmedRows(other.data, script)?.ids.includes(toText(clip.data.sourceScriptShotId))
-    })
-  const [players, returning] = [new Map<string, string>(), new Set<string>()]
+  /** The clip that plays the row of that one, and from when to when. */
+  const findPlayer = (clip: CanvasWindow) => {
+    const script = readScript(clip.data, document)
+    for (const other of clips) {
+      if (other === clip || readScript(other.data, document) !== script) continue
+      const rows = findFilmedRows(other.data, script)
+      const at = rows?.ids.indexOf(toText(clip.data.sourceScriptShotId)) ?? -1
+      if (rows && at >= 0) return { id: other.id, start: sum(rows.lengths.slice(0, at)), end: sum(rows.lengths.slice(0, at + 1)) }
+    }
+    return undefined
+  }
+  const [players, returning] = [new Map<string, NonNullable<ReturnType<typeof findPlayer>>>(), new Set<string>()]
   for (const clip of clips.filter(({ data }) => moved.has(keyOf(data, data.sourceScriptShotId)))) {
     const player = clip.data.sourceScriptShotMissing ? findPlayer(clip) : undefined
-    if (player) players.set(clip.id, player.id)
+    if (player) players.set(clip.id, player)
     else returning.add(clip.id)
   }
-  /** Where the user has taken out the other clip, or cut it by hand, it doesn't play the row. */
-  const isNeeded = (film: CompositionData, id: string) =>
-    toTexts(film.excludedSourceWindowIds).includes(players.get(id)!) ||
-    readCompositionClips(film.clips).some((clip) => clip.sourceWindowId === players.get(id) && clip.trimSource === 'manual')
+  /** Where the user has taken out the other clip, or cut off most of the row by hand, it doesn't play the row. */
+  const isNeeded = (film: CompositionData, clipId: string) => {
+    const { id, start, end } = players.get(clipId)!
+    if (toTexts(film.excludedSourceWindowIds).includes(id)) return true
+    const pieces = readCompositionClips(film.clips).filter(({ sourceWindowId }) => sourceWindowId === id)
+    if (!pieces.some(({ trimSource }) => trimSource === 'manual')) return false
+    const shown = pieces.map(({ trimStart = 0, trimEnd = end }) => Math.max(0, Math.min(trimEnd, end) - Math.max(trimStart, start)))
+    return sum(shown) < (end - start) / 2
+  }
   return joinFilms(leaveFilms(document, new Set(players.keys()), isNeeded), returning)
 }

@@ -176,6 +176,22 @@ test.each<[string, CanvasDocument, Step[], string[]]>([
   expect(play(steps.reduce(take, planned))).toEqual(expected)
 })
 
+test('a merged clip whose end was trimmed by hand plays all its shots again when these are split and merged back', () => {
+  const film = openMergedFilm('a', 'b')
+  const clips = readFilm(film).clips!.map((clip, at) => (at === 0 ? { ...clip, trimEnd: 11.5, trimSource: 'manual' } : clip))
+  const back = [split('a'), merge('a', 'b')].reduce(edit, setData(film, 'film', { clips }))
+  expect(play(back)).toEqual(['clip-a 11.5', 'clip-c 8', 'clip-d 8'])
+})
+
+test('a clip whose first row came from another shot still plays its own after these are split', () => {
+  const move = (script: GeneratedScript) =>
+    moveGeneratedScriptTimelineSegment(script, { shotId: 'c', segmentIndex: 0 }, { shotId: 'd', segmentIndex: 0 })
+  const moved = edit(settleCanvasDocument(playAll()), move)
+  const made = settleCanvasDocument(setData(moved, 'clip-d', { ...show('cd', 'c', 'd'), editorialDurationSeconds: 12 }), moved)
+  expect(play(made)).toEqual(['clip-a 8', 'clip-b 8', 'clip-d 12'])
+  expect(play(edit(made, split('d')))).toContain('clip-d 12')
+})
+
 test('a clip plays all its rows also after they were put into another order, until it is made again', () => {
   const swap = (script: GeneratedScript) =>
     moveGeneratedScriptTimelineSegment(script, { shotId: 'a', segmentIndex: 1 }, { shotId: 'a', segmentIndex: 0 })
