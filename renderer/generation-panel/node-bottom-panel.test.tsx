@@ -41,3 +41,15 @@ test.each([
   await expect.element(page.getByRole('list', { name: 'References' })).toBeVisible()
   await expect.element(page.getByRole('button', { name: /^Generate/ }).last()).toBeInViewport({ ratio: 0.99 })
 })
+
+test('over the player of a clip, the prompt takes two lines of room, and a single one has no scroll bar', async () => {
+  await page.viewport(1440, 900)
+  const data = { ...clip.data, prompt: 'The boat comes back.', restoredHistory: undefined }
+  const node = createSampleWindow({ id: 'node', type: clip.type, data, x: 0, y: 0, width: 569, height: 320 })
+  const state = { selectedWindowId: 'node', viewportSize: { width: 1440, height: 900 } }
+  await renderNodePanel(createTestEditor({ windows: [node], viewport: { x: 450, y: 300, zoom: 1.2 } }, state))
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await expect.element(prompt).toHaveTextContent('The boat comes back.')
+  const field = prompt.element().closest('.node-panel-prompt')!
+  await expect.poll(() => [field.clientHeight < 50, field.scrollHeight - field.clientHeight]).toEqual([true, 0])
+})

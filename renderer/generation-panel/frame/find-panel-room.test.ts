@@ -71,3 +71,13 @@ test('it is made lower where its node would lose its player or the way to stop i
   }
   expect(fitPanelRoom(tall, 266, surroundings).height).toBe(310)
 })
+
+test('it is made as low as it may be only where it would cover its own node', () => {
+  const low = { x: 76, y: 64, width: 1192, height: 584 }
+  const middle = { x: 585, y: 293, width: 239, height: 134 }
+  const fit = (own: typeof middle, others: (typeof middle)[]) =>
+    fitPanelRoom({ width: 680, height: 310 }, 266, { room: low, node: own, others, covers: [] }, undefined, 212)
+  const box = fit(middle, [])
+  expect([box.height, box.y >= middle.y + middle.height || box.y + box.height <= middle.y]).toEqual([212, true])
+  expect(fit({ ...middle, y: 64 }, [{ ...low, y: 500 }]).height).toBe(266)
+})

@@ -18,7 +18,7 @@ export function PromptField({ prompt, kind, disabled }: { prompt: NodePrompt; ki
       <AssetMentionEditor
         variant="plain"
         className="node-panel-prompt"
-        minHeightClassName="min-h-12"
+        minHeightClassName="min-h-0"
         value={value}
         options={options}
         insertionRef={fieldRef}
