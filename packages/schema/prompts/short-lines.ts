@@ -2,7 +2,7 @@ import { escapePattern } from './prompt-text'
 
 /** Without a mark of any kind, only the verb can tell "shouts" from "hums". */
 export const INTRODUCES_SPEECH =
-  /(?:[:：]|[说说道喊问問叫答](?:着|了)?|\b(?:say|said|ask|shout|yell|call|whisper|mutter|repl(?:y|ie))(?:s|ed)?)\s*$/iu
+  /(?:[:：]|[说说道喊问問叫答](?:着|了)?(?:一[声句])?|\b(?:say|said|ask|shout|yell|call|whisper|mutter|repl(?:y|ie))(?:s|ed)?)\s*$/iu
 export const JAPANESE_QUOTATIVE = /^\s*(?:と|って)/u
 
 const SHORT_LINE = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{1,2}$/u
