@@ -32,6 +32,12 @@ test('not even by a few pixels, wherever the clips stand', () => {
   }
 })
 
+test('it goes up to the edge of the room where only that is high enough', () => {
+  const rows = [340, 560].flatMap((y) => [346, 603, 860].map((x) => ({ x, y, width: 240, height: 200 })))
+  const [own, ...rest] = rows as [(typeof rows)[0], ...typeof rows]
+  expect(findPanelRoom({ width: 680, height: 276 }, { room, node: own, others: rest, covers: [] }).y).toBe(room.y)
+})
+
 test('it keeps its place while that covers nothing, and makes way for what comes below it', () => {
   const now = { x: 250, y: 400 }
   expect(findPanelRoom(panel, surroundings, now)).toEqual(now)

@@ -65,7 +65,9 @@ export function findPanelRoom({ width, height }: CanvasSize, surroundings: Panel
 
   let best = { x: room.x, y: bottom }
   let least = rate(best)
-  for (let y = bottom; y >= room.y; y -= STEP) {
+  for (let step = bottom; step > room.y - STEP; step -= STEP) {
+    // The edge itself may be the only place that is high enough.
+    const y = Math.max(room.y, step)
     for (let x = room.x; x <= right; x += STEP) {
       const rating = rate({ x, y })
       if (rating < least) [best, least] = [{ x, y }, rating]
