@@ -40,3 +40,13 @@ test('a shot that is added to a film is made as its other clips are, and covers 
   const boxes = canvas().windows
   expect(boxes.filter((box) => boxes.some((other) => other !== box && rectsIntersect(box, other)))).toEqual([])
 })
+
+test('a shot that is added to a film of files is made in their format, whatever their panels say', async () => {
+  const { call, calls, createFilm, storeClip } = await openTestTools()
+  const { projectId, episodeId, shotIds } = await createFilm()
+  const { blobHash } = await storeClip('red', 0.5, '90x160')
+  await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: shotIds.map((shotId) => ({ shotId, blobHash })) })
+  const { id: shotId } = await call('create_shot', { episodeId, index: 3, prompt: 'Gulls' })
+  await call('submit_video_generation', { shotId })
+  await expect.poll(() => calls.map(({ request }) => request)).toMatchObject([{ aspectRatio: '9:16' }])
+})
