@@ -23,6 +23,25 @@ test.each([
   expect(sentWith(characters)).toEqual(digits.map(sampleHash))
 })
 
+const kenji = (name: string, visualDescription: string, picture?: string) => look(name, picture, { persona: 'Kenji', visualDescription })
+const worker = 'Human, middle-aged man, long face, black eyes, straight nose, short black hair, stooped build'
+const luca = 'Human, boy, ten years old, round face, freckled nose, large brown eyes, tousled chestnut hair, small build'
+const polisher = '人間、老年の女性、細面に深いしわ、落ちくぼんだ黒い目、薄い眉、日に焼けた肌、白い髪を後ろでまとめ、背は低く痩せている。'
+const countess = '人間、子どもの女の子、ふっくらした丸顔に大きな菫色の目、小さな鼻、桃色の頬、色白の肌、肩までの蜂蜜色の巻き毛。'
+
+test.each([
+  [worker, luca, 'Human, boy, fifteen years old, narrow face, freckled nose, large brown eyes, tousled chestnut hair', '2'],
+  [worker, luca, 'Human, young man, long face, black eyes, straight nose, long black hair, upright build', '1'],
+  [worker, luca, 'Human, girl, six years old, thin oval face, sly green eyes, long red hair in two braids', '1'],
+  ['', luca, `${luca}, a scar`, '1'],
+  ['A clerk in his thirties who never sleeps, with ink on his cuffs', luca, `${luca}, a scar`, '1'],
+  [polisher, luca, `${luca}, a scar`, '1'],
+  [luca, `${luca}, a scar`, `${luca}, a scar`, '1'],
+  [polisher, countess, '人間、少女、十六歳、ほっそりした卵形の顔に大きな菫色の目、小さな鼻、色白の肌、耳の下で短く切った蜂蜜色の髪。', '2'],
+])('of “%s” and “%s”, a look is drawn from the first that shows the same person: %s', (first, other, own, digit) => {
+  expect(sentWith([kenji('Kenji', first, '1'), kenji('Kenji·other', other, '2'), kenji('Kenji·new', own)])).toEqual([sampleHash(digit)])
+})
+
 test('a group in other clothes keeps the faces of all its members', () => {
   const band = ['Band', 'Band·raincoats'].map((name, at) =>
     look(name, at === 0 ? '1' : undefined, { persona: 'Band', subjectForm: 'group' }),
@@ -55,4 +74,18 @@ test('of looks that are ordered together the first is drawn first, and the next 
   expect(waiting({ [first.id]: 'failed', [wig.id]: 'queued', [curls.id]: 'queued' })).toEqual(['Della·curls'])
   // She is tried again meanwhile.
   expect(waiting({ [first.id]: 'queued', [wig.id]: 'generating', [curls.id]: 'queued' })).toContain('Della')
+})
+
+test('the first look is drawn first, also when it shows somebody else', () => {
+  const looks = [kenji('Kenji·fifteen', `${luca}, a scar`), kenji('Kenji·Luca', luca), kenji('Kenji', worker)]
+  const cast = looks.map((own, at) => ({ ...own, primarySheetBlobHash: null, createdAt: `2026-01-0${3 - at}` }))
+  const drawn: string[] = []
+  while (drawn.length < cast.length) {
+    const next = cast.filter(({ id }) => !drawn.includes(id))
+    const ready = next.filter((own) => !awaitsOtherLook(cast, own, ({ id }) => (drawn.includes(id) ? undefined : 'queued')))
+    for (const own of ready) Object.assign(own, { primarySheetBlobHash: sampleHash('1') })
+    drawn.push(...ready.map(({ id }) => id))
+    expect(ready).toHaveLength(1)
+  }
+  expect(drawn).toEqual(['Kenji', 'Kenji·Luca', 'Kenji·fifteen'])
 })
