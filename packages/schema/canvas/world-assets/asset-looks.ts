@@ -90,9 +90,9 @@ function listModels(assets: readonly AssetLook[], asset: AssetLook): AssetLook[]
 function isSomebodyElse(first: AssetLook, second: AssetLook): boolean {
   const [known = '', own = ''] = [first, second].map(({ dna }) => toText(dna.visualDescription))
   const [opening, ownOpening] = [known, own].map((text) => /^[^\p{P}]*/u.exec(text)?.[0].trim())
-  const pairs = listWordPairs(own)
-  const repeated = pairs.filter((pair) => listWordPairs(known).includes(pair))
-  return opening === ownOpening && repeated.length < pairs.length / 5
+  if (opening !== ownOpening) return false
+  const [knownPairs, pairs] = [new Set(listWordPairs(known)), listWordPairs(own)]
+  return pairs.filter((pair) => knownPairs.has(pair)).length < pairs.length / 5
 }
 
 /** Single words are also repeated by descriptions of others. */

@@ -34,8 +34,8 @@ const listEarlierFaces = once((bundle: WorldBundle): ReadonlySet<unknown> => {
     const isBare = drawnName === readString(character.dna, 'persona') || !splitFormName(drawnName)
     if (isBare || drawnName === first.name) return true
     // Not drawn from who the person was at first, but from a later look. One that was deleted since then has no other face.
-    const closerId = bundle.assetImageVersions.find(({ blobHash }) => blobHash === face)?.entityId
-    return bundle.characters.some((look) => look.id === closerId && hasOther(look))
+    const drawnFromId = bundle.assetImageVersions.find(({ blobHash }) => blobHash === face)?.entityId
+    return bundle.characters.some((look) => look.id === drawnFromId && hasOther(look))
   }
   return new Set(bundle.characters.filter(isEarlier).map(({ id }) => id))
 })
