@@ -59,6 +59,55 @@ test('the segments of a unit name their speakers beside the line', () => {
   expect(speakers).toEqual([{ entityId: 'entity-chen', name: '陈伯', scriptAssetId: 'chen' }])
 })
 
+describe('a chapter that has only a new look of somebody calls them by their name', () => {
+  const look = (name: string, persona: string, aliases: string[] = []) =>
+    createSampleAsset({ id: name, name, persona, aliases, promotedEntityId: name })
+  const line = (dialogueOrNarration: string, speechMode: ScriptSpeechMode = 'dialogue') =>
+    createSampleShot({ index: 1, dialogueOrNarration, speechMode })
+  const telling = line('Pip: "I was six."', 'narration')
+  const pip = look('Pip·child', 'Pip')
+  const cases = [
+    {
+      name: 'in front of a line',
+      cast: [look('Wick·new moustache', 'Wick')],
+      rows: [line('Wick (thin): "Home."')],
+      speaker: 'Wick·new moustache',
+    },
+    {
+      name: 'also as a grown-up who tells the story',
+      cast: [look('Wick·scar', 'Wick')],
+      rows: [line('Wick: "I left."', 'narration')],
+      speaker: 'Wick·scar',
+    },
+    {
+      name: 'unless somebody else goes by it',
+      cast: [look('The King·exile', 'The King'), look('Karl', 'Karl', ['The King'])],
+      rows: [line('The King: "Rise."')],
+      speaker: 'Karl',
+    },
+    {
+      name: 'unless they only belong to that person',
+      cast: [look('Rex', 'Anna'), look('Anna Berg', 'Anna Berg')],
+      rows: [line('Anna: "Sit!"')],
+    },
+    { name: 'unless a grown-up tells of the child', cast: [pip], rows: [telling] },
+    { name: 'unless a grown-up does so in another row of the clip', cast: [pip], rows: [line('Pip: "Look!"'), telling] },
+    {
+      name: 'also where somebody else tells of the child',
+      cast: [pip],
+      rows: [line('Pip: "Look!"'), line('Narrator: "He was six."', 'narration')],
+      speaker: 'Pip·child',
+    },
+  ]
+  for (const { name, cast, rows, speaker } of cases) {
+    test(name, () => {
+      const clip = rows.length > 1 ? mergeGeneratedScriptShots(rows)!.shot : rows[0]!
+      const { speakingCharacters } = resolveScriptShotSpeakers({ characters: cast }, clip)
+      expect(speakingCharacters.map(({ entityId }) => entityId)).toEqual(speaker ? [speaker] : [])
+    })
+  }
+})
+
 test('a unit that begins with the narrator has the voices of its other rows, also where only the plan knows who speaks', () => {
   const rows = [
     createSampleShot({ index: 1, dialogueOrNarration: '旁白：那一夜。', speechMode: 'narration' }),
