@@ -66,7 +66,7 @@ describe('a chapter that has only a new look of somebody calls them by their nam
     createSampleShot({ index: 1, dialogueOrNarration, speechMode })
   const telling = line('Pip: "I was six."', 'narration')
   const pip = look('Pip·child', 'Pip')
-  const cases = [
+  const cases: { name: string; cast: (typeof pip)[]; listed?: string[]; rows: (typeof telling)[]; speaker?: string }[] = [
     {
       name: 'in front of a line',
       cast: [look('Wick·new moustache', 'Wick')],
@@ -86,11 +86,24 @@ describe('a chapter that has only a new look of somebody calls them by their nam
       speaker: 'Karl',
     },
     {
+      name: 'as does whoever has that name with a note',
+      cast: [look('Jan (father)·shaved', 'Jan (father)'), look('Jan', 'Jan')],
+      rows: [line('Jan: "Who are you?"')],
+      speaker: 'Jan',
+    },
+    {
+      name: 'unless the clip lists somebody else',
+      cast: [look('The King·deathbed', 'The King'), look('Aldric', 'Aldric')],
+      listed: ['Aldric'],
+      rows: [line('The King: "Rise."')],
+    },
+    {
       name: 'unless they only belong to that person',
       cast: [look('Rex', 'Anna'), look('Anna Berg', 'Anna Berg')],
       rows: [line('Anna: "Sit!"')],
     },
     { name: 'unless a grown-up tells of the child', cast: [pip], rows: [telling] },
+    { name: 'unless a grown-up does so without a colon', cast: [pip], rows: [line('Pip（ナレーション）「I was six.」', 'narration')] },
     { name: 'unless a grown-up does so in another row of the clip', cast: [pip], rows: [line('Pip: "Look!"'), telling] },
     {
       name: 'also where somebody else tells of the child',
@@ -99,9 +112,9 @@ describe('a chapter that has only a new look of somebody calls them by their nam
       speaker: 'Pip·child',
     },
   ]
-  for (const { name, cast, rows, speaker } of cases) {
+  for (const { name, cast, listed = cast.map(({ id }) => id), rows, speaker } of cases) {
     test(name, () => {
-      const clip = rows.length > 1 ? mergeGeneratedScriptShots(rows)!.shot : rows[0]!
+      const clip = { ...(rows.length > 1 ? mergeGeneratedScriptShots(rows)!.shot : rows[0]!), referencedAssetIds: listed }
       const { speakingCharacters } = resolveScriptShotSpeakers({ characters: cast }, clip)
       expect(speakingCharacters.map(({ entityId }) => entityId)).toEqual(speaker ? [speaker] : [])
     })
