@@ -47,7 +47,10 @@ export function createNovelAssetExtractionWorldContext(bundle: WorldBundle | nul
   }
 }
 
-/** What a room is for doesn't tell how it looks, or that its picture doesn't show the house. Some requests have room for the beginning alone. */
+/**
+ * What a room is for doesn't tell how it looks, or that its picture doesn't show the house. Its other names come first, since some requests cut
+ * the rest.
+ */
 function identityOf({ id, name, description, metadata }: SceneRecord): WorldIdentity {
   return { id, name, description: describe({ aliases: metadata.aliases, profile: description, ...metadata }) }
 }

@@ -62,8 +62,10 @@ test('the segments of a unit name their speakers beside the line', () => {
 describe('a chapter that has only a new look of somebody calls them by their name', () => {
   const look = (name: string, persona: string, aliases: string[] = []) =>
     createSampleAsset({ id: name, name, persona, aliases, promotedEntityId: name })
-  const line = (dialogueOrNarration: string, speechMode: ScriptSpeechMode = 'dialogue') =>
-    createSampleShot({ index: 1, dialogueOrNarration, speechMode })
+  const line = (dialogueOrNarration: string, speechMode: ScriptSpeechMode = 'dialogue', listed?: string) => {
+    const [speaker = ''] = /^[^:(（]+/u.exec(dialogueOrNarration) ?? []
+    return createSampleShot({ index: 1, dialogueOrNarration, speechMode, requiredAssetNames: [listed ?? speaker.trim()] })
+  }
   const telling = line('Pip: "I was six."', 'narration')
   const pip = look('Pip·child', 'Pip')
   const cases: { name: string; cast: (typeof pip)[]; listed?: string[]; rows: (typeof telling)[]; speaker?: string }[] = [
@@ -96,6 +98,12 @@ describe('a chapter that has only a new look of somebody calls them by their nam
       cast: [look('The King·deathbed', 'The King'), look('Aldric', 'Aldric')],
       listed: ['Aldric'],
       rows: [line('The King: "Rise."')],
+    },
+    {
+      name: 'unless a row of the clip lists somebody else',
+      cast: [look('The King·deathbed', 'The King'), look('Aldric', 'Aldric')],
+      rows: [line('Aldric: "Father!"'), line('The King: "Rise."', 'dialogue', 'Aldric')],
+      speaker: 'Aldric',
     },
     {
       name: 'unless they only belong to that person',
