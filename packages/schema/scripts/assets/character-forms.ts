@@ -153,7 +153,8 @@ function nameAsShown(
  * who tells of "Pip·child". So each row with a line of that name lists the look or names the person, or is a grown-up's narration.
  */
 function goesByPersona(asset: GeneratedScriptAsset, assets: readonly GeneratedScriptAsset[], shot: ShownIn): boolean {
-  if (!shot.referencedAssetIds?.includes(asset.id)) return false
+  const ownNames = [asset.name, asset.proposedName, ...(asset.aliases ?? [])].map(normalizeMentionText)
+  if (!shot.referencedAssetIds?.includes(asset.id) || ownNames.includes(normalizeMentionText(asset.persona))) return false
   // Lines call "Jan (father)" Jan.
   const keyOf = (name = '') => cleanDialogueSpeakerLabel(normalizeMentionText(name))
   const persona = keyOf(asset.persona)
