@@ -29,6 +29,15 @@ test('finds the asset that is meant by its id, by its script asset and by its na
   expect(materialize({ ...OF_SCRIPT, name: 'Young Lin', updateIdentity: true }).world.characters).toMatchObject([{ name: 'Young Lin' }])
 })
 
+test('an asset with a long name is found that an earlier version has made for the same script', () => {
+  const { materialize } = openWorld()
+  const ofAsset = (slug: string) => ({ scriptWindowId: 'script', scriptAssetId: `script_character_${slug}_llm_character_sheet_${slug}_0` })
+  const made = materialize({ name: '桐谷蒼太·夏服', generationSource: ofAsset('E6A190E8B0B7E892BCE5A4AA') })
+  const again = (name: string, slug: string) => materialize({ name, generationSource: ofAsset(slug), reuseByName: false }).entityId
+  expect(again('桐谷蒼太·夏服', 'E6A190E8B0B7E892BCE5A4AAb7e624b7')).toBe(made.entityId)
+  expect(again('桐谷蒼太·浴衣', 'E6A190E8B0B7E892BCE5A4AAaa85aba6')).not.toBe(made.entityId)
+})
+
 test('a new asset beside one of the same name gets a number that no asset and no draft has', () => {
   const { store, worldId, materialize } = openWorld()
   store.worlds.createProp(worldId, { name: 'Lin' })

@@ -10,6 +10,7 @@ import {
   readCharacterFacts,
   readMaterializationSource,
   readVisualFacts,
+  toEarlierSource,
   updateFacts,
   withoutEmptyFacts,
 } from '#schema/worlds/materialized-facts'
@@ -86,7 +87,11 @@ export class GeneratedWorldAssets {
     return (
       candidates.find(({ id }) => id === entityId) ??
       candidates.find((candidate) => source && hasMaterializationSource(candidate, source)) ??
-      candidates.find((candidate) => reuseByName !== false && normalizeNameKey(candidate.name) === normalizeNameKey(name))
+      candidates.find(
+        (candidate) =>
+          normalizeNameKey(candidate.name) === normalizeNameKey(name) &&
+          (reuseByName !== false || (source && hasMaterializationSource(candidate, toEarlierSource(source)))),
+      )
     )
   }
 

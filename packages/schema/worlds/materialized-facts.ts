@@ -27,6 +27,11 @@ export function hasMaterializationSource(entity: CharacterRecord | SceneRecord, 
   )
 }
 
+/** As earlier versions named it: of a long name, an asset's id held only the beginning, without the fingerprint behind it. */
+export function toEarlierSource({ scriptWindowId, scriptAssetId }: MaterializationSource): MaterializationSource {
+  return { scriptWindowId, scriptAssetId: scriptAssetId.replace(/(?<=_[\w-]{24})[\da-f]{8}(?=_)/g, '') }
+}
+
 /** A character's dna, or the metadata of a scene or prop. */
 export function factsOf(entity: CharacterRecord | SceneRecord): JsonRecord {
   return 'dna' in entity ? entity.dna : entity.metadata
