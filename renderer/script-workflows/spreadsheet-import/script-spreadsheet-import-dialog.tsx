@@ -62,7 +62,7 @@ export function ScriptSpreadsheetImportDialog({
   const { isLocked, lockFor } = useBusyLock(busy)
   const cancelRef = useRef<HTMLButtonElement>(null)
   const issues = getScriptSpreadsheetMappingIssues(mapping)
-  const isComplete = isMappingComplete(issues)
+  const isComplete = isMappingComplete(issues, analysisStatus)
   const mappedColumns = new Set(Object.values(mapping).filter((column) => typeof column === 'number')).size
   const notice = describeSpreadsheetImport({ issues, analysisStatus, analysisError, error, productionPreflight }, t)
   const formatCount = (count = 0) => count.toLocaleString(toIntlLocale(locale))
