@@ -8,6 +8,7 @@ import { INTERFACE_ORIGIN } from './platform/page-server/own-addresses'
 import { passToServer } from './platform/page-server/pass-to-server'
 import { DEVELOPMENT_SCRIPTS, withScriptPolicy } from './platform/page-server/script-policy'
 import { serveFolder } from './platform/page-server/serve-folder'
+import { bringOnWaitingPictures } from './platform/waiting-pictures'
 import type { AppWindow } from './platform/windows/app-window'
 import { AppWindows } from './platform/windows/app-windows'
 import { resolveDevelopmentUserDataDirectory } from './shell/development-folders'
@@ -136,6 +137,7 @@ async function start(logs: Logs) {
     const { startStudio } = await import('./studio')
     const platform = { rootFolder, info, life, logs, dialogs, server, bridge, windows, window, saveHandshake, saveLastEdits }
     await Promise.all([opened, startStudio(platform)])
+    bringOnWaitingPictures()
     // First of all steps from now on: nothing can be edited any more while the services end.
     closeWindowsLast()
     life.beforeQuit('windows', closeWindows)

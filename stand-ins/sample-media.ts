@@ -5,6 +5,9 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { cutText } from '#schema/record-reading'
 import { runFfmpeg } from '../main/media/run-ffmpeg'
+import { bringOnWaitingPictures } from '../main/platform/waiting-pictures'
+
+bringOnWaitingPictures()
 
 export interface SamplePicture {
   width: number
