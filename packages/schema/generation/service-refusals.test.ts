@@ -97,6 +97,12 @@ test.each<[name: string, status: number, answer: string, provesIt: boolean]>([
   ["a gateway's limit, as a message", 429, '{"message":"Too Many Requests"}', false],
   ['a limit without a word', 429, '', false],
   ["Gemini's overload", 503, '{"error":{"code":503,"message":"The model is overloaded.","status":"UNAVAILABLE"}}', true],
+  [
+    "Gemini's high demand",
+    503,
+    '{"error":{"code":503,"message":"This model is currently experiencing high demand.","status":"UNAVAILABLE"}}',
+    true,
+  ],
   ["OpenRouter's overload", 503, '{"error":{"code":503,"metadata":{"error_type":"provider_overloaded"}}}', true],
   ["a gateway's overload", 503, page('503 Service Unavailable'), false],
   ['a fault at Ark', 500, '{"error":{"code":"InternalServiceError","message":"Please retry."}}', false],
