@@ -79,7 +79,7 @@ test('a description is organised and a prompt polished through Gemini’s chat c
 
 test('a prompt that was cut off fails although its JSON is whole', async () => {
   const { client, standIn } = await testTextModel()
-  standIn.rewriteNext('optimize', (text) => text + ' '.repeat(40_000))
+  standIn.rewriteNext('optimize', (text) => text + ' '.repeat(120_000))
   await expect(client.optimizeVideoPrompt({ prompt: '渡船离岸' })).rejects.toThrow('[VIDEO_PROMPT_TIMELINE_INCOMPLETE]')
 })
 

@@ -1,6 +1,7 @@
 import { provesNothingTaken } from '#schema/generation/service-refusals'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { TextModelError } from './text-model-error'
+import { afterThoughts, withoutThoughts } from './thoughts'
 import { forEachInSlices } from './time-slices'
 
 const STREAM_LINE = /^(?:data|event)?:/u
@@ -36,7 +37,7 @@ class StreamedCompletion {
   readonly #onText: ((piece: string) => void) | undefined
 
   constructor(onText: ((piece: string) => void) | undefined) {
-    this.#onText = onText
+    this.#onText = onText && afterThoughts(onText)
   }
 
   readLine(line: string): void {
@@ -62,7 +63,10 @@ class StreamedCompletion {
     const failure = chunk.error ?? choice.error
     // The status went out before the provider broke down, and half a script must not pass for a whole one.
     if (failure || name === 'error') throw reportedFailure(failure ?? chunk, data)
-    const text = readTextContent(toRecord(choice.delta).content) || readTextContent(toRecord(choice.message).content)
+    const message = readTextContent(toRecord(choice.message).content)
+    // MiniMax ends a stream with the whole message once more.
+    const isRepeated = Boolean(choice.finish_reason) && withoutThoughts(message) === withoutThoughts(this.#contents.join(''))
+    const text = readTextContent(toRecord(choice.delta).content) || (isRepeated ? '' : message)
     this.#contents.push(text)
     if (text) this.#onText?.(text)
     this.#refusal += toText(toRecord(choice.delta).refusal)

@@ -18,6 +18,12 @@ const failures = [
     code: 'PROVIDER_QUOTA_EXHAUSTED',
   },
   {
+    name: 'a text that a service minds',
+    provider: 'custom',
+    fault: { status: 400, message: 'Content Exists Risk' },
+    code: 'GENERATION_INPUT_REJECTED',
+  },
+  {
     name: 'a rate limit for an hour',
     provider: 'gemini',
     fault: { status: 429, message: 'Slow down', headers: { 'retry-after': '3600' } },
@@ -151,6 +157,32 @@ test('a stream may arrive letter by letter and have CR LF, comments, broken even
   })
 })
 
+test('a stream that ends with the whole message once more has it once', async () => {
+  const events = [{ delta: { content: '雨 ' } }, { delta: { content: '夜' } }, { message: { content: '雨 夜' }, finish_reason: 'stop' }]
+  const lines = events.map((choice) => `data: ${JSON.stringify({ choices: [choice] })}\n\n`)
+  expect(await joinEventStream(lines)).toMatchObject({ choices: [{ message: { content: '雨 夜' } }] })
+})
+
+test.each([
+  ['<think>\nA draft: {"shots": [{}, {"index": 2}] … no, "all.\n</think>\n\n', ''],
+  ['A draft: {"shots": [{}, {"index": 2}] … no, "all.\n</think>\n\n```json\n', '\n```'],
+  ['<think>\n\n</think>\n\n', ''],
+  ['[THINK]A draft: {"shots": [{}]} … no.[/THINK]', ''],
+  ['', ''],
+])(
+  'what a model thinks before its answer (%j) is neither read nor counted, and what it writes of thoughts stays',
+  async (before, after) => {
+    const { client, standIn, paidSteps } = await testTextModel('custom')
+    const title = 'The <think> of </think>'
+    standIn.rewriteNext('script', (text) => before + JSON.stringify({ ...JSON.parse(text), title }) + after)
+    const counts: unknown[] = []
+    const { script } = await client.generateScript(story, ({ writtenShotCount }) => counts.push(writtenShotCount))
+    expect(script.title).toBe(title)
+    expect(counts).toEqual(script.shots.map((_, index) => index + 1))
+    expect(paidSteps()).toEqual(['script'])
+  },
+)
+
 const chapter = { ...story, sourceText: readSampleStory('zh') }
 /** Within the second shot from the end. */
 const breakOff = (text: string) => text.slice(0, text.lastIndexOf('"index"', text.indexOf('"shotLinks"')) - 200)
@@ -220,9 +252,9 @@ test('the time limit leaves room for the whole answer, and ends with the head of
   }
   const silent = ask(false)
   void ask(true)
-  await vi.advanceTimersByTimeAsync(200_000)
+  await vi.advanceTimersByTimeAsync(600_000)
   expect(signals.map(({ aborted }) => aborted)).toEqual([false, false])
-  await vi.advanceTimersByTimeAsync(10_000)
+  await vi.advanceTimersByTimeAsync(20_000)
   expect((await silent).message).toBe('Text provider request timed out.')
   expect(signals.map(({ aborted }) => aborted)).toEqual([true, false])
 })

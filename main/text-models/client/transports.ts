@@ -6,6 +6,7 @@ import { readTextContent, reportedFailure } from './event-stream'
 import type { FittedCall } from './model-terms'
 import { isTooDeep, type ResponseSchema, toTextJsonSchema } from './response-schema'
 import { contentRefusal } from './text-model-error'
+import { withoutThoughts } from './thoughts'
 
 /** One request to the model, whichever protocol carries it. */
 export interface ModelCall {
@@ -59,7 +60,12 @@ export const nativeGemini: Transport = {
       body: {
         systemInstruction: { parts: [{ text: instructionsOf(call, responseSchema) }] },
         contents: [{ role: 'user', parts: [{ text: user }] }],
-        generationConfig: { temperature, maxOutputTokens: tokenBudget, responseMimeType: 'application/json', responseSchema },
+        generationConfig: {
+          temperature,
+          maxOutputTokens: tokenBudget,
+          responseMimeType: call.takesNoJsonMode ? undefined : 'application/json',
+          responseSchema,
+        },
       },
     }
   },
@@ -97,7 +103,9 @@ export const chatCompletions: Transport = {
         ...textTokenLimitParam(call.limitsCompletion ? { provider: 'openai' } : config, call.tokenBudget),
         response_format: schema
           ? { type: 'json_schema', json_schema: { name: call.schemaName, strict: true, schema: toTextJsonSchema(schema) } }
-          : { type: 'json_object' },
+          : call.takesNoJsonMode
+            ? undefined
+            : { type: 'json_object' },
         ...(call.streamed && { stream: true }),
         ...(call.streamed && REPORTS_STREAMED_USAGE.includes(config.provider) && { stream_options: { include_usage: true } }),
       },
@@ -109,7 +117,7 @@ export const chatCompletions: Transport = {
     const refusal = toText(toRecord(message).refusal) || (finish_reason === 'content_filter' ? finish_reason : '')
     if (refusal) throw contentRefusal(refusal)
     return {
-      text: readTextContent(toRecord(message).content).trim(),
+      text: withoutThoughts(readTextContent(toRecord(message).content)),
       usage: readUsage(usage, 'prompt_tokens', 'completion_tokens', 'total_tokens'),
       cutOff: finish_reason === 'length',
     }

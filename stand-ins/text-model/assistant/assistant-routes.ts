@@ -16,7 +16,8 @@ export function assistantRoutes(assistant: ScriptedAssistant, apiKey: string, co
       const step = await assistant.answer(protocol.read(request))
       const usage = measureStep(request, step)
       charge({ model: plain.read(request).model, amount: usage.input + usage.output, unit: 'tokens' })
-      return streamEvents(protocol.events(step, usage, request), step.pauseMs)
+      const events = protocol.events(step, usage, request)
+      return plain === chatProtocol && !request.json.stream ? { json: events[0] } : streamEvents(events, step.pauseMs)
     },
   })
   return [

@@ -93,11 +93,12 @@ export const chatToolProtocol: ToolProtocol = {
       ...(index === 0 && isGemini(request) && { extra_content: { google: { thought_signature: SIGNATURE } } }),
     }))
     const deltas = [...splitIntoDeltas(text).map((content) => ({ content })), ...called.map((call) => ({ tool_calls: [call] }))]
-    const ending = calls.length > 0 ? 'tool_calls' : 'stop'
+    const ending = { index: 0, finish_reason: cutOff ? 'length' : calls.length > 0 ? 'tool_calls' : 'stop' }
     const usage = { prompt_tokens: input, completion_tokens: output, total_tokens: input + output }
+    if (!request.json.stream) return [{ choices: [{ ...ending, message: { content: text, tool_calls: called } }], usage }]
     return [
       ...deltas.map((delta) => ({ choices: [{ index: 0, delta }] })),
-      { choices: [{ index: 0, delta: {}, finish_reason: cutOff ? 'length' : ending }] },
+      { choices: [{ ...ending, delta: {} }] },
       ...(toRecord(request.json.stream_options).include_usage ? [{ choices: [], usage }] : []),
     ]
   },

@@ -1,5 +1,6 @@
 import { createGoogleGenerativeAI } from '@ai-sdk/google'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import { extractReasoningMiddleware, wrapLanguageModel } from 'ai'
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import { buildTextOpenAIChatUrl, geminiBaseUrl, normalizeGeminiModel } from '#schema/generation/text-model-addresses'
 import type { JsonRecord } from '#schema/record-reading'
@@ -48,7 +49,7 @@ function createModel(config: TextProviderConfig, send: typeof globalThis.fetch):
   if (provider === 'gemini' && apiMode === 'native') {
     return withSimpleTools(createGoogleGenerativeAI({ apiKey, fetch, baseURL: geminiBaseUrl(config) })(normalizeGeminiModel(textModel)))
   }
-  const model = createOpenAICompatible({
+  const service = createOpenAICompatible({
     // The library sends Gemini's thought signatures back only when it has received them under this name.
     name: provider === 'gemini' || provider === 'custom' ? 'google' : provider,
     apiKey,
@@ -61,7 +62,9 @@ function createModel(config: TextProviderConfig, send: typeof globalThis.fetch):
       ...textTokenLimitParam(config, Number(limit)),
       ...(body.tools !== undefined && provider === 'openai' && THINKS_WITHOUT_TOOLS.test(textModel) && { reasoning_effort: 'none' }),
     }),
-  })(textModel)
+  })
+  // Some models think in the text itself.
+  const model = wrapLanguageModel({ model: service(textModel), middleware: extractReasoningMiddleware({ tagName: 'think' }) })
   return /gemini/i.test(textModel) ? withSimpleTools(model) : model
 }
 
