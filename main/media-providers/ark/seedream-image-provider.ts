@@ -22,7 +22,8 @@ import { seedreamImageSize } from './seedream-size'
 
 const LOG = { event: 'seedream_image_generation_progress', executionMode: 'local_byok', route: 'direct_provider' }
 const REFERENCE_RULES = { Kind: SeedreamImageProviderError, maxBytes: 10 * MB }
-const TIMEOUT_MS = 180_000
+/** Large images take minutes, and who hangs up pays for them all the same. */
+const TIMEOUT_MS = 600_000
 
 /** One request, whose answer names or holds the image. It is never repeated. */
 export class SeedreamImageProvider {
@@ -62,7 +63,7 @@ export class SeedreamImageProvider {
       image: urls.length > 1 ? urls : urls[0],
       sequential_image_generation: isSeedreamLiteModel(model) ? 'disabled' : undefined,
     })
-    const timedOut = () => new SeedreamImageProviderError('Seedream image request timed out after 180 seconds.')
+    const timedOut = () => new SeedreamImageProviderError('Seedream image request timed out after 600 seconds.')
     const post = { method: 'POST', headers: jsonHeaders(config.apiKey), body }
     const url = joinUrl(config.baseUrl, '/images/generations')
     const answer = await placeOrder(SeedreamImageProviderError, network.fetch, url, post, { timeoutMs: TIMEOUT_MS, timedOut })

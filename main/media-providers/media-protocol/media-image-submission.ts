@@ -17,8 +17,10 @@ export interface ImageSubmission {
   startsTask: boolean
 }
 
-const TIMEOUT_MS = 180_000
-const NANO_BANANA_TIMEOUT_MS = 300_000
+/** Large images take minutes, and who hangs up pays for them all the same. */
+const TIMEOUT_MS = 600_000
+/** Only the number of a task comes back. */
+const TASK_TIMEOUT_MS = 180_000
 
 /** Checks the request against the catalogue, for the model that `config` names. Nothing here costs money. */
 export async function prepareImageSubmission(
@@ -60,10 +62,10 @@ export async function prepareImageSubmission(
   }
   if (isNanoBananaImageModel(model)) {
     const fields = { model, prompt, aspect_ratio: aspectRatio, output_resolution: size, n: 1, response_format: 'url' }
-    return { path, body: toBody(fields, 'image'), timeoutMs: NANO_BANANA_TIMEOUT_MS, startsTask: false }
+    return { path, body: toBody(fields, 'image'), timeoutMs: TIMEOUT_MS, startsTask: false }
   }
   const fields = buildOpenAIImageRequestBody(model, prompt, size, normalizeOpenAIImageAspectRatio(request.aspectRatio))
-  return { path: `${path}/tasks`, body: toBody(fields, 'image[]'), timeoutMs: TIMEOUT_MS, startsTask: true }
+  return { path: `${path}/tasks`, body: toBody(fields, 'image[]'), timeoutMs: TASK_TIMEOUT_MS, startsTask: true }
 }
 
 function toInlineReference({ data, mimeType }: ImageFile) {

@@ -33,7 +33,8 @@ import { resolveReferenceImage } from './reference-image'
 
 const LOG = { event: 'openai_image_generation_progress' }
 const MAX_REFERENCE_IMAGES = 16
-const TIMEOUT_MS = 180_000
+/** Large images take minutes, and who hangs up pays for them all the same. */
+const TIMEOUT_MS = 600_000
 
 /** One request, whose answer is the image. It is never repeated. */
 export class OpenAIImageProvider {
@@ -110,7 +111,7 @@ export class OpenAIImageProvider {
       body instanceof FormData
         ? { path: '/images/edits', headers: { Authorization: `Bearer ${apiKey}` }, body }
         : { path: '/images/generations', headers: jsonHeaders(apiKey), body: JSON.stringify(body) }
-    const timedOut = () => new OpenAIImageProviderError('OpenAI image request timed out after 180 seconds.')
+    const timedOut = () => new OpenAIImageProviderError('OpenAI image request timed out after 600 seconds.')
     const limits = { timeoutMs: TIMEOUT_MS, timedOut }
     const post = { method: 'POST', ...request }
     const answer = await placeOrder(OpenAIImageProviderError, this.#services.network.fetch, joinUrl(baseUrl, path), post, limits)
