@@ -82,7 +82,7 @@ async function chooseAdapter(
     const { mediaProtocol, imageApiMode } = await keys.getMediaProviderConfig('image', route)
     if (isCatalogueProtocol(mediaProtocol)) return adapters.mediaProtocol(route)
     if (imageApiMode !== 'openai-compatible') return adapters.kieImage
-    if (removesBackground) throw new Error('Background removal requires a Kie-compatible image endpoint.')
+    if (removesBackground) throw new Error('[PROVIDER_CONFIG_MISSING] Background removal requires a Kie-compatible image endpoint.')
     return adapters.openAICompatibleImage(route)
   }
   const provider = resolveOwnKeyImageProvider(route, targetKind)

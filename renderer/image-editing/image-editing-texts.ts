@@ -36,6 +36,7 @@ export const imageEditingTexts = {
           ja: '現在クラウドでは利用できません。',
         },
         signInRequired: { en: 'Sign in to use the cloud.', zh: '登录后可使用云端。', ja: 'クラウドを使うにはログインしてください。' },
+        chooseOtherProvider: { en: 'Choose another provider', zh: '选择其他供应商', ja: '別のプロバイダーを選ぶ' },
         insufficientCredits: {
           en: "Your credits don't cover this edit.",
           zh: '积分不足，无法进行此编辑。',

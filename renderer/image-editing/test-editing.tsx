@@ -4,6 +4,7 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { LocalStoreChange } from '#schema/records/local-store-change'
 import { createSampleWindow, SAMPLE_TIME } from '#schema/canvas/sample-canvas'
+import type { ProviderSummary } from '#schema/generation/provider-settings'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import { TooltipProvider } from '../foundation/overlays'
@@ -21,8 +22,8 @@ import { createDrawing, type Drawing, encodePng, withBitmap } from './results/dr
 const hashOf = (index: number) => `sha256:${String(index).padStart(64, '0')}`
 export const ORIGINAL = hashOf(0)
 
-/** For tests: the bar of a selected image of 1600 × 800 pixels without a history, on a store in memory. `configured` tells of a key. */
-export async function renderEditing(paint: (drawing: Drawing) => void, data: JsonRecord = {}, configured = true) {
+/** For tests: the bar of a selected image of 1600 × 800 pixels without a history, on a store in memory. `provider` is told of Kie. */
+export async function renderEditing(paint: (drawing: Drawing) => void, data: JsonRecord = {}, provider: Partial<ProviderSummary> = {}) {
   const picture = createDrawing({ width: 1600, height: 800 })
   paint(picture)
   const { files, versions, store } = createStore(await encodePng(picture))
@@ -30,7 +31,7 @@ export async function renderEditing(paint: (drawing: Drawing) => void, data: Jso
   vi.stubGlobal('fetch', async (url: string) => new Response(fileAt(url)))
   const byok = {
     getRouting: async () => ({ image: 'kie' }),
-    getProvider: async (provider: string) => ({ provider, configured, capabilities: ['image'] }),
+    getProvider: async (id: string) => ({ provider: id, configured: true, capabilities: ['image'], ...provider }),
   }
   vi.stubGlobal('tovan', { localStore: store, capabilities: {}, byok })
   onTestFinished(() => {

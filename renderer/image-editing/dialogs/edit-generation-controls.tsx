@@ -79,12 +79,12 @@ export function EditOfferControls({ offer, cloudModel, choice, disabled }: Offer
   )
 }
 
-export function MissingImageKey() {
+export function MissingImageKey({ needsOtherProvider }: Pick<EditOffer, 'needsOtherProvider'>) {
   const { t } = useI18n()
   const openProviderSettings = useOpenProviderSettings()
   return (
     <Button type="button" variant="secondary" iconLeft={<KeyRound />} onClick={() => openProviderSettings('image')}>
-      {t('canvas.modelQuickAccess.configureProviders')}
+      {t(needsOtherProvider ? 'canvas.imageEditor.generation.chooseOtherProvider' : 'canvas.modelQuickAccess.configureProviders')}
     </Button>
   )
 }

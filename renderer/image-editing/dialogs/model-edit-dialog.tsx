@@ -26,7 +26,7 @@ export function ModelEditDialog({
   ...controls
 }: ModelEditDialogProps) {
   const { t } = useI18n()
-  const { price, canOrder, lacksKey } = controls.offer
+  const { price, canOrder, lacksKey, needsOtherProvider } = controls.offer
   // An erase on a plain backdrop needs no model, and shows only when it is tried.
   const canTry = canOrder || (lacksKey && operation === 'erase')
   return (
@@ -35,7 +35,7 @@ export function ModelEditDialog({
       description={t(`canvas.imageEditor.${operation}.description`)}
       saveLabel={t(`canvas.imageEditor.${operation}.save`)}
       saveDisabled={!isReady || !canTry}
-      cost={lacksKey ? <MissingImageKey /> : <ImageEditingCreditCost price={price} />}
+      cost={lacksKey ? <MissingImageKey needsOtherProvider={needsOtherProvider} /> : <ImageEditingCreditCost price={price} />}
       {...{ contentWidth, saving, holdsWork }}
     >
       <EditOfferControls {...controls} disabled={saving.busyMode !== null} />
