@@ -139,7 +139,7 @@ export const worldTools = {
   attach_scene_asset: attachTool('scene', 'reference', (store, entityId, image) => store.worlds.attachSceneAsset(entityId, image)),
   attach_prop_asset: attachTool('prop', 'reference', (store, entityId, image) => store.worlds.attachPropAsset(entityId, image)),
   attach_world_shared_asset: defineTool({
-    description: 'Attach an image to a World as a whole. A style_ref lends its look to generations, never its content.',
+    description: 'Attach an image to a World as a whole. Generators never get a style_ref: tell its look in words.',
     input: { worldId: id, ...attachment, kind: id.default('style_ref'), styleProfileId: id.optional() },
     run: ({ worldId, ...asset }, { localStore: store }) =>
       refreshed(store, store.worlds.attachWorldSharedAsset(worldId, withImageFacts(store, asset))),
