@@ -47,7 +47,7 @@ export function buildWorldAssetMentionOptions(bundle: WorldBundle | null | undef
 
 function listWorldOptions(bundle: WorldBundle | null | undefined, t: Translate): AssetMentionOption[] {
   const worldId = bundle?.world.id
-  const { profiles } = parseWorldStyle(bundle?.world.style)
+  const profiles = bundle ? parseWorldStyle(bundle.world.style).profiles : []
   const represented = profiles.filter(worldStyleProfileUsesCurrentPublicPresetDefinition).map(({ preset }) => preset)
   const style = { source: 'world_style', kind: 'style', sourceLabel: t(`${SOURCES}.styleLibrary`) } as const
   return [
