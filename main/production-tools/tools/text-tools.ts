@@ -1,8 +1,9 @@
 import { z } from 'zod'
-import { SCRIPT_RESPONSE_MODES } from '#schema/generation/text-requests'
+import { SCRIPT_RESPONSE_MODES, type ScriptGenerationRequest } from '#schema/generation/text-requests'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { resolveShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
+import { readWrittenLanguage, type TextLanguage } from '#schema/text-language'
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import type { LocalStore } from '../../store'
 import { buyOnce } from '../generation/repeated-calls'
@@ -44,7 +45,7 @@ export const textTools = {
     description: "Find the characters, scenes and props of a text with the user's own text provider (charged there). Saves nothing.",
     input: { text: z.string().min(1), locale, maxCandidates: z.int().positive().optional(), worldId },
     run({ worldId, ...given }, { localStore: store, capabilityService }, callerHasGone) {
-      const request = { ...given, worldContext: worldContextOf(store, worldId) }
+      const request = { ...given, ...languageOf(given.text, given.locale), worldContext: worldContextOf(store, worldId) }
       return buyOnce(store, 'extract_novel_assets', request, callerHasGone, (order) => capabilityService.extractNovelAssets(order))
     },
   }),
@@ -108,8 +109,11 @@ export const textTools = {
         .default('summary')
         .describe('"full" has some 5,000 characters a shot, as optimize_video_prompt takes them. After a summary it costs nothing more.'),
     },
-    run: ({ worldId, view, ...settings }, services, callerHasGone) =>
-      collectScriptDraft(services, { ...settings, worldContext: worldContextOf(services.localStore, worldId) }, view, callerHasGone),
+    run({ worldId, view, ...settings }, services, callerHasGone) {
+      const language = languageOf(settings.sourceText || settings.prompt, settings.locale)
+      const order = { ...settings, ...language, worldContext: worldContextOf(services.localStore, worldId) }
+      return collectScriptDraft(services, order, view, callerHasGone)
+    },
   }),
   optimize_video_prompt: defineTool({
     title: 'Compose video prompt',
@@ -152,6 +156,12 @@ export const textTools = {
       return buyOnce(store, 'optimize_video_prompt', order, callerHasGone, (wanted) => capabilityService.optimizeVideoPrompt(wanted))
     },
   }),
+}
+
+/** That of the text, unless the agent names one. */
+function languageOf(written: string, locale: TextLanguage | undefined): Pick<ScriptGenerationRequest, 'locale' | 'readerLanguage'> {
+  const language = locale ?? readWrittenLanguage(written)
+  return language === 'ja' ? { locale: 'en', readerLanguage: 'ja' } : { locale: language }
 }
 
 function worldContextOf(store: LocalStore, worldId: string | undefined): JsonRecord | undefined {
