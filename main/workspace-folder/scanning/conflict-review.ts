@@ -191,8 +191,9 @@ function alignRenamedEntities(baseline: WorkspaceSnapshot, current: WorkspaceSna
   return { ...baseline, entries }
 }
 
+/** Without the folders that somebody has renamed since: they stand under their new names, too. */
 function listIdentities(snapshot: WorkspaceSnapshot): string[] {
-  return [...toFolderRecords(snapshot).values()].map(identityOf)
+  return [...toFolderRecords(snapshot).values()].filter(({ formerId }) => formerId === undefined).map(identityOf)
 }
 
 /** Empty for a folder without an id. */
