@@ -37,12 +37,20 @@ test('a match in another world is not trusted', () => {
   expect(['a', 'b'].map((worldId) => createTextAssetPreparation(matched, 'story', worldId).entityId)).toEqual(['ann', undefined])
 })
 
-test('an entity of the same name gets only the texts that it lacks', () => {
-  const world = sampleWorld({ characters: [sampleCharacter({ dna: { visualDescription: 'My look', imagePrompt: 'My prompt' } })] })
-  expect(keepStoredTexts(createTextAssetPreparation(asset({}), 'story', 'world'), world)).toMatchObject({
+test('an entity of the same name gets only what it lacks, and keeps its voice', () => {
+  const found = asset({ voiceDirection: { ageGroup: 'young', language: 'en', traits: ['calm'] } })
+  const keep = (voiceProfile: object) => {
+    const world = sampleWorld({
+      characters: [sampleCharacter({ dna: { visualDescription: 'My look' }, voiceProfile: { ...voiceProfile } })],
+    })
+    return keepStoredTexts(createTextAssetPreparation(found, 'story', 'world'), world)
+  }
+  expect(keep({ id: 'voice' })).toMatchObject({
     entityId: 'ann',
     description: 'Read',
     visualDescription: 'My look',
     imagePrompt: undefined,
+    voiceDirection: undefined,
   })
+  expect(keep({}).voiceDirection).toEqual(found.voiceDirection)
 })

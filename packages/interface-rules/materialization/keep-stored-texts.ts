@@ -15,19 +15,21 @@ export function keepStoredTexts(input: MaterializationInput, bundle: WorldBundle
   const unless = <Value>(stored: unknown, value: Value) => (stored ? undefined : value)
   const description = unless('dna' in entity ? facts.profile : entity.description, input.description)
   const storedLook = readString(facts, 'visualDescription')
+  // A new direction would choose another voice.
+  const hasVoice = 'dna' in entity && Object.keys(entity.voiceProfile).length > 0
   return {
     ...input,
     entityId: entity.id,
     description,
     // A description that comes alone would be taken for the look as well.
     visualDescription: storedLook ? description && storedLook : input.visualDescription,
-    imagePrompt: unless(facts.imagePrompt || facts.sourcePrompt, input.imagePrompt),
+    imagePrompt: unless(facts.imagePrompt || facts.sourcePrompt || storedLook, input.imagePrompt),
     persona: unless(facts.persona, input.persona),
     // Empty clothes are those that the look tells.
     clothing: unless('wardrobe' in facts, input.clothing),
     subjectForm: unless(facts.subjectForm, input.subjectForm),
     species: unless(facts.species, input.species),
-    voiceDirection: unless(facts.voiceDirection, input.voiceDirection),
+    voiceDirection: unless(facts.voiceDirection || hasVoice, input.voiceDirection),
     gender: unless('dna' in entity && entity.gender, input.gender),
   }
 }
