@@ -9,7 +9,7 @@ const LONGEST_PAUSE_MS = 90_000
 
 /** Waiting doesn't help against these, though they come with the same status. */
 const USED_UP =
-  /insufficient[_ ]?(?:quota|credit|balance|funds)|credit_balance|billing_hard|billing (?:hard )?limit|spend(?:ing)?[_ ]limit|usage_limit|SetLimitExceeded|QuotaExceeded|PerDay|limit: 0\b|daily (?:limit|quota)|额度|余额/iu
+  /insufficient[_ ]?(?:quota|credit|balance|funds)|credit_balance|billing_hard|billing (?:hard )?limit|spend(?:ing)?[_ ]limit|usage_limit|SetLimitExceeded|QuotaExceeded|PerDay|request too large|limit: 0\b|daily (?:limit|quota)|额度|余额/iu
 
 interface Refusal extends ServiceAnswer {
   headers: Headers

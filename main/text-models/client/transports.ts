@@ -54,11 +54,12 @@ export const nativeGemini: Transport = {
   schemaFor: (_config, { schema, takesNoSchema }) => (takesNoSchema || !schema || isTooDeep(schema) ? undefined : schema),
   request(config, call) {
     const responseSchema = this.schemaFor(config, call)
-    const { user, temperature, tokenBudget } = call
+    const { temperature, tokenBudget } = call
+    const [system, user] = textsOf(call, responseSchema)
     return {
       url: buildGeminiGenerateUrl(config),
       body: {
-        systemInstruction: { parts: [{ text: instructionsOf(call, responseSchema) }] },
+        systemInstruction: system && { parts: [{ text: system }] },
         contents: [{ role: 'user', parts: [{ text: user }] }],
         generationConfig: {
           temperature,
@@ -90,15 +91,13 @@ export const chatCompletions: Transport = {
   },
   request(config, call) {
     const schema = this.schemaFor(config, call)
+    const [system, user] = textsOf(call, schema)
     return {
       url: buildTextOpenAIChatUrl(config),
       headers: { Authorization: `Bearer ${config.apiKey}` },
       body: {
         model: config.textModel,
-        messages: [
-          { role: 'system', content: instructionsOf(call, schema) },
-          { role: 'user', content: call.user },
-        ],
+        messages: [...(system ? [{ role: 'system', content: system }] : []), { role: 'user', content: user }],
         temperature: call.temperature,
         ...textTokenLimitParam(call.limitsCompletion ? { provider: 'openai' } : config, call.tokenBudget),
         response_format: schema
@@ -128,6 +127,12 @@ export const chatCompletions: Transport = {
 /** OpenAI's own models refuse the older name, which is the only one that many other servers know. */
 export function textTokenLimitParam({ provider }: Pick<TextProviderConfig, 'provider'>, budget: number): Record<string, number> {
   return provider === 'openai' ? { max_completion_tokens: budget } : { max_tokens: budget }
+}
+
+/** Without a first text, the instructions stand in the second. */
+function textsOf(call: FittedCall, held: ResponseSchema | undefined): [system: string | undefined, user: string] {
+  const instructions = instructionsOf(call, held)
+  return call.takesNoSystem ? [undefined, `${instructions}\n\n${call.user}`] : [instructions, call.user]
 }
 
 function instructionsOf({ system, schema, describesAnswer }: ModelCall, held: ResponseSchema | undefined): string {
