@@ -1,6 +1,6 @@
 import { createGoogleGenerativeAI } from '@ai-sdk/google'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
-import { extractReasoningMiddleware, wrapLanguageModel } from 'ai'
+import { wrapLanguageModel } from 'ai'
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import { buildTextOpenAIChatUrl, geminiBaseUrl, normalizeGeminiModel } from '#schema/generation/text-model-addresses'
 import type { JsonRecord } from '#schema/record-reading'
@@ -8,6 +8,7 @@ import { textTokenLimitParam } from '../../../text-models'
 import type { AgentSession, AssistantToolSet } from '../../engine-contract'
 import { fittingFetch } from './fitting-fetch'
 import { connectTextAgent, type LoadedModel, type TextAgentOptions } from './text-agent'
+import { thoughtsInText } from './thoughts-in-text'
 import { simplifyToolSchema } from './tool-schemas'
 import { withTools } from './with-tools'
 
@@ -63,8 +64,7 @@ function createModel(config: TextProviderConfig, send: typeof globalThis.fetch):
       ...(body.tools !== undefined && provider === 'openai' && THINKS_WITHOUT_TOOLS.test(textModel) && { reasoning_effort: 'none' }),
     }),
   })
-  // Some models think in the text itself.
-  const model = wrapLanguageModel({ model: service(textModel), middleware: extractReasoningMiddleware({ tagName: 'think' }) })
+  const model = wrapLanguageModel({ model: service(textModel), middleware: thoughtsInText })
   return /gemini/i.test(textModel) ? withSimpleTools(model) : model
 }
 
