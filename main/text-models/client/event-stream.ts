@@ -13,8 +13,10 @@ const STREAM_LINE = /^(?:data|event)?:/u
 export async function joinEventStream(
   pieces: AsyncIterable<string> | Iterable<string>,
   onText?: (piece: string) => void,
+  /** Called as soon as the model has thought or written anything, which is paid for. */
+  onBegun?: () => void,
 ): Promise<JsonRecord> {
-  const completion = new StreamedCompletion(onText)
+  const completion = new StreamedCompletion(onText, onBegun)
   let unfinished = ''
   for await (const piece of pieces) {
     const [first, ...others] = piece.split('\n')
@@ -35,9 +37,11 @@ class StreamedCompletion {
   #finishReason: unknown
   #usage: JsonRecord | undefined
   readonly #onText: ((piece: string) => void) | undefined
+  readonly #onBegun: (() => void) | undefined
 
-  constructor(onText: ((piece: string) => void) | undefined) {
+  constructor(onText: ((piece: string) => void) | undefined, onBegun: (() => void) | undefined) {
     this.#onText = onText && afterThoughts(onText)
+    this.#onBegun = onBegun
   }
 
   readLine(line: string): void {
@@ -63,6 +67,7 @@ class StreamedCompletion {
     const failure = chunk.error ?? choice.error
     // The status went out before the provider broke down, and half a script must not pass for a whole one.
     if (failure || name === 'error') throw reportedFailure(failure ?? chunk, data)
+    if (Object.entries(toRecord(choice.delta)).some(([field, value]) => field !== 'role' && value)) this.#onBegun?.()
     const message = readTextContent(toRecord(choice.message).content)
     // MiniMax ends a stream with the whole message once more.
     const isRepeated = Boolean(choice.finish_reason) && withoutThoughts(message) === withoutThoughts(this.#contents.join(''))

@@ -6,6 +6,8 @@ export interface ModelTerms {
   maxOutputTokens?: number
   /** Only of the request that was refused: what its window, or the balance, has left for the answer. */
   tokensLeft?: number
+  /** What its window, or a minute's allowance, has left for thoughts beside a request and its answer. */
+  roomForThoughts?: number
   /** It writes with its own temperature only. */
   hasFixedTemperature?: true
   /** The answer's shape is told in words. */
@@ -68,7 +70,7 @@ export function termsAfterRefusal(
   // A small balance covers a shorter answer.
   if (status === 402) {
     const covered = Number(AFFORDABLE.exec(text)?.[1] ?? 0)
-    const tokensLeft = covered < Math.min(USUAL_SCRIPT, tokenBudget / 3) ? configuredTokens : Math.min(configuredTokens, covered)
+    const tokensLeft = covered < USUAL_SCRIPT ? configuredTokens : Math.min(configuredTokens, covered)
     return tokensLeft < tokenBudget && namesTokenBudget(tokenBudget, text) ? { ...terms, tokensLeft } : undefined
   }
   const isRefused = status === 400 || status === 422
