@@ -9,10 +9,14 @@ import { collectOnce } from './repeated-calls'
 
 type DraftServices = Pick<ProductionServices, 'localStore' | 'capabilityService'>
 
-/** The whole draft, which is asked for after the short one, is the same and costs nothing more. */
+/**
+ * The whole draft, which is asked for after the short one, is the same and costs nothing more. An order is known by what the agent has
+ * asked, from which the language follows: stored drafts are found by that.
+ */
 export async function collectScriptDraft(
   services: DraftServices,
   request: ScriptGenerationRequest,
+  language: Pick<ScriptGenerationRequest, 'locale' | 'readerLanguage'>,
   view: 'summary' | 'full',
   callerHasGone: AbortSignal,
 ): Promise<object> {
@@ -20,7 +24,7 @@ export async function collectScriptDraft(
   const key = fingerprint({ request, userId: store.getAccessContext().userId })
   const known = view === 'full' && store.settings.findSummarizedScript(key)
   if (known) return known
-  const draft = await collectOnce(store, key, callerHasGone, () => writeDraft(services, key, request))
+  const draft = await collectOnce(store, key, callerHasGone, () => writeDraft(services, key, { ...request, ...language }))
   if (view === 'full') return draft
   store.settings.keepSummarizedScript(key, draft)
   return { script: summarizeScript(draft.script) }

@@ -110,9 +110,9 @@ export const textTools = {
         .describe('"full" has some 5,000 characters a shot, as optimize_video_prompt takes them. After a summary it costs nothing more.'),
     },
     run({ worldId, view, ...settings }, services, callerHasGone) {
-      const language = languageOf(settings.sourceText || settings.prompt, settings.locale)
-      const order = { ...settings, ...language, worldContext: worldContextOf(services.localStore, worldId) }
-      return collectScriptDraft(services, order, view, callerHasGone)
+      const language = languageOf(settings.sourceText?.trim() || settings.prompt, settings.locale)
+      const order = { ...settings, worldContext: worldContextOf(services.localStore, worldId) }
+      return collectScriptDraft(services, order, language, view, callerHasGone)
     },
   }),
   optimize_video_prompt: defineTool({
