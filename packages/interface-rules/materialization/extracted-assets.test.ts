@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { sampleCharacter, sampleWorld } from '#schema/canvas/world-assets/sample-world'
+import { createAutomaticCharacterVoiceProfile } from '#schema/production/voices/voice-choice'
 import { type ExtractedAsset, resolveExtractedAssetStep } from './extracted-assets'
 import { keepStoredTexts } from './keep-stored-texts'
 import { createTextAssetPreparation } from './text-asset'
@@ -39,18 +40,19 @@ test('a match in another world is not trusted', () => {
 
 test('an entity of the same name gets only what it lacks, and keeps its voice', () => {
   const found = asset({ voiceDirection: { ageGroup: 'young', language: 'en', traits: ['calm'] } })
-  const keep = (voiceProfile: object) => {
-    const world = sampleWorld({
-      characters: [sampleCharacter({ dna: { visualDescription: 'My look' }, voiceProfile: { ...voiceProfile } })],
-    })
+  const keep = (visualDescription: string) => {
+    const dna = { visualDescription }
+    // Nobody finds a voice for a character whose texts don't tell a man from a woman.
+    const voiceProfile = { ...createAutomaticCharacterVoiceProfile({ name: 'Ann', dna }) }
+    const world = sampleWorld({ characters: [sampleCharacter({ dna, voiceProfile })] })
     return keepStoredTexts(createTextAssetPreparation(found, 'story', 'world'), world)
   }
-  expect(keep({ id: 'voice' })).toMatchObject({
+  expect(keep('A woman with a braid')).toMatchObject({
     entityId: 'ann',
     description: 'Read',
-    visualDescription: 'My look',
+    visualDescription: 'A woman with a braid',
     imagePrompt: undefined,
     voiceDirection: undefined,
   })
-  expect(keep({}).voiceDirection).toEqual(found.voiceDirection)
+  expect(keep('A yellow oilskin').voiceDirection).toEqual(found.voiceDirection)
 })

@@ -1,4 +1,5 @@
 import { findDuplicateName } from '#schema/entity-names'
+import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import { readString } from '#schema/record-reading'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
 import type { WorldBundle } from '#schema/records/world'
@@ -16,7 +17,7 @@ export function keepStoredTexts(input: MaterializationInput, bundle: WorldBundle
   const description = unless('dna' in entity ? facts.profile : entity.description, input.description)
   const storedLook = readString(facts, 'visualDescription')
   // A new direction would choose another voice.
-  const hasVoice = 'dna' in entity && Object.keys(entity.voiceProfile).length > 0
+  const hasVoice = 'dna' in entity && readCharacterVoiceProfile(entity.voiceProfile) !== null
   return {
     ...input,
     entityId: entity.id,
