@@ -203,6 +203,41 @@ test('a shot that its provider fails is tried once more, in other words only, an
   expect(calls).toHaveLength(3)
 })
 
+test('other words are tried only where they may help, and where nothing of the failed order can still be running', async () => {
+  const { send, nextTurn, ended, state, select, shotNode, projectId, shotIds, calls } = await openTestRuntime()
+  const refusal = 'The input text may contain sensitive information.'
+  const own = { provider: 'kie', stage: 'polling', taskId: 'task' } as const
+  const cloud = { ...own, provider: 'cloud' } as const
+  const failures = [
+    { name: 'refused words', error: refusal, passes: 1 },
+    { name: 'a refused result', told: { ...own, providerStatus: 'failed' }, error: 'OutputVideoSensitiveContentDetected', passes: 1 },
+    { name: 'a failed task', told: { ...own, providerStatus: 'failed' }, error: 'It did not work out.', passes: 1 },
+    { name: 'a refused reference', error: 'The input image may contain sensitive information.', passes: 0 },
+    { name: 'no balance', told: { ...own, providerStatus: 'failed' }, error: 'Insufficient balance.', passes: 0 },
+    { name: 'no answer', error: '[PROVIDER_SUBMISSION_UNKNOWN] The task may have been created.', passes: 0 },
+    { name: 'a task that runs on', told: { ...own, providerStatus: 'running' }, error: refusal, passes: 0 },
+    { name: 'a refusal that the cloud only quotes', told: { ...cloud, providerStatus: 'pending' }, error: refusal, passes: 0 },
+  ]
+  const outcomes = []
+  for (const { name, told, error } of failures) {
+    const turn = await send({ selection: select(shotNode(0)), goal: { ...repair, maxRepairPasses: 1 } })
+    const before = calls.length
+    await turn.call('submit_video_generation', { projectId, shotId: shotIds[0] })
+    turn.answer()
+    const order = await vi.waitUntil(() => calls[before], WAIT)
+    if (told) order.emit(told)
+    order.fail(new Error(error))
+    await vi.waitUntil(() => state().status !== 'running' || state().run!.repairPasses > 0, WAIT)
+    if (state().status === 'running') {
+      const pass = await nextTurn()
+      expect(pass.prompt).toContain('climbs the stairs')
+      pass.answer()
+    }
+    outcomes.push({ name, passes: (await ended()).run?.repairPasses })
+  }
+  expect(outcomes).toEqual(failures.map(({ name, passes }) => ({ name, passes })))
+})
+
 test('a video of an earlier connection does not write an old state over the conversation', async () => {
   const { send, ended, runtime, start, select, shotNode, projectId, shotIds, ordered, storeClip } = await openTestRuntime()
   const turn = await send({ selection: select(shotNode(0)) })

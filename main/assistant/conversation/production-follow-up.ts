@@ -1,12 +1,17 @@
-import { readString } from '#schema/record-reading'
+import { isCloudTask, readTaskStanding } from '#schema/canvas/generation-state/index'
+import { normalizeGenerationError } from '#schema/generation/generation-error'
+import { readString, toRecord, toText } from '#schema/record-reading'
 import type { AssistantRun } from '#schema/records/assistant-conversation'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
 import type { LocalStore } from '../../store'
 import { runDeadline, type StudioHarness } from '../harness/studio-harness'
+import { readNodes } from '../request-context'
 import { operationReferences } from '../tools/tool-results'
 
-/** The provider has said that the generation failed. After any other failure it may still be running, and be paid for. */
-const PROVIDER_FAILURE = /\b(?:KIE_PROVIDER_TASK_FAILED|VIDEO_GENERATION_FAILED|PROVIDER_TASK_FAILED)\b/
+/** The provider has said that the generation failed. */
+const PROVIDER_FAILURE = /^(?:KIE_PROVIDER_TASK_FAILED|VIDEO_GENERATION_FAILED|PROVIDER_TASK_FAILED)$/
+/** What other words can mend, unlike a reference that was refused. */
+const REFUSED_WORDS = /^GENERATION_(?:(?:PROMPT_|OUTPUT_VIDEO_)?CONTENT_SAFETY_REJECTED|COPYRIGHT_REJECTED|PROMPT_POLICY_BLOCKED)$/
 
 /** Waits for the request's generations, and has the model try failed shots again as often as the goal allows. */
 export async function followProduction(
@@ -24,7 +29,7 @@ export async function followProduction(
     Object.assign(run, { repairShotIds: shotIds, repairSubmittedShotIds: [], repairPasses: run.repairPasses + 1, status: 'working' })
     harness.journal.append('production.repair_authorized', { requestId: run.requestId, pass: run.repairPasses, shotIds })
     harness.checkpointContext()
-    await send(repairPrompt(run, shotIds, maxPasses))
+    await send(repairPrompt(store, run, shotIds, maxPasses))
   }
 }
 
@@ -87,13 +92,28 @@ function storedResults(store: LocalStore, task: LocalGenerationTask | null): str
 function repairableShots(store: LocalStore, run: AssistantRun): string[] {
   const latestTasks = new Map(readTasks(store, run).map((task) => [shotOf(task), task]))
   return [...latestTasks].flatMap(([shotId, task]) => {
-    const hasProviderFailed = task?.status === 'failed' && PROVIDER_FAILURE.test(task.error ?? '')
-    return shotId && hasProviderFailed && run.repairInputs?.some((input) => input.shotId === shotId) ? shotId : []
+    const hasFailed = task?.status === 'failed' && isRepairable(store, run, task)
+    return shotId && hasFailed && run.repairInputs?.some((input) => input.shotId === shotId) ? shotId : []
   })
 }
 
-function repairPrompt({ repairPasses, repairInputs = [] }: AssistantRun, shotIds: string[], maxPasses: number): string {
-  const inputs = repairInputs.filter(({ shotId }) => shotIds.includes(String(shotId)))
+/** Whether the order has certainly ended, and another may do better. After any other failure it may still be running, and be paid for. */
+function isRepairable(store: LocalStore, { targetBaseline }: AssistantRun, { id, input, error }: LocalGenerationTask): boolean {
+  const [node] = readNodes(store, targetBaseline?.projectId ?? '', [toText(input.windowId)])
+  const state = toRecord(node?.data)
+  if (state.generationTaskId !== id || state.status !== 'failed' || readTaskStanding(state) !== 'settled') return false
+  const { code, category, retryable } = normalizeGenerationError(error)
+  const hasFailed = PROVIDER_FAILURE.test(code) || ['fail', 'failed'].includes(toText(state.generationProviderStatus))
+  if (hasFailed && (category === 'provider' || (category === 'infrastructure' && retryable))) return true
+  // The cloud may quote the refusal of a provider behind it, and have the task all the same.
+  return REFUSED_WORDS.test(code) && (hasFailed || !isCloudTask(state) || code === 'GENERATION_PROMPT_POLICY_BLOCKED')
+}
+
+function repairPrompt(store: LocalStore, { repairPasses, repairInputs = [] }: AssistantRun, shotIds: string[], maxPasses: number): string {
+  // An order without a prompt was one in the shot's own words.
+  const inputs = repairInputs
+    .filter(({ shotId }) => shotIds.includes(String(shotId)))
+    .map((input) => ({ ...input, prompt: input.prompt ?? store.production.getShot(String(input.shotId))?.prompt }))
   return `Host-authorized bounded repair pass ${repairPasses}/${maxPasses}. Read get_studio_execution for terminal failures. Only submit_video_generation for these failed selected Shots is allowed: ${JSON.stringify(shotIds)}. Preserve every original submission field except prompt wording. Preserve dialogue verbatim in wording; do not replace World references, model, audio, duration or prior successful Takes. Original submission inputs: ${JSON.stringify(inputs)}. Submit at most once per Shot, then return for host task waiting. Do not claim creative quality verification.`
 }
 

@@ -1,3 +1,10 @@
+import type { ShotRecord } from '#schema/production/shots/shot'
+import { breakAtTimelineRanges } from '#schema/production/voices/dialogue'
+import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
+import { findWords, foldWords } from '#schema/prompts/mentions/asset-name-search'
+import { isPieceOfWord } from '#schema/prompts/short-lines'
+import { speechExcerpts } from '#schema/prompts/timeline/timeline-speech'
+import { findSpokenPassages } from '#schema/prompts/untold-lines'
 import type { JsonRecord } from '#schema/record-reading'
 import type { AssistantRun } from '#schema/records/assistant-conversation'
 import { fingerprint } from '../../db'
@@ -23,15 +30,38 @@ export function assertRepairScope(store: LocalStore, run: AssistantRun, tool: st
     tool === 'submit_video_generation' &&
     run.repairShotIds?.includes(shotId) &&
     selectedShotIds(run).includes(shotId) &&
-    run.repairInputs?.some((original) => fingerprintWithoutPrompt(original) === fingerprintWithoutPrompt(args)) &&
-    (!run.goal?.preserveDialogue || keepsDialogue(args, store.production.getShot(shotId)?.dialogue ?? null))
+    run.repairInputs?.some((original) => fingerprintWithoutPrompt(original) === fingerprintWithoutPrompt(args))
   if (!isInScope) throw new Error('AGENT_REPAIR_SCOPE')
+  const shot = run.goal?.preserveDialogue ? store.production.getShot(shotId) : null
+  if (shot && !keepsLines(args, shot))
+    throw new Error('AGENT_REPAIR_SCOPE', { cause: `The prompt has to speak these lines word for word, in their order: ${shot.dialogue}` })
 }
 
 const fingerprintWithoutPrompt = (input: JsonRecord) => fingerprint({ ...input, prompt: undefined })
 
-function keepsDialogue(args: JsonRecord, dialogue: string | null): boolean {
-  if (args.dialogue !== undefined && args.dialogue !== dialogue) return false
+function keepsLines({ dialogue, prompt }: JsonRecord, shot: ShotRecord): boolean {
+  if (dialogue !== undefined && dialogue !== shot.dialogue) return false
   // Without a prompt the shot's own words are ordered.
-  return !dialogue?.trim() || args.prompt === undefined || (typeof args.prompt === 'string' && args.prompt.includes(dialogue))
+  return prompt === undefined || (typeof prompt === 'string' && keepsDialogue(shot, prompt))
+}
+
+/** Whether a prompt speaks every line of the shot. Where its present one words them otherwise, that is what the clip may say as well. */
+export function keepsDialogue({ dialogue, prompt: present }: Pick<ShotRecord, 'dialogue' | 'prompt'>, prompt: string): boolean {
+  if (!dialogue || inferScriptSpeechMode(dialogue) === 'none') return true
+  const lines = breakAtTimelineRanges(dialogue)
+    .split('\n')
+    .flatMap((line) => speechExcerpts(line.replace(/["“”「」『』]/gu, '')))
+  if (speaksInTurn(prompt, lines)) return true
+  const quoted = findSpokenPassages(present).map(({ text }) => text)
+  return quoted.length > 0 && !speaksInTurn(present, lines) && speaksInTurn(prompt, quoted)
+}
+
+function speaksInTurn(prompt: string, lines: readonly string[]): boolean {
+  const written = foldWords(prompt)
+  let end = 0
+  return lines.map(foldWords).every((line) => {
+    const start = findWords(written, line).find((index) => index >= end)
+    end = (start ?? end) + line.length
+    return line === '' || (start !== undefined && !isPieceOfWord(prompt, line))
+  })
 }
