@@ -24,5 +24,6 @@ export {
   readTrashEntry,
   type TrashEntry,
   type WorldAssetTrashSnapshot,
+  type WorldDraftTrashSnapshot,
 } from './trash-item-format'
 export { listItemFolders, listTrashedEntityIds, readItems, resolveRecycleBinItems } from './trash-listing'

@@ -1,5 +1,6 @@
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { parseWorldStyle, serializeWorldStyle } from '#schema/production/styles/world-style'
+import type { DraftAsset } from '#schema/records/draft-asset'
 import type { LocalStore } from '../../store'
 import { withoutUnsubmittedGeneration } from '../../store/packages/executable-generation'
 import { type WorldAsset, worldAssetDirectoryNames } from '../formats'
@@ -110,11 +111,15 @@ function prepareWorldAsset(store: LocalStore, { manifest }: TrashEntry, { deleti
 }
 
 function prepareDraft(store: LocalStore, { manifest }: TrashEntry, { draft, index }: WorldDraftTrashSnapshot): StoreRestore {
-  if (draft.id !== manifest.entityId || draft.worldId !== manifest.parentId) throw new Error('Draft recovery identity mismatch.')
+  const { worldId, projectId, sourceNodeId } = draft
+  if (draft.id !== manifest.entityId || worldId !== manifest.parentId) throw new Error('Draft recovery identity mismatch.')
+  // A node has one open draft at most, and may have made that since.
+  const isOfNode = (other: DraftAsset) => other.sourceNodeId === sourceNodeId && [projectId, null].includes(other.projectId)
+  const restored = store.drafts.listDraftAssets({ worldId }).some(isOfNode) ? { ...draft, sourceNodeId: null } : draft
   return {
     name: draft.label ?? manifest.displayName,
     image: { folderName: '', index },
     findFreeName: (name) => name,
-    restore: (label, filePath) => store.drafts.restoreWorldDraftFromRecycleBin(draft, filePath, label),
+    restore: (label, filePath) => store.drafts.restoreWorldDraftFromRecycleBin(restored, filePath, label),
   }
 }

@@ -162,6 +162,52 @@ test('an asset that an agent deletes once more after taking that back comes back
   expect(world().scenes).toContainEqual(expect.objectContaining({ id: entityId, description: 'Flooded' }))
 })
 
+test('a draft that becomes an asset takes its picture along, and is not in the recycle bin', async () => {
+  const { store, service, path, id: worldId } = await openCastle()
+  const [map] = store.drafts.listDraftAssets({ worldId })
+  store.draftPromotion.promoteDraftAsset({ draftAssetId: map!.id, worldId, targetKind: 'prop_ref' })
+  await service.flushPendingChanges()
+  expect([listVisible(path()), listVisible(path('props'))]).toEqual([
+    ['characters', 'props', 'scenes', 'world.json'],
+    ['Map.png', 'Sword.png'],
+  ])
+  expect(await service.recycleBin.listRecycleBinItems()).toEqual([])
+})
+
+test('a draft that another device has deleted comes back, also beside the next one of its node', async () => {
+  const { store, service, path, id: worldId, projectId } = await openCastle()
+  const draft = async (label: string) => {
+    const blobHash = await generate(store, label)
+    return store.drafts.createDraftAsset({ worldId, projectId, sourceNodeId: 'node', targetKind: 'scene_ref', label, blobHash })
+  }
+  const { id } = await draft('Pier')
+  await service.flushPendingChanges()
+  store.drafts.updateDraftAsset(id, { status: 'dismissed' })
+  await service.flushPendingChanges()
+  await draft('Quay')
+  const items = await service.recycleBin.listRecycleBinItems()
+  expect((await service.recycleBin.restoreRecycleBinItems(items.map((item) => item.id))).failures).toEqual([])
+  await service.flushPendingChanges()
+  const labels = store.drafts.listDraftAssets({ worldId }).map(({ label }) => label)
+  expect(new Set(labels)).toEqual(new Set(['Map', 'Pier', 'Quay']))
+  expect(['Pier.png', 'Quay.png'].map((name) => readFileSync(path(name), 'utf8'))).toEqual(['Pier', 'Quay'])
+})
+
+test('the draft of a deleted project keeps its picture until the project is back', async () => {
+  const { store, service, path, id: worldId, projectId } = await openCastle()
+  const blobHash = await generate(store, 'Pier')
+  store.drafts.createDraftAsset({ worldId, projectId, targetKind: 'scene_ref', label: 'Pier', blobHash })
+  await service.flushPendingChanges()
+  const { id } = await service.recycleBin.moveProjectToRecycleBin(projectId)
+  store.worlds.createScene(worldId, { name: 'Gate' })
+  await service.flushPendingChanges()
+  expect(await service.recycleBin.listRecycleBinItems()).toMatchObject([{ id }])
+  await service.recycleBin.restoreRecycleBinItems([id])
+  await service.rescan()
+  expect(store.drafts.listDraftAssets({ worldId })).toContainEqual(expect.objectContaining({ label: 'Pier' }))
+  expect(readFileSync(path('Pier.png'), 'utf8')).toBe('Pier')
+})
+
 test('a folder that vanishes during a scan has no missing images', async () => {
   const { store, root, path } = await openCastle()
   const folder = { scope: accessibleScopes(store, root)[0]!, kind: 'world', directory: path() } as const

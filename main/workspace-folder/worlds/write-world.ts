@@ -1,4 +1,5 @@
 import { dirname, extname, join } from 'node:path'
+import type { DraftAsset } from '#schema/records/draft-asset'
 import { readWorldBundle, type WrittenWorldBundle } from '#schema/worlds/read-world-bundle'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import {
@@ -32,7 +33,7 @@ import { withOwnStamps, withSharedStamps } from '../mirror/own-stamps'
 import { createNameChooser, writeNewFiles } from '../mirror/new-files'
 import { compareDocument, readHistories, rememberWritten, type SharedDocument } from '../mirror/shared-histories'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, manifestPath } from '../paths'
-import { findUnrecordedDeletions, recordAssetDeletion, type WorldAssetTrashSnapshot } from '../recycle-bin'
+import { findUnrecordedDeletions, recordAssetDeletion, type WorldAssetTrashSnapshot, type WorldDraftTrashSnapshot } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { takeReturnedAssets } from './returned-assets'
@@ -185,19 +186,23 @@ async function reconcileImageFile(
   if (onDisk === 'changed') return entry
   if (onDisk === 'missing') return isShown ? entry : undefined
   await assertSafeWorkspacePath(directory, filePath)
+  const retire = () => retireMediaFile(context, { blobHash: entry.blobHash, filePath }).then(() => undefined)
   if (!image) {
     const { entityId } = entry
+    const draft = entry.kind === 'draft' ? findFormerDraft(context, manifest, entityId) : undefined
+    // Its project is in the recycle bin and brings it back, or another computer has made it.
+    if (entry.kind === 'draft' && !draft) return entry
+    if (draft?.status === 'promoted') return retire()
     const deletion = deletions.get(entityId)
-    const snapshot: WorldAssetTrashSnapshot | undefined = deletion && { type: 'world-asset', deletion, index: entry }
+    const snapshot: WorldAssetTrashSnapshot | WorldDraftTrashSnapshot | undefined = draft
+      ? { type: 'world-draft', draft: { ...draft, status: 'draft' }, index: entry }
+      : deletion && { type: 'world-asset', deletion, index: entry }
     const parent = { parentId: manifest.worldId, parentName: manifest.name }
     if (!(await recycleFile(context, { scope, sourcePath: filePath, kind: 'asset', entityId, ...parent, snapshot }))) return entry
     deletions.delete(entityId)
     return undefined
   }
-  if (!isShown) {
-    await retireMediaFile(context, { blobHash: entry.blobHash, filePath })
-    return undefined
-  }
+  if (!isShown) return retire()
   const title = imageTitle(image)
   const isReserved = createReservations(directory, manifest.assets)((other) => other === entry)
   const path = await followTitle(
@@ -207,6 +212,12 @@ async function reconcileImageFile(
     entry.blobHash,
   )
   return { ...entry, relativePath: manifestPath(directory, path), sourceTitle: title, ...(await readStamp(path)) }
+}
+
+/** One that was deleted, or has become an asset. */
+function findFormerDraft({ store }: FolderContext, { worldId }: WorldManifest, draftId: string): DraftAsset | undefined {
+  const former = (['dismissed', 'promoted'] as const).flatMap((status) => store.drafts.listDraftAssets({ worldId, status }))
+  return former.find(({ id }) => id === draftId)
 }
 
 async function exportImage(
