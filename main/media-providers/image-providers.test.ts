@@ -1,6 +1,6 @@
 import { dirname } from 'node:path'
 import sharp from 'sharp'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { SEEDREAM_IMAGE_MODEL_LITE, SEEDREAM_IMAGE_MODEL_PRO, seedreamImageResolutions } from '#schema/generation/image-models'
 import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
@@ -127,6 +127,25 @@ test('GPT Image 1.5 makes the closest of its three sizes, and a paid image that 
   const image = await new OpenAIImageProvider(t.services).generateImage(request)
   expect(await sharp(image.filePath).metadata()).toMatchObject({ width: 1024, height: 1536, format: 'jpeg' })
   expect(image).toMatchObject({ mimeType: 'image/jpeg', fileName: expect.stringMatching(/\.jpg$/) })
+})
+
+test.each([
+  { name: 'OpenAI', service: (t: TestProviders) => t.openAIImages, open: (t: TestProviders) => new OpenAIImageProvider(t.services) },
+  { name: 'Seedream', service: (t: TestProviders) => t.ark, open: (t: TestProviders) => new SeedreamImageProvider(t.services) },
+])('a finished image of $name whose download has gone silent is fetched anew after three minutes', async ({ service, open }) => {
+  const t = await startTestProviders()
+  t.openAIImages.sendsAddresses = true
+  service(t).faults.at('download', { kind: 'stall' })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const image = open(t).generateImage({ prompt: 'A' })
+  await expect.poll(() => requestsOf(service(t), 'download').length).toBe(1)
+  vi.advanceTimersByTime(180_000)
+  // What waits for a state moves a false clock on.
+  vi.useRealTimers()
+  await expect.poll(() => requestsOf(service(t), 'download').length).toBe(2)
+  expect(await image).toMatchObject({ kind: 'image' })
+  expect(t.ledger.charges).toHaveLength(1)
 })
 
 test('a picture that is too large for the removal of its background is sent smaller', async () => {

@@ -15,6 +15,8 @@ import { mimeTypeFromFileName } from './references/reference-media'
 /** Anything smaller is an error page. */
 export const MIN_RESULT_BYTES = 1000
 export const MAX_IMAGE_BYTES = 64 * MB
+/** For an image that its order's answer has named. It lies ready, so that a line without data for so long is dead, and another is tried. */
+export const READY_IMAGE_TIMEOUT_MS = 180_000
 /** The provider has finished the result, and it doesn't arrive. */
 const RESULT_UNREACHABLE = 'PROVIDER_RESULT_UNREACHABLE'
 const MAX_VIDEO_BYTES = 500 * MB

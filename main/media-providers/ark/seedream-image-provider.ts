@@ -15,7 +15,7 @@ import { chooseUploader } from '../references/choose-uploader'
 import { prepareReferenceImage } from '../references/local-reference-image'
 import { resolveReferenceUrls } from '../references/reference-upload'
 import { composeImagePrompt, imageGenerationMode, requirePrompt } from '../request-values'
-import { downloadImageResult } from '../result-download'
+import { downloadImageResult, READY_IMAGE_TIMEOUT_MS } from '../result-download'
 import { inlineReferences } from './inline-references'
 import { readSeedreamImageResult, requireSeedreamUrl, SeedreamImageProviderError } from './seedream-answer'
 import { seedreamImageSize } from './seedream-size'
@@ -83,7 +83,9 @@ export class SeedreamImageProvider {
     return keepingImage(this.#services, { request, image, origin, emit }, async () => {
       emit({ stage: 'downloading', taskId: requestId })
       const data =
-        typeof image === 'string' ? (await downloadImageResult(this.#services, { url: image, timeoutMs: TIMEOUT_MS })).data : image
+        typeof image === 'string'
+          ? (await downloadImageResult(this.#services, { url: image, timeoutMs: READY_IMAGE_TIMEOUT_MS })).data
+          : image
       emit({ stage: 'storing', taskId: requestId })
       const mimeType = detectImageMimeType(data) ?? 'image/png'
       const fileName = `seedream-${requestIdForFileName(requestId)}${imageExtension(mimeType, '.png')}`

@@ -19,7 +19,7 @@ import {
   requirePrompt,
   splitMaskedImageEditReferences,
 } from '../request-values'
-import { downloadImageResult } from '../result-download'
+import { downloadImageResult, READY_IMAGE_TIMEOUT_MS } from '../result-download'
 import { createOpenAIImageEditMask } from './image-edit-mask'
 import {
   buildOpenAIImageRequestBody,
@@ -87,7 +87,9 @@ export class OpenAIImageProvider {
     )
     return keepingImage(this.#services, { request, image, origin, emit }, async () => {
       const data =
-        typeof image === 'string' ? (await downloadImageResult(this.#services, { url: image, timeoutMs: TIMEOUT_MS })).data : image
+        typeof image === 'string'
+          ? (await downloadImageResult(this.#services, { url: image, timeoutMs: READY_IMAGE_TIMEOUT_MS })).data
+          : image
       emit({ stage: 'storing' })
       const mimeType = detectImageMimeType(data) ?? 'image/png'
       const fileName = `openai-${requestIdForFileName(requestId)}${imageExtension(mimeType, '.png')}`
