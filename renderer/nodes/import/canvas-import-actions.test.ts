@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { createWindowFromModule } from '#interface-rules/canvas/create-window-from-module'
 import { createUserCanvasConnection } from '#interface-rules/canvas/connection-rules'
@@ -139,6 +140,24 @@ test('a story becomes a text, a picture lies beside it, and what is neither is t
   expect(text!.data.sourceDocument).not.toHaveProperty('text')
   expect(picture!.x).toBeGreaterThan(2 * text!.width)
   expect(new Set(readNotices())).toEqual(new Set(['The canvas can’t use this type of content.', 'This content could not be read.']))
+})
+
+test('files that step aside do so together', async () => {
+  const document = { text: 'Rain', fileName: 'a.txt', format: 'txt' as const, mimeType: 'text/plain', sizeBytes: 4, warnings: [] }
+  provideImports({
+    importNovelDocumentFile: async () => ({
+      status: 'imported',
+      document: { ...document, sourceBlobHash: 'sha256:1', importedAt: IMPORTED_AT },
+    }),
+  })
+  const editor = createTestEditor()
+  const files = ['one.txt', 'a.png', 'two.txt', 'b.png'].map((name) => fileNamed(name))
+  for (let count = 0; count < 2; count++) await canvasImports(editor).importFiles(files, { ...ORIGIN, stepsAside: true })
+  const { windows } = editor.documentRef.current
+  const [first, second] = [windows.slice(0, 4), windows.slice(4)]
+  const [dx, dy] = [second[0]!.x - first[0]!.x, second[0]!.y - first[0]!.y]
+  expect(second.map(({ x, y }) => [x - dx, y - dy])).toEqual(first.map(({ x, y }) => [x, y]))
+  expect(windows.flatMap((window) => windows.filter((other) => other !== window && rectsIntersect(window, other)))).toEqual([])
 })
 
 test('a pasted picture that the store made smaller keeps the large one in its history', async () => {

@@ -10,10 +10,11 @@ import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { getSelectedWindow } from '../../workbench/editor/editor-selectors'
 import { classifyCanvasFile } from '../../workbench/files/canvas-file-types'
 import { describeImportFailure } from './import-errors'
-import { offsetImportPosition } from './import-places'
+import { offsetImportPosition, settleImportPosition } from './import-places'
 import { createUploadedMediaVersion, persistImportedMediaHistory } from './imported-media-versions'
 import { createSlot } from '../../workbench/features/slot'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
+import type { WantedPlace } from '../../workbench/node-actions/new-node'
 import { createTextPatch } from '../text/text-node-patches'
 import type { CanvasImport } from '../../workbench/features/workbench-slots'
 import type { ExternalMediaImport } from './external-media-import'
@@ -25,19 +26,22 @@ import { createExternalMediaTitle } from './external-media-title'
  */
 export const spreadsheetImportSlot = createSlot<(file: File, position: CanvasPoint) => Promise<void>>()
 
+/** For a picture or video of unknown size. Few show larger on the canvas. */
+const MEDIA_ROOM = { width: 720, height: 720 }
+
 export type ContentImport = Omit<CanvasImport, 'replaceExternalMedia'>
 
 export function createContentImport(editor: CanvasEditor, { importExternalMedia }: ExternalMediaImport): ContentImport {
   const { get } = editor
 
-  function createTextNode(text: string, position: CanvasPoint, sourceDocument?: JsonRecord & { fileName: string }): boolean {
+  function createTextNode(text: string, position: WantedPlace, sourceDocument?: JsonRecord & { fileName: string }): boolean {
     const { activeWorldId } = get().project
     const data = setFields({ text, editorMode: 'editing', worldId: activeWorldId ?? undefined, sourceDocument })
     const title = sourceDocument && createExternalMediaTitle(editor.documentRef.current.windows, sourceDocument.fileName)
     return editor.createModuleWithData('text-editor', data, position, title) !== undefined
   }
 
-  async function importNovel(file: File, position: CanvasPoint) {
+  async function importNovel(file: File, position: WantedPlace) {
     const { t } = get()
     const filePath = await readFilePath(file)
     const answer = filePath
@@ -55,8 +59,17 @@ export function createContentImport(editor: CanvasEditor, { importExternalMedia 
     appToast.error(t(isUnsupported ? 'canvas.import.errors.unsupported' : 'canvas.import.errors.readFailed'))
   }
 
+  /** Media on their own find their place once their sizes are known. */
+  function findStart(files: readonly File[], position: WantedPlace): WantedPlace {
+    const kinds = files.map(classifyCanvasFile)
+    const documentCount = kinds.filter((kind) => kind === 'novel' || kind === 'spreadsheet').length
+    const media = kinds.filter((kind) => kind === 'media').map(() => MEDIA_ROOM)
+    return documentCount > 0 ? settleImportPosition(position, documentCount, media, editor.documentRef.current) : position
+  }
+
   return {
-    async importFiles(files, position) {
+    async importFiles(files, wanted) {
+      const position = findStart(files, wanted)
       const importSpreadsheet = spreadsheetImportSlot.of(editor)
       const mediaFiles: File[] = []
       let hasUnsupported = false

@@ -1,5 +1,4 @@
 import { CANVAS_EXTERNAL_BATCH_MAXIMUM, type CanvasMediaItem, type ImportedCanvasMedia } from '#bridge/local-store/files'
-import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createId } from '#schema/canvas/create-id'
@@ -11,18 +10,18 @@ import { type LocalStore, localStore } from '../../library/local-store'
 import { captureAnalyticsEvent } from '../../library/analytics/analytics'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { NOTHING_SELECTED, selectOnlyWindow } from '../../workbench/editor/editor-state'
-import { createNode } from '../../workbench/node-actions/new-node'
+import { createNode, type WantedPlace } from '../../workbench/node-actions/new-node'
 import type { CanvasMediaKind } from '../../workbench/node-types/module-definition'
 import { classifyCanvasExternalMedia } from '../../workbench/files/canvas-file-types'
 import { createExternalMediaData, MEDIA_NODE_TYPES } from './external-media-data'
 import { createExternalMediaTitle } from './external-media-title'
 import { describeImportFailure, IMPORT_ERRORS } from './import-errors'
-import { placeBatch } from './import-places'
+import { placeBatch, settleImportPosition } from './import-places'
 import { recordImportedMedia } from './imported-media-versions'
 
 export interface ExternalMediaImport {
   /** Pictures, videos and sounds: a new node for each. */
-  importExternalMedia: (files: readonly File[], position: CanvasPoint) => Promise<void>
+  importExternalMedia: (files: readonly File[], position: WantedPlace) => Promise<void>
 }
 
 interface MediaFile {
@@ -50,7 +49,7 @@ const DEFAULT_NAMES = {
 export function createExternalMediaImport(editor: CanvasEditor): ExternalMediaImport {
   const { get, set, documentRef } = editor
 
-  async function importExternalMedia(files: readonly File[], position: CanvasPoint) {
+  async function importExternalMedia(files: readonly File[], position: WantedPlace) {
     const store = localStore()
     if (!store || files.length === 0) return
     const { t, project } = get()
@@ -105,16 +104,18 @@ export function createExternalMediaImport(editor: CanvasEditor): ExternalMediaIm
   }
 
   /** Files that became no node leave their place empty. */
-  function addNodes(nodes: readonly ImportedNode[], fileCount: number, position: CanvasPoint): boolean {
+  function addNodes(nodes: readonly ImportedNode[], fileCount: number, position: WantedPlace): boolean {
     const sizes = Array.from({ length: fileCount }, () => readCell())
     for (const { index, window } of nodes) sizes[index] = { width: window.width, height: window.height }
-    const places = placeBatch(position, sizes)
-    const added = nodes.map(({ index, window }) => ({ ...window, ...places[index] }))
     const document = documentRef.current
+    const places = placeBatch(settleImportPosition(position, 0, sizes, document), sizes)
+    const added = nodes.map(({ index, window }) => ({ ...window, ...places[index] }))
     const next = { ...document, windows: [...document.windows, ...added] }
     if (!editor.saveDocument(next, recordedCanvasHistoryCommit('node.import-external-media'))) return false
     const ids = added.map(({ id }) => id)
     set({ ...(ids.length === 1 ? selectOnlyWindow(ids[0]!) : { ...NOTHING_SELECTED, selectedWindowIds: ids }), editingTextWindowId: null })
+    if (position.stepsAside && ids.length === 1) editor.showNewNode(ids[0]!)
+    else if (position.stepsAside) editor.revealWindows(ids)
     const count = (wanted: CanvasMediaKind) => nodes.filter(({ kind }) => kind === wanted).length
     const counts = { image_count: count('image'), video_count: count('video'), audio_count: count('audio') }
     captureAnalyticsEvent('media imported', { source: 'canvas_drop', ...counts })

@@ -1,11 +1,29 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
-import type { CanvasSize } from '#schema/canvas/canvas-bounds'
+import { type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { DEFAULT_GROUP_LAYOUT_GAP as GAP } from '#interface-rules/layout/layout-gaps'
 import { WORKBENCH_TEXT_NODE_DEFAULT_SIZE } from '#schema/canvas/node-sizes'
+import { settlePlace, type WantedPlace } from '../../workbench/node-actions/new-node'
 
 /** For documents, which lie beside each other. What else is imported with them follows. */
-export function offsetImportPosition({ x, y }: CanvasPoint, slot: number): CanvasPoint {
-  return { x: x + slot * (WORKBENCH_TEXT_NODE_DEFAULT_SIZE.width + GAP), y }
+export function offsetImportPosition(position: WantedPlace, slot: number): WantedPlace {
+  return { ...position, x: position.x + slot * (WORKBENCH_TEXT_NODE_DEFAULT_SIZE.width + GAP) }
+}
+
+/** Where so many documents and then media of these sizes begin, so that there is room for all of them in their order. */
+export function settleImportPosition(
+  position: WantedPlace,
+  documentCount: number,
+  media: readonly CanvasSize[],
+  document: CanvasDocument,
+): WantedPlace {
+  const documents = Array.from({ length: documentCount }, (_, slot) => ({
+    ...offsetImportPosition(position, slot),
+    ...WORKBENCH_TEXT_NODE_DEFAULT_SIZE,
+  }))
+  const places = placeBatch(offsetImportPosition(position, documentCount), media)
+  const room = getBoundsForItems([...documents, ...places.map((place, i) => ({ ...place, ...media[i]! }))])
+  return room ? { ...position, ...settlePlace(position, room, document) } : position
 }
 
 /** Few files lie in one row. Many form a block that is about as wide as it is high on the screen. */

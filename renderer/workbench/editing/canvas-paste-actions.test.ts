@@ -1,10 +1,13 @@
-import { expect, test, vi } from 'vitest'
-import { fileNamed, provideImports } from '../../nodes/import/test-imports'
-import { createTestEditor } from '../editor/test-editor'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { rectsIntersect } from '#schema/canvas/canvas-bounds'
+import { fileNamed, IMPORTED_AT, provideImports } from '../../nodes/import/test-imports'
+import { createTestEditor, type TestEditor } from '../editor/test-editor'
+import { getCanvasFileInput } from '../files/canvas-file-picker'
 import { findDroppedMediaUrl } from './fetch-dropped-image'
 import { canvasImports } from '../../nodes/import/canvas-import-actions'
 
 const ORIGIN = { x: 0, y: 0 }
+const MIDDLE = { x: 500, y: 400 }
 const NOTHING = { files: [], html: '', uriList: '', plainText: '', downloadUrl: '' }
 
 function openEditor(fetchWebImage = vi.fn(async (_url: string) => ({ mimeType: 'image/png', bytes: new Uint8Array() }))) {
@@ -15,8 +18,46 @@ function openEditor(fetchWebImage = vi.fn(async (_url: string) => ({ mimeType: '
   return { ...imports, editor, fetchWebImage, importFiles, importClipboardImage }
 }
 
-function paste(data: Record<string, string>, target: Element = document.body) {
-  const clipboardData = new DataTransfer()
+/** An editor whose canvas is 1,000 by 800 pixels large, with the pointer in its middle. Whoever is asked for a file chooses one. */
+function openCanvas() {
+  const asset = {
+    kind: 'image',
+    mimeType: 'image/png',
+    sizeBytes: 1,
+    fileName: 'a',
+    filePath: '/a',
+    previewUrl: null,
+    createdAt: IMPORTED_AT,
+  }
+  provideImports({ storeGeneratedAsset: async () => ({ ...asset, blobHash: 'pasted' }) })
+  const editor = createTestEditor({ viewport: { x: 0, y: 0, zoom: 1 } })
+  const container = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => container.remove())
+  container.style.cssText = 'position: fixed; top: 0; left: 0; width: 1000px; height: 800px'
+  editor.containerRef.current = container
+  editor.rememberCanvasPointer(MIDDLE)
+  const input = getCanvasFileInput()
+  const choosing = vi.spyOn(input, 'click').mockImplementation(() => {
+    input.files = transferOf(fileNamed('a.png')).files
+    input.dispatchEvent(new Event('change'))
+  })
+  onTestFinished(() => choosing.mockRestore())
+  return editor
+}
+
+function transferOf(...files: File[]) {
+  const transfer = new DataTransfer()
+  for (const file of files) transfer.items.add(file)
+  return transfer
+}
+
+async function drawPicture() {
+  const canvas = new OffscreenCanvas(300, 200)
+  canvas.getContext('2d')
+  return new File([await canvas.convertToBlob()], 'pasted.png', { type: 'image/png' })
+}
+
+function paste(data: Record<string, string>, target: Element = document.body, clipboardData = new DataTransfer()) {
   for (const [type, text] of Object.entries(data)) clipboardData.setData(type, text)
   const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
   target.dispatchEvent(event)
@@ -93,6 +134,35 @@ test.each([
   await editor.requestCanvasPaste(ORIGIN)
   const texts = editor.documentRef.current.windows.map(({ data }) => data.text)
   expect([texts, importClipboardImage.mock.calls.length]).toEqual(becomes === 'text' ? [[text, text], 0] : [[], 2])
+})
+
+const elsewhere = () => document.createElement('div')
+
+test.each<{ what: string; bring: (editor: TestEditor) => Promise<void> }>([
+  { what: 'an uploaded file', bring: (editor) => editor.requestCanvasUpload() },
+  { what: 'a pasted file', bring: (editor) => editor.handleNativePaste(paste({}, elsewhere(), transferOf(fileNamed('a.png')))) },
+  { what: 'a pasted picture', bring: async (editor) => editor.handleNativePaste(paste({}, elsewhere(), transferOf(await drawPicture()))) },
+  { what: 'a pasted text', bring: (editor) => editor.handleNativePaste(paste({ 'text/plain': 'Rain' }, elsewhere())) },
+])('$what lies where it is wanted, and the next ones beside it', async ({ bring }) => {
+  const editor = openCanvas()
+  await bring(editor)
+  // The second one is on its way when the third comes.
+  await Promise.all([bring(editor), bring(editor)])
+  const { windows } = editor.documentRef.current
+  expect(windows).toHaveLength(3)
+  expect(windows[0]).toMatchObject(MIDDLE)
+  expect(windows.flatMap((window) => windows.filter((other) => other !== window && rectsIntersect(window, other)))).toEqual([])
+})
+
+test('what is brought to a point that the user has chosen lies there, whatever is there already', async () => {
+  const editor = openCanvas()
+  vi.spyOn(navigator.clipboard, 'read').mockResolvedValue([])
+  vi.spyOn(navigator.clipboard, 'readText').mockResolvedValue('Rain')
+  const point = { x: 100, y: 200 }
+  await editor.importCanvasDrop({ ...NOTHING, files: [fileNamed('a.png')] }, point)
+  await editor.requestCanvasUpload(point)
+  await editor.requestCanvasPaste(point)
+  expect(editor.documentRef.current.windows).toMatchObject([point, point, point])
 })
 
 test('earlier media are not brought back while a node is busy', async () => {

@@ -9,6 +9,7 @@ import { isCanvasEditableEvent } from '../clipboard/is-canvas-editable-event'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { isBehindModal } from '../keyboard/is-behind-modal'
 import { getFolderNodePosition } from '../node-actions/folder-node-position'
+import type { WantedPlace } from '../node-actions/new-node'
 import { fetchDroppedImage, findDroppedMediaUrl } from './fetch-dropped-image'
 import { canvasImportSlot } from '../features/workbench-slots'
 
@@ -37,9 +38,10 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
   const { get } = editor
   let lastPointer: CanvasPoint | undefined
 
-  function getPastePosition(): CanvasPoint {
+  function getPastePosition(): WantedPlace {
     if (get().projectView === 'folder') return getFolderNodePosition(editor)
-    return lastPointer ? editor.screenToWorld(lastPointer.x, lastPointer.y) : editor.getCanvasCenter()
+    const place = lastPointer ? editor.screenToWorld(lastPointer.x, lastPointer.y) : editor.getCanvasCenter()
+    return { ...place, stepsAside: true }
   }
 
   const imports = () => canvasImportSlot.of(editor)
@@ -56,13 +58,13 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
     return isPasted
   }
 
-  function pasteText(text: string, position: CanvasPoint) {
+  function pasteText(text: string, position: WantedPlace) {
     if (!text.trim()) tellUnsupported()
     else if (imports()?.placeText(text, position)) showPasted()
   }
 
   /** False when there was nothing to import. */
-  async function importFiles(files: readonly File[], position: CanvasPoint): Promise<boolean> {
+  async function importFiles(files: readonly File[], position: WantedPlace): Promise<boolean> {
     const paths = await Promise.all(files.map(readFilePath))
     const stored = files.filter((_, index) => paths[index])
     const picture = files.find((file, index) => !paths[index] && file.type.startsWith('image/'))
@@ -71,7 +73,7 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
     return stored.length > 0 || picture !== undefined
   }
 
-  async function importImageFrom(url: string, position: CanvasPoint) {
+  async function importImageFrom(url: string, position: WantedPlace) {
     const { t } = get()
     const notice = appToast.loading(t('canvas.import.processing'))
     const image = await fetchDroppedImage(url).catch(() => undefined)
@@ -86,7 +88,7 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
   }
 
   /** True when a node came of it. */
-  async function importClipboardItem(item: ClipboardItem, position: CanvasPoint): Promise<boolean> {
+  async function importClipboardItem(item: ClipboardItem, position: WantedPlace): Promise<boolean> {
     const read = async (type: string) => (item.types.includes(type) ? (await item.getType(type)).text() : '')
     const html = await read('text/html')
     if (isCopiedText(html, await read('text/plain'))) return false
@@ -109,7 +111,7 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
       else tellUnsupported()
     },
 
-    async requestCanvasPaste(position = getPastePosition()) {
+    async requestCanvasPaste(position: WantedPlace = getPastePosition()) {
       const token = await readCurrentCanvasClipboardToken()
       if (!editor.isOpen() || pasteCopied(position, token)) return
       try {
@@ -145,7 +147,7 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
 
     async requestCanvasUpload(position) {
       const files = await pickCanvasFiles()
-      if (editor.isOpen()) await imports()?.importFiles(files, position ?? editor.getCanvasCenter())
+      if (editor.isOpen()) await imports()?.importFiles(files, position ?? { ...editor.getCanvasCenter(), stepsAside: true })
     },
     async requestMediaUpload(windowId, kind) {
       const [file] = await pickCanvasFiles({ accept: CANVAS_MEDIA_FILE_ACCEPT[kind], multiple: false })

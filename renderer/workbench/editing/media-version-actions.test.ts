@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import { createTestEditor } from '../editor/test-editor'
 
 test('a picture that undo brings back is the chosen one in its history again', async () => {
@@ -21,4 +22,22 @@ test('a picture that undo brings back is the chosen one in its history again', a
   await vi.waitFor(() => expect(chosen).toBe('mine'))
   editor.redo()
   await vi.waitFor(() => expect(chosen).toBe('theirs'))
+})
+
+test('a version that is shown again calls a picture that it was made with by its present name', async () => {
+  const promptMentionReferences = [{ id: 'image-node:p', label: 'sunset', source: 'image_node', windowId: 'p' }]
+  const nodeGenerationSettings = { prompt: 'Rain at @sunset', promptMentionReferences }
+  const version = {
+    ...{ id: 'first', windowId: 'node', mediaKind: 'image', blobHash: 'first', source: 'generated', createdAt: '' },
+    generationSnapshot: { generationSource: { nodeGenerationSettings } },
+  } as unknown as LocalCanvasMediaVersion
+  Object.defineProperty(window, 'tovan', {
+    value: { localStore: { activateCanvasMediaVersion: async () => version } },
+    configurable: true,
+  })
+  onTestFinished(() => void Reflect.deleteProperty(window, 'tovan'))
+  const node = createSampleWindow({ id: 'node', type: 'image-generation', data: { prompt: 'Snow', imageBlobHash: 'second' } })
+  const editor = createTestEditor({ windows: [node, createSampleWindow({ id: 'p', type: 'image-generation', title: 'dusk' })] })
+  await editor.activateMediaVersion(version)
+  expect(editor.documentRef.current.windows[0]?.data).toMatchObject({ imageBlobHash: 'first', prompt: 'Rain at @dusk' })
 })

@@ -8,6 +8,7 @@ import { toList } from '#schema/record-reading'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import { type LocalStore, localStore } from '../../library/local-store'
 import type { CanvasEditor, EditorCore } from '../editor/canvas-editor'
+import { callNodesByPresentNames } from '../graph/mentioned-names'
 
 export interface MediaVersionActions {
   /** Shows earlier media of a node again. Rejects with a text for the user while the node is busy. */
@@ -27,7 +28,9 @@ export function createMediaVersionActions(editor: CanvasEditor): MediaVersionAct
       if (window.data.status === 'generating' || window.data.status === 'queued') throw new Error(t('mediaHistoryRestore.busy'))
       const version = await store.activateCanvasMediaVersion({ projectId: project.id, windowId, versionId })
       const next = activateCanvasMediaVersionInDocument(documentRef.current, version)
-      editor.saveDocument(next, recordedCanvasHistoryCommit('media-version.activate'))
+      // What its prompt mentions may have got another name since.
+      const windows = next.windows.map((shown) => (shown.id === windowId ? callNodesByPresentNames(editor, shown, next.windows) : shown))
+      editor.saveDocument({ ...next, windows }, recordedCanvasHistoryCommit('media-version.activate'))
       if (mediaKind === 'image') await bindGuideBoardToShot(store, documentRef.current, windowId, blobHash)
     },
   }

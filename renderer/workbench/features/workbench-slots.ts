@@ -1,16 +1,16 @@
-import type { CanvasPoint } from '#canvas/canvas-point'
 import type { WorldAssetEditorTarget } from '#interface-rules/image-editing/image-management'
+import type { WantedPlace } from '../node-actions/new-node'
 import type { CanvasMediaKind, ScriptWorkspace } from '../node-types/module-definition'
 import { createSlot } from './slot'
 
 /** Makes nodes of what comes from outside. Each import tells the user itself what went wrong. */
 export interface CanvasImport {
   /** Files that lie on the disk, of any kind. */
-  importFiles: (files: readonly File[], position: CanvasPoint) => Promise<void>
+  importFiles: (files: readonly File[], position: WantedPlace) => Promise<void>
   /** A picture without a file. True when a node was made. */
-  importClipboardImage: (image: Blob, position: CanvasPoint) => Promise<boolean>
+  importClipboardImage: (image: Blob, position: WantedPlace) => Promise<boolean>
   /** Into the selected text node while that is empty, else into a new one. True when a node has it now. */
-  placeText: (text: string, position: CanvasPoint) => boolean
+  placeText: (text: string, position: WantedPlace) => boolean
   /** True when the node shows the file now. */
   replaceExternalMedia: (windowId: string, kind: CanvasMediaKind, file: File) => Promise<boolean>
 }

@@ -35,6 +35,19 @@ test('copies lie one below the other, each one undo step, until the user points 
   expect(editor.documentRef.current.windows).toHaveLength(5)
 })
 
+test('a copy that is copied itself stays visible when that one is pasted at the same point', () => {
+  const editor = createTestEditor({ windows: [node({ id: 'story' })] }, { selectedWindowId: 'story' })
+  for (let count = 0; count < 3; count++) {
+    editor.copySelectedWindow()
+    editor.pasteCopiedWindow({ x: 100, y: 200 }, token)
+  }
+  expect(editor.documentRef.current.windows.slice(1).map(({ x, y }) => [x, y])).toEqual([
+    [100, 200],
+    [136, 236],
+    [172, 272],
+  ])
+})
+
 test('a paste is left to the clipboard when it holds no token, an older one, or when the node is gone', () => {
   const editor = createTestEditor({ windows: [node({ id: 'a' }), node({ id: 'b' })] })
   expect(editor.pasteCopiedWindow(undefined, undefined)).toBe(false)

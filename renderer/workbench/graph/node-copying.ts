@@ -2,6 +2,7 @@ import type { CanvasPoint } from '#canvas/canvas-point'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createId } from '#schema/canvas/create-id'
 import { createUniqueNodeTitle } from '#schema/canvas/node-titles'
+import { isEqual } from '#schema/is-equal'
 import { createWorldAssetInstanceName } from '#interface-rules/canvas/world-asset-names'
 import { writeCanvasWindowToSystemClipboard } from '../clipboard/write-canvas-window'
 import type { CanvasEditor } from '../editor/canvas-editor'
@@ -44,15 +45,18 @@ export function createNodeCopying(editor: CanvasEditor): NodeCopying {
     pasteCopiedWindow(point, clipboardToken) {
       if (!copied || copied.token !== clipboardToken) return false
       const isSamePoint = point && lastPaste && point.x === lastPaste.point.x && point.y === lastPaste.point.y
-      const count = isSamePoint ? lastPaste!.count + 1 : 0
       const { windows } = documentRef.current
+      const placeAt = (step: number) => point && { x: point.x + step * DUPLICATE_OFFSET, y: point.y + step * DUPLICATE_OFFSET }
+      let count = isSamePoint ? lastPaste!.count + 1 : 0
+      // What was pasted there before this node was copied would be hidden.
+      while (windows.some(({ x, y }) => isEqual({ x, y }, placeAt(count)))) count += 1
       const duplication = duplicateCanvasWindow({
         document: documentRef.current,
         sourceWindowId: copied.windowId,
         createId,
         createTitle: ({ type, title }, data) =>
           type === 'world-asset' ? createWorldAssetInstanceName(data, windows) : createUniqueNodeTitle(title, type, windows),
-        position: point && { x: point.x + count * DUPLICATE_OFFSET, y: point.y + count * DUPLICATE_OFFSET },
+        position: placeAt(count),
       })
       if (!duplication) return false
       if (!editor.saveDocument(duplication.document, recordedCanvasHistoryCommit('node.paste'))) return true

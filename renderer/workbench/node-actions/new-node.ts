@@ -4,7 +4,7 @@ import { derivedModuleGap } from '#interface-rules/layout/layout-gaps'
 import { createUniqueCompositionTitle } from '#interface-rules/layout/script-composition'
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { createWindowFromModule } from '#interface-rules/canvas/create-window-from-module'
 import { findDuplicateName } from '#schema/entity-names'
 import type { JsonRecord } from '#schema/record-reading'
@@ -46,6 +46,16 @@ export function createDefaultNodeTitle(
   let number = siblings.length + 1
   while (findDuplicateName(siblings, `${title}${number}`)) number += 1
   return `${title}${number}`
+}
+
+/** Where something shall go on the canvas. */
+export interface WantedPlace extends CanvasPoint {
+  /** Nobody has chosen exactly this place, so what comes lies beside what is there. */
+  stepsAside?: boolean
+}
+
+export function settlePlace({ x, y, stepsAside }: WantedPlace, size: CanvasSize, { windows, groups }: CanvasDocument): CanvasPoint {
+  return stepsAside ? findFreePosition({ x, y }, size, [...windows, ...groups]) : { x, y }
 }
 
 const STEP = 36

@@ -4,13 +4,12 @@ import { centerSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasConnection, CanvasConnectionOwner, CanvasWindow } from '#schema/canvas/canvas-document'
 import { type RecordedCanvasCommitKind, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createUserCanvasConnection } from '#interface-rules/canvas/connection-rules'
-import { findFreePosition } from '#schema/canvas/free-position'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { selectOnlyWindow } from '../editor/editor-state'
 import type { ModuleDefinition, NodeRequest } from '../node-types/module-definition'
-import { createDefaultNodeTitle, createNode, findAvailableDerivedModulePosition } from './new-node'
+import { createDefaultNodeTitle, createNode, findAvailableDerivedModulePosition, settlePlace, type WantedPlace } from './new-node'
 import { worldAccessSlot } from '../features/workbench-slots'
 import { getRoomForNode, NODE_BOTTOM_PANEL_HEIGHT } from '../viewport/focus-viewport'
 import { shouldShowNodeBottomPanel } from '../viewport/should-show-node-bottom-panel'
@@ -28,7 +27,7 @@ export interface NodeCreation {
   createModuleFromMenu: (definition: ModuleDefinition, position?: CanvasPoint) => boolean
   createModuleByType: (type: string) => void
   /** A node with exactly this data, in the middle of the canvas unless a place is given. */
-  createModuleWithData: (type: string, data: JsonRecord, position?: CanvasPoint, title?: string) => string | undefined
+  createModuleWithData: (type: string, data: JsonRecord, position?: WantedPlace, title?: string) => string | undefined
   /** A node beside the one that asks for it. What `patchSource` answers is written into the asking node. */
   createModuleFromRequest: (source: CanvasWindow, request: NodeRequest, patchSource?: SourcePatch) => string | undefined
   /** A node made from another one, and connected to it for good. */
@@ -48,18 +47,19 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
   function addNode(
     kind: RecordedCanvasCommitKind,
     definition: ModuleDefinition,
-    position: CanvasPoint,
+    position: WantedPlace,
     options: { data?: JsonRecord; title?: string | undefined } = {},
   ): string | undefined {
     const document = documentRef.current
     const title = options.title || createDefaultNodeTitle(definition, document.windows)
-    const node = {
-      ...normalizeWorkbenchWindow(createNode(definition, position, document.windows, { ...options, title })),
-      // A node that takes the shape of its media keeps its middle, but belongs where the user wants it.
-      ...{ x: position.x, y: position.y },
-    }
+    const shaped = normalizeWorkbenchWindow(createNode(definition, position, document.windows, { ...options, title }))
+    // A node that takes the shape of its media keeps its middle, but belongs where the user wants it.
+    const node = { ...shaped, ...settlePlace(position, shaped, document) }
     const next = { ...document, windows: [...document.windows, node] }
-    return editor.saveDocument(next, recordedCanvasHistoryCommit(kind)) ? selectNew(node) : undefined
+    if (!editor.saveDocument(next, recordedCanvasHistoryCommit(kind))) return undefined
+    const id = selectNew(node)
+    if (position.stepsAside) showNewNode(id)
+    return id
   }
 
   /** Texts are there to be written in. */
@@ -75,11 +75,7 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
       worldAccessSlot.of(editor)?.openWorldAssets()
       return true
     }
-    const { windows, groups } = documentRef.current
-    const place = findFreePosition(wanted, definition.defaultSize, [...windows, ...groups])
-    const id = addNode('node.add', definition, place)
-    if (id) showNewNode(id)
-    return id !== undefined
+    return addNode('node.add', definition, { ...wanted, stepsAside: true }) !== undefined
   }
 
   function showNewNode(windowId: string) {

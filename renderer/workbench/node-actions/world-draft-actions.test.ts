@@ -21,15 +21,17 @@ test("drafts open in the project's own list, or in their world once that is boun
   await expect.poll(() => openWorldAssets).toHaveBeenCalledOnce()
 })
 
-test("a node follows its draft into the world, and takes the draft's new name", async () => {
+test("a node follows its draft into the world, and takes the draft's new name, as do the prompts that mention it", async () => {
   const localStore = { adoptProjectDraftAssets: async () => [{ id: 'a' }] }
   Object.defineProperty(window, 'tovan', { value: { localStore }, configurable: true })
   onTestFinished(() => void Reflect.deleteProperty(window, 'tovan'))
-  const editor = createTestEditor({ windows: [image('a', { targetAsset: {} }), image('b', { draftAssetWorldId: 'other' })] })
+  const mention = { id: 'image-node:a', label: 'a', source: 'image_node', windowId: 'a' }
+  const mentioning = { draftAssetWorldId: 'other', prompt: 'As @a', promptMentionReferences: [mention] }
+  const editor = createTestEditor({ windows: [image('a', { targetAsset: {} }), image('b', mentioning)] })
   await worldDraftActions(editor).bindWorldAndAdoptProjectDrafts('world')
   worldDraftActions(editor).renameDraftSourceNodeInCurrentDocument({ sourceNodeId: 'a' } as DraftAsset, 'Quay')
   expect(editor.documentRef.current.windows).toMatchObject([
     { title: 'Quay', data: { draftAssetWorldId: 'world', targetAsset: { name: 'Quay' } } },
-    { title: 'b', data: { draftAssetWorldId: 'other' } },
+    { title: 'b', data: { draftAssetWorldId: 'other', prompt: 'As @Quay' } },
   ])
 })

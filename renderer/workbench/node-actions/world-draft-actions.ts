@@ -11,6 +11,7 @@ import type { EditorState } from '../editor/editor-state'
 import { createFeatureState } from '../features/feature-state'
 import { perEditor } from '../features/per-editor'
 import { worldAccessSlot } from '../features/workbench-slots'
+import { renameInPrompts } from '../graph/mentioned-names'
 
 export const projectDraftsOpen = createFeatureState(false)
 
@@ -49,8 +50,9 @@ export const worldDraftActions = perEditor((editor) => ({
   renameDraftSourceNodeInCurrentDocument(draft: DraftAsset, name: string): void {
     const document = editor.documentRef.current
     const renamed = renameDraftAssetSourceNodeInDocument(document, draft, name) ?? document
+    const windows = renameInPrompts(editor, renamed.windows, draft.sourceNodeId)
     const step = { outside: createRenaming(draft, name), screen: worldScreenOf() }
-    editor.saveDocument(renamed, recordedCanvasHistoryCommit('node.rename', step))
+    editor.saveDocument({ ...renamed, windows }, recordedCanvasHistoryCommit('node.rename', step))
   },
 }))
 
