@@ -33,3 +33,19 @@ test.for(['stays', 'leaves'])('a polish that was paid for waits for its review w
     promptBeforeOptimization: 'Rain',
   })
 })
+
+test('a polish is kept when a picture that the prompt mentions gets another name meanwhile', async () => {
+  const picture = createSampleWindow({ id: 'p', type: 'image-generation', title: 'sunset' })
+  const promptMentionReferences = [{ id: 'image-node:p', label: 'sunset', source: 'image_node', windowId: 'p' }]
+  const data = { prompt: 'Rain at @sunset', promptMentionReferences }
+  const editor = createTestEditor({ windows: [createSampleWindow({ id: 'v', type: 'video-generation', data }), picture] })
+  videoPromptPolishSlot.fill(() => async () => {
+    editor.renameWindow('p', 'dusk')
+    return { ...RESULT, prompt: 'Heavy rain at @sunset' }
+  })(editor)
+  await optimizePrompt(editor, 'v', data.prompt, undefined)
+  expect(editor.documentRef.current.windows[0]?.data).toMatchObject({
+    prompt: 'Rain at @dusk',
+    promptOptimizationCandidate: 'Heavy rain at @dusk',
+  })
+})

@@ -1,12 +1,13 @@
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { setFields } from '#schema/production/set-fields'
-import { toList, toRecord } from '#schema/record-reading'
+import { toList, toRecord, toText } from '#schema/record-reading'
 import { localizeUserError } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
 import { updateStoredProjectCanvasDocumentById } from '../../library/projects/stored-canvas-documents'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { createFeatureState } from '../../workbench/features/feature-state'
 import { type PolishedPrompt, videoPromptPolishSlot } from '../../workbench/features/workbench-slots'
+import { callNodesByPresentNames } from '../../workbench/graph/mentioned-names'
 import { findNode } from '../latest-node'
 import { promptEdits } from '../prompt/prompt-edits'
 
@@ -28,9 +29,13 @@ export async function optimizePrompt(editor: CanvasEditor, windowId: string, sou
     const result = await polish(windowId, source.trim(), { modelId })
     if (!editor.isOpen()) return await storeForReturn(editor, windowId, before.prompt, result)
     const data = read()
-    if (!data) return
-    if (data.prompt !== before.prompt) return void appToast.warning(t('canvas.prompt.optimization.changedWhileRunning'))
-    editor.updateWindowDataWithoutHistory(windowId, createReviewPatch(data, result))
+    const node = findNode(editor, windowId)
+    if (!data || !node) return
+    // What the prompt mentions may have got another name meanwhile.
+    const polished = callNodesByPresentNames(editor, { ...node, data: { ...before, promptOptimizationCandidate: result.prompt } }).data
+    if (data.prompt !== polished.prompt) return void appToast.warning(t('canvas.prompt.optimization.changedWhileRunning'))
+    const prompt = toText(polished.promptOptimizationCandidate)
+    editor.updateWindowDataWithoutHistory(windowId, createReviewPatch(data, { ...result, prompt }))
     appToast.success(t('canvas.prompt.optimization.success'))
   } catch (error) {
     const description = localizeUserError(error, t, 'common.errors.generationFailed')

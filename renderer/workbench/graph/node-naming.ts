@@ -3,6 +3,7 @@ import { findDuplicateWindowTitle } from '#schema/canvas/node-titles'
 import { trimEntityName } from '#schema/entity-names'
 import { appToast } from '../../foundation/toasts'
 import type { CanvasEditor } from '../editor/canvas-editor'
+import { renameInPrompts } from './mentioned-names'
 
 /** Nodes of world assets are called like the asset, and named where the asset is. */
 export interface NodeNaming {
@@ -41,7 +42,10 @@ export function createNodeNaming(editor: CanvasEditor): NodeNaming {
         return
       }
       const rename = recordedCanvasHistoryCommit('node.rename')
-      editor.updateWindow(windowId, (current) => ({ ...current, title, updatedAt: new Date().toISOString() }), rename)
+      const document = editor.documentRef.current
+      const renamed = { ...window, title, updatedAt: new Date().toISOString() }
+      const windows = document.windows.map((known) => (known === window ? renamed : known))
+      editor.saveDocument({ ...document, windows: renameInPrompts(editor, windows, windowId) }, rename)
     },
   }
 }

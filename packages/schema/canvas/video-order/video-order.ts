@@ -3,6 +3,7 @@ import type { ReferenceLimits } from '../../generation/reference-limits'
 import { isSameVideoModel } from '../../generation/video-models'
 import { isEqual } from '../../is-equal'
 import { setFields } from '../../production/set-fields'
+import { buildTextMentionSegments } from '../../prompts/mentions/asset-mentions'
 import { wholeName } from '../../prompts/mentions/asset-name-search'
 import { findQuotedPassages } from '../../prompts/quoted-passages'
 import { nameSpeakersOnce } from '../../prompts/writing/script-shot-timeline'
@@ -152,12 +153,19 @@ const listTold = (text = '') =>
 /** A prompt and who is called what in it. */
 interface Told {
   prompt: string
-  references: readonly Pick<OrderedReference, 'name' | 'entityId'>[]
+  references: readonly Partial<Pick<OrderedReference, 'name' | 'entityId' | 'media'>>[]
 }
 
-/** A character that was renamed is still the same one, unless somebody speaks its name. */
+/** A character that was renamed is still the same one, unless somebody speaks its name. So is a picture of the canvas. */
 export function hasSamePrompt(one: Told, other: Told): boolean {
-  return one.prompt === other.prompt || withoutNames(one) === withoutNames(other)
+  const isSame = (first: Told, second: Told) => first.prompt === second.prompt || withoutNames(first) === withoutNames(second)
+  return isSame(one, other) || isSame(mentionMedia(one), mentionMedia(other))
+}
+
+function mentionMedia({ prompt, references }: Told): Told {
+  const labelled = references.flatMap(({ name: label, entityId, media }) => (label && media && !entityId ? { label, media } : []))
+  const segments = buildTextMentionSegments(prompt, labelled)
+  return { prompt: segments.map((segment) => (segment.type === 'mention' ? segment.option.media : segment.text)).join(''), references }
 }
 
 function withoutNames({ prompt, references }: Told): string {
