@@ -14,6 +14,9 @@ test.each([
   { dialogue: chinese, prompt: '对白：爷爷（画外音）：“什么颜色？”\n画面：小满好像点头。', keeps: false },
   { dialogue: japanese, prompt: 'Speech: 兵十 (off-screen): "そうそう、なあ加助"\nSpeech: 加助: "ああん？"', keeps: true },
   { dialogue: japanese, prompt: 'Speech: 兵十: "なあ、加助"\nSpeech: 加助: "ああん？"', keeps: false },
+  { dialogue: 'Barnaby (brisk): "Right."', prompt: 'Barnaby stands on the right. Speech: Barnaby says: Right.', keeps: true },
+  { dialogue: 'Barnaby (brisk): "Right."', prompt: 'Barnaby stands on the right.', keeps: false },
+  { dialogue: '小满：“罗师傅！”', prompt: '画面：@罗师傅 转身，小满看着罗师傅走远。', keeps: false },
   { dialogue: 'Ann: He said "go" to me.', prompt: 'Ann: They said "go" to me.', keeps: false },
   { dialogue: '哈哈哈！', prompt: 'She laughs.', keeps: true },
 ])('$dialogue is kept in $prompt: $keeps', ({ dialogue, prompt, keeps }) => {

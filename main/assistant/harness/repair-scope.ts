@@ -2,7 +2,7 @@ import type { ShotRecord } from '#schema/production/shots/shot'
 import { breakAtTimelineRanges } from '#schema/production/voices/dialogue'
 import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
 import { findWords, foldWords } from '#schema/prompts/mentions/asset-name-search'
-import { isPieceOfWord } from '#schema/prompts/short-lines'
+import { INTRODUCES_SPEECH, JAPANESE_QUOTATIVE } from '#schema/prompts/short-lines'
 import { speechExcerpts } from '#schema/prompts/timeline/timeline-speech'
 import { findSpokenPassages } from '#schema/prompts/untold-lines'
 import type { JsonRecord } from '#schema/record-reading'
@@ -62,6 +62,17 @@ function speaksInTurn(prompt: string, lines: readonly string[]): boolean {
   return lines.map(foldWords).every((line) => {
     const start = findWords(written, line).find((index) => index >= end)
     end = (start ?? end) + line.length
-    return line === '' || (start !== undefined && !isPieceOfWord(prompt, line))
+    return line === '' || (start !== undefined && standsApart(prompt, line))
+  })
+}
+
+/** Whoever stands on the right hasn't said "Right.", and "@爷爷 nods" doesn't call him. */
+function standsApart(prompt: string, line: string): boolean {
+  const text = prompt.normalize('NFKC')
+  const places = text.matchAll(new RegExp(Array.from(line.replaceAll(' ', '')).join('[\\s\\p{P}\\p{S}]*'), 'giu'))
+  return Array.from(places).some(({ 0: found, index }) => {
+    const [before, after] = [text.slice(Math.max(0, index - 12), index), text.slice(index + found.length)]
+    const isBeginning = !/[\p{L}\p{N}@][^\S\n]*$/u.test(before) || INTRODUCES_SPEECH.test(before)
+    return isBeginning && (!/^[^\S\n]*[\p{L}\p{N}]/u.test(after) || JAPANESE_QUOTATIVE.test(after))
   })
 }
