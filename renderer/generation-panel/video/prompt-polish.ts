@@ -27,15 +27,16 @@ export async function optimizePrompt(editor: CanvasEditor, windowId: string, sou
   polishingWindowIds.set(editor, [...polishingWindowIds.get(editor), windowId])
   try {
     const result = await polish(windowId, source.trim(), { modelId })
-    if (!editor.isOpen()) return await storeForReturn(editor, windowId, before.prompt, result)
-    const data = read()
+    const isOpen = editor.isOpen()
+    const data = isOpen ? read() : before
     const node = findNode(editor, windowId)
     if (!data || !node) return
     // What the prompt mentions may have got another name meanwhile.
     const polished = callNodesByPresentNames(editor, { ...node, data: { ...before, promptOptimizationCandidate: result.prompt } }).data
+    const named = { ...result, prompt: toText(polished.promptOptimizationCandidate) }
+    if (!isOpen) return await storeForReturn(editor, windowId, polished.prompt, named)
     if (data.prompt !== polished.prompt) return void appToast.warning(t('canvas.prompt.optimization.changedWhileRunning'))
-    const prompt = toText(polished.promptOptimizationCandidate)
-    editor.updateWindowDataWithoutHistory(windowId, createReviewPatch(data, { ...result, prompt }))
+    editor.updateWindowDataWithoutHistory(windowId, createReviewPatch(data, named))
     appToast.success(t('canvas.prompt.optimization.success'))
   } catch (error) {
     const description = localizeUserError(error, t, 'common.errors.generationFailed')

@@ -39,6 +39,10 @@ const cases: { name: string; pictures: string[]; characters?: string[]; to: stri
     ...{ pictures: ['日落', '日落海滩'], to: '黄昏', prompt: '把@日落海滩的沙子放进@日落里', expected: '把@日落海滩的沙子放进@黄昏里' },
   },
   {
+    name: 'not inside another word',
+    ...{ pictures: ['Mara'], to: 'Lena', prompt: '@Maranello, where @Mara waits', expected: '@Maranello, where @Lena waits' },
+  },
+  {
     name: 'not where a character of that name is meant',
     ...{ pictures: ['Mara'], characters: ['Mara'], to: 'dusk', prompt: '@Mara waves', expected: '@Mara waves' },
   },
@@ -82,4 +86,19 @@ test.each(['sunset', 'another name'])('no clip is out of date for the new name o
   expect(readState()).toEqual(['A boat at @sunset', false])
   editor.updateWindowData('clip', { prompt: 'A ship at @sunset' })
   expect(readState()).toEqual(['A ship at @sunset', true])
+})
+
+test('a clip is out of date once its pictures have changed places, whatever they are called', () => {
+  const { editor, read } = openClip('@left beside @right', ['left', 'right'])
+  const readClip = () => asNode(editor.documentRef.current.windows[0], 'video-generation')!
+  const surroundings = () => ({ document: editor.documentRef.current, world: null })
+  const isOutdated = () => isOutdatedVideo(readClip(), surroundings())
+  const generatedOrder = planVideoOrder(readClip(), surroundings())
+  editor.updateWindowDataWithoutHistory('clip', { status: 'complete', videoBlobHash: 'made', generatedOrder })
+  editor.renameWindow('left', 'pier')
+  editor.renameWindow('right', 'left')
+  editor.renameWindow('left', 'right')
+  expect([read().prompt, isOutdated()]).toEqual(['@right beside @left', false])
+  editor.updateWindowData('clip', { prompt: '@left beside @right' })
+  expect(isOutdated()).toBe(true)
 })

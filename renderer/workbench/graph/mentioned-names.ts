@@ -2,8 +2,8 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { buildManualReferenceMentionOptions, readNodeUploads } from '#schema/canvas/generation-inputs/index'
 import { isEqual } from '#schema/is-equal'
 import { type AssetMentionReference, buildTextMentionSegments, MENTION_TRIGGER } from '#schema/prompts/mentions/asset-mentions'
-import { normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
-import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
+import { isInsideWord, normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
+import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { buildCanvasReferenceMentionOptions, buildWorldAssetMentionOptions } from '../../asset-controls'
 import type { CanvasEditor } from '../editor/canvas-editor'
 
@@ -46,26 +46,36 @@ export function callNodesByPresentNames(
   if (newNames.size === 0) return node
 
   const known = [...mentions, ...options]
+  const readParts = (text: string, readable: readonly AssetMentionReference[]) => {
+    let end = 0
+    return buildTextMentionSegments(text, readable).map((segment) => {
+      end += segment.text.length
+      // "@Maranello" is sent as it stands, and not as the picture "Mara".
+      const isMeant = segment.type === 'mention' && newNames.has(segment.option.id) && !isInsideWord(text, end)
+      return { text: segment.text, id: isMeant ? segment.option.id : undefined }
+    })
+  }
   const rename = (text: string) =>
-    buildTextMentionSegments(text, known)
-      .map((segment) => {
-        const name = segment.type === 'mention' ? newNames.get(segment.option.id) : undefined
-        return name === undefined ? segment.text : MENTION_TRIGGER + name
-      })
+    readParts(text, known)
+      .map((part) => (part.id === undefined ? part.text : MENTION_TRIGGER + newNames.get(part.id)))
       .join('')
-  const listRenamed = (text: string, readable: readonly AssetMentionReference[]) =>
-    buildTextMentionSegments(text, readable).flatMap((segment) =>
-      segment.type === 'mention' && newNames.has(segment.option.id) ? segment.option.id : [],
-    )
+  const listRenamed = (text: string, readable: readonly AssetMentionReference[]) => readParts(text, readable).flatMap(({ id }) => id ?? [])
   const prompt = typeof node.data.prompt === 'string' ? node.data.prompt : ''
   if (!isEqual(listRenamed(prompt, known), listRenamed(rename(prompt), options))) return node
 
+  const renameReference = (reference: unknown) => {
+    const { entityId, name } = toRecord(reference)
+    const mention = entityId ? undefined : ofNodes.find(({ id, label }) => newNames.has(id) && label === name)
+    return mention ? { ...toRecord(reference), name: newNames.get(mention.id) } : reference
+  }
   const retell = (record: JsonRecord): JsonRecord =>
     Object.fromEntries(
       Object.entries(record).map(([field, value]) => {
         if (PROMPTS.includes(field) && typeof value === 'string') return [field, rename(value)]
         if (RECORDS.includes(field) && isRecord(value)) return [field, retell(value)]
-        if (field !== 'promptMentionReferences' || !Array.isArray(value)) return [field, value]
+        if (!Array.isArray(value)) return [field, value]
+        if (field === 'references') return [field, value.map(renameReference)]
+        if (field !== 'promptMentionReferences') return [field, value]
         return [field, value.map((mention) => ({ ...mention, label: newNames.get(mention.id) ?? mention.label }))]
       }),
     )
