@@ -18,7 +18,6 @@ const RULES: readonly Rule[] = [
   ['GENERATION_INPUT_REJECTED', /asset_source_missing|source object is missing/],
   ['PROVIDER_ASSET_REBIND_REQUIRED', /legacy_provider_asset_rebind_required|different or unknown volcengine project/],
   ['GENERATION_AUDIO_CONTENT_SAFETY_REJECTED', /audio.*sensitive (?:content|information)/],
-  ['GENERATION_REAL_PERSON_REFERENCE_REJECTED', /may contain real person/],
   ['GENERATION_CONTENT_SAFETY_REJECTED', /sensitive.?content|content policy|content moderation|nsfw/],
   ['GENERATION_IMAGE_REFERENCE_LIMIT_EXCEEDED', tooMany('image')],
   ['GENERATION_VIDEO_REFERENCE_LIMIT_EXCEEDED', tooMany('video')],
