@@ -19,6 +19,13 @@ export interface ReferenceFileDetail {
   limitMegabytes: number
 }
 
+/** A length that a video model doesn't offer. */
+export interface VideoLengthDetail {
+  model: string
+  /** In seconds. */
+  duration: number
+}
+
 /** The words for which a prompt was refused. */
 export function promptPolicyTerms(message: string): string[] {
   const start = message.indexOf(POLICY_TERMS)
@@ -66,6 +73,10 @@ export function formatReferenceFileDetail({ name, limitMegabytes }: ReferenceFil
   return `reference-file=${encodeURIComponent(JSON.stringify({ name: shorten(name), limitMegabytes }))}`
 }
 
+export function formatVideoLengthDetail({ model, duration }: VideoLengthDetail): string {
+  return `video-length=${encodeURIComponent(JSON.stringify({ model: shorten(model), duration }))}`
+}
+
 const shorten = (name: string) =>
   name
     .replace(/\p{Cc}/gu, ' ')
@@ -75,6 +86,11 @@ const shorten = (name: string) =>
 export function readReferenceFileDetail(message: string): ReferenceFileDetail | undefined {
   const { name, limitMegabytes } = toRecord(readEncoded(message, 'reference-file', 4000))
   return typeof name === 'string' && name.length <= 120 && isWholeNumber(limitMegabytes) ? { name, limitMegabytes } : undefined
+}
+
+export function readVideoLengthDetail(message: string): VideoLengthDetail | undefined {
+  const { model, duration } = toRecord(readEncoded(message, 'video-length', 4000))
+  return typeof model === 'string' && typeof duration === 'number' ? { model, duration } : undefined
 }
 
 export function readReferenceImageDetail(message: string): ReferenceImageDetail | undefined {

@@ -417,9 +417,9 @@ export const commonErrorTexts = {
   unexpected: { en: 'Something went wrong. Try again.', zh: '出了点问题，请重试。', ja: '問題が発生しました。もう一度お試しください。' },
   unknown: { en: 'The reason is not known. Try again.', zh: '原因不明，请重试。', ja: '原因がわかりません。もう一度お試しください。' },
   unsupportedReference: {
-    en: 'This model can’t use one of the references. Remove or replace it.',
-    zh: '该模型不支持其中一项参考内容，请移除或更换。',
-    ja: 'このモデルでは使えない参照素材があります。外すか、差し替えてください。',
+    en: 'This model can’t use one of the references. Remove or replace it, or change the model.',
+    zh: '该模型不支持其中一项参考内容，请移除或替换该内容，或更换模型。',
+    ja: 'このモデルでは使えない参照素材があります。外すか差し替えるか、モデルを変えてください。',
   },
   usernameInUse: {
     en: 'This username is taken. Choose another one.',

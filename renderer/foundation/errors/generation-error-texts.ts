@@ -107,6 +107,11 @@ export const generationErrorTexts = {
     zh: '供应商无法处理某项参考内容，请更换。',
     ja: 'プロバイダーが参照素材を処理できませんでした。別の素材を使ってください。',
   },
+  GENERATION_REFERENCES_UNSUPPORTED: {
+    en: 'This model can’t use references. Change the model, or remove them all.',
+    zh: '该模型不支持参考内容，请更换模型，或移除全部参考内容。',
+    ja: 'このモデルは参照素材に対応していません。モデルを変えるか、参照素材をすべて外してください。',
+  },
   GENERATION_RESOLUTION_UNSUPPORTED: {
     en: 'This model does not offer the chosen resolution. Choose another one.',
     zh: '该模型不支持所选分辨率，请更换。',

@@ -116,6 +116,11 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
     reads: '“Pier.png” is larger than 10 MB, and can’t be sent. Use a smaller file.',
   },
   {
+    name: 'a length that the model doesn’t offer',
+    error: `[GENERATION_DURATION_UNSUPPORTED] x video-length=${encoded({ model: 'Veo 3.1', duration: 12 })}`,
+    reads: 'Veo 3.1 can’t make videos of 12 s. Change the length or the model.',
+  },
+  {
     name: 'a reference picture with impossible details',
     error: `reference-image=${encoded({ index: 0, name: 'Lamp', width: 1, height: 1 })}`,
     code: 'GENERATION_REFERENCE_IMAGE_UNREADABLE',

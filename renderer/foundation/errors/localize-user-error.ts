@@ -6,6 +6,7 @@ import {
   promptPolicyTerms,
   readReferenceFileDetail,
   readReferenceImageDetail,
+  readVideoLengthDetail,
   readVideoSpeakerLabels,
 } from '#schema/generation/error-details'
 import { isOneOf } from '#schema/record-reading'
@@ -41,6 +42,11 @@ export function localizeUserError(
       return interpolateMessage(t('generationErrors.VIDEO_SPEAKER_UNRESOLVED'), {
         names: readVideoSpeakerLabels(message).join(t('common.listSeparator')) || '—',
       })
+    case 'GENERATION_DURATION_UNSUPPORTED': {
+      const detail = readVideoLengthDetail(message)
+      if (detail) return interpolateMessage(t('canvas.prompt.errors.videoDurationUnsupportedByModel'), { ...detail })
+      break
+    }
     case 'GENERATION_REFERENCE_TOO_LARGE': {
       const detail = readReferenceFileDetail(message)
       return detail ? interpolateMessage(t('common.errors.referenceLargerThan'), { ...detail }) : t('common.errors.referenceTooLarge')
