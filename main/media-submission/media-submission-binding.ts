@@ -36,9 +36,13 @@ export class MediaSubmissionBinding<Config, Request, Task extends Receipt> {
     this.#listener?.({ ...event, taskId: this.#task?.id ?? event.taskId })
   }
 
-  /** The receipt is stored, and its id told, before the provider hears of anything. Gives the provider's task id. */
+  /**
+   * The receipt is stored, and its id told, before the provider hears of anything. Gives the provider's task id. An order in place of a
+   * refused one takes over its receipt: if the program ended before the canvas had stored another id, the refused one would be followed.
+   */
   async submit(operation: () => Promise<string>): Promise<string> {
-    const task = await this.#createReceipt()
+    if (this.#task) await this.#receipts?.write(this.#task)
+    const task = this.#task ?? (await this.#createReceipt())
     this.#task = task
     if (task && this.#latest) this.progress(this.#latest)
     const remoteId = await operation()
