@@ -40,7 +40,7 @@ const MAX_REFERENCE_IMAGES = 16
 /** Large images take minutes, and who hangs up pays for them all the same. */
 const TIMEOUT_MS = 600_000
 
-/** One request, whose answer is the image. It is never repeated. */
+/** One request, whose answer is the image. It is repeated only after a refusal. */
 export class OpenAIImageProvider {
   readonly #services: AdapterServices
   readonly #loadConfig: () => Promise<ImageProviderConfig>
