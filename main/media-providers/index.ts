@@ -17,6 +17,7 @@ export {
 } from './provider-errors'
 export { readDuration } from './read-duration'
 export { uploadDirectTaskReferenceBatch } from './references/direct-task-upload'
+export { isInvented } from './references/invented-media'
 export { PlatformReferenceUploadClient } from './references/platform-reference-upload'
 export { prepareSeedanceReferenceAudioBudget } from './references/reference-audio-budget'
 export { mimeTypeFromFileName, withStoredKind } from './references/reference-media'

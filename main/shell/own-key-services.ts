@@ -1,6 +1,6 @@
 import { VolcengineCharacterAssetManager, volcengineAssetRequests, type CharacterAssetDeps } from '../character-assets'
 import { migrateLegacyFileIfMissing } from '../earlier-stores'
-import { listMediaModels, PlatformReferenceUploadClient } from '../media-providers'
+import { isInvented, listMediaModels, PlatformReferenceUploadClient } from '../media-providers'
 import type { SecureStrings } from '../platform/secure-strings'
 import { ByokKeyStore, byokRequests } from '../provider-keys'
 import { textTokenLimitParam } from '../text-models'
@@ -38,6 +38,7 @@ export function ownKeyServices({ secureStrings, fetch }: Deps): Pick<DesktopServ
             currentPath: () => image.filePath,
           })
         },
+        isInvented: (blobHash) => isInvented(store, blobHash),
       }
       const manager = new VolcengineCharacterAssetManager(deps)
       bridge.handle('volcengineAssets', volcengineAssetRequests(deps, manager))
