@@ -125,6 +125,6 @@ function queueImages(
   if (runs.size > 0 || paidWindowIds.length > 0 || !editor.isOpen()) return
   // Otherwise the button would seem to do nothing.
   const { t } = editor.get()
-  if (assets.some(isUnclear)) appToast.warning(t('canvas.prompt.errors.providerSubmissionUnknown'))
+  if (assets.some(isUnclear)) appToast.warning(t('canvas.scriptAssets.unclearPictures'))
   else if (assets.length > 0) appToast.info(t('canvas.nodeTopBar.disabled.assetGenerationActive'))
 }

@@ -112,7 +112,7 @@ test('no picture is ordered again that a provider has taken, or may have', async
   const warn = vi.spyOn(appToast, 'warning')
   editor.updateImageGenerationTaskData(taken!, { ...task, generationErrorCode: 'PROVIDER_SUBMISSION_UNKNOWN' })
   await generateAll()
-  expect(warn).toHaveBeenCalledWith(expect.stringContaining('provider may have taken this order'))
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('open each asset to generate it again'))
 })
 
 test('what an agent is drawing is left out, and the user is told when there is nothing else to order', async () => {
