@@ -28,9 +28,9 @@ export const characterLibraryTexts = {
           ja: 'この連携は別のアカウントまたはプロジェクトのもので、現在の設定では使われません。',
         },
         automaticHint: {
-          en: "The character's current image is registered automatically.",
-          zh: '角色的当前图片会自动登记到素材库。',
-          ja: 'キャラクターの現在の画像は自動で登録されます。',
+          en: "The character's current image is registered automatically if it was generated here without photos.",
+          zh: '角色的当前图片若在本应用中生成且未使用照片，会自动登记到素材库。',
+          ja: 'キャラクターの現在の画像は、このアプリで写真なしに生成したものなら自動で登録されます。',
         },
         configureArkFirstHint: {
           en: 'First add a Volcengine Ark key in Settings.',
