@@ -1,6 +1,7 @@
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasConnection, CanvasDocument, CanvasNodeType, CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
 import type { CompositionData } from '#schema/canvas/composition/composition-record'
 import { EPISODE_SOURCE, episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
@@ -16,7 +17,7 @@ import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-r
 import { setFields } from '#schema/production/set-fields'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
-import { type JsonRecord, readString, toText } from '#schema/record-reading'
+import { type JsonRecord, readString, toText, toTexts } from '#schema/record-reading'
 import {
   assetsOfShot,
   buildEpisodeScript,
@@ -152,7 +153,11 @@ export function buildEpisodeConnections(
   return [
     ...(storyWindowId ? [connect(storyWindowId, ids.script)] : []),
     ...shots.map(({ videoWindowId }) => connect(ids.script, videoWindowId)),
-    ...shots.flatMap(({ videoWindowId, policy }) => assetsOfShot(assets, policy).map(({ windowId }) => connect(windowId, videoWindowId))),
+    ...shots.flatMap(({ videoWindowId, policy }) => {
+      const removed = toTexts(indexWindows(document.windows).get(videoWindowId)?.data.removedEntityIds)
+      const shown = assetsOfShot(assets, policy).filter(({ entityId }) => !removed.includes(entityId))
+      return shown.map(({ windowId }) => connect(windowId, videoWindowId))
+    }),
     ...shots.map(({ videoWindowId }) => connect(videoWindowId, ids.composition)),
   ]
 }

@@ -7,6 +7,7 @@ import type { WorldBundle } from '#schema/records/world'
 import { createCanvasPromptMentionPolicy } from '#schema/scripts/mentions/script-shot-references'
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
+import { listShotEntityIds } from '#schema/canvas/removed-references'
 import { createsDirectedCycle, createUserCanvasConnection } from './connection-rules'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
 
@@ -33,7 +34,10 @@ export function followPromptMentions(
   const wereAutomatic = toTexts(data.promptMentionAutoReferenceWindowIds)
   const inputs = document.connections.filter(({ toWindowId }) => toWindowId === target.id)
   const isConnected = (id: string) => inputs.some(({ fromWindowId }) => fromWindowId === id)
-  const removed = inputs.filter(({ fromWindowId }) => wereAutomatic.includes(fromWindowId) && !sourceIds.includes(fromWindowId))
+  const unnamed = inputs.filter(({ fromWindowId }) => wereAutomatic.includes(fromWindowId) && !sourceIds.includes(fromWindowId))
+  // What the shot of a video names stays, whatever the prompt says.
+  const ofShot = isVideo && unnamed.length > 0 ? listShotEntityIds(data, document) : []
+  const removed = unnamed.filter(({ fromWindowId }) => !ofShot.includes(toText(windows.get(fromWindowId)?.data.entityId)))
   const addedIds = sourceIds.filter((id) => !isConnected(id) && !createsDirectedCycle(document, id, target.id))
   const automaticIds = sourceIds.filter((id) => addedIds.includes(id) || (wereAutomatic.includes(id) && isConnected(id)))
   const policy = createCanvasPromptMentionPolicy(references, world.bundle)

@@ -56,9 +56,17 @@ export function getStoryboardGuideBoardVideoReferenceWindows(document: CanvasDoc
 
 /** What the prompt mentions rules over what the node refers to. Style, board and voice are left out. */
 export function createStoryboardGuideBoardReferencePolicy(video: VideoGenerationData): ReferencePolicy | undefined {
+  const removed = toTexts(video.removedEntityIds)
+  const isKept = ({ id }: RevisionRef) => !removed.includes(id)
   return [video.promptMentionReferencePolicy, video.referencePolicy]
     .map(normalizeReferencePolicy)
-    .map(({ characterRefs, sceneRef, propRefs }) => setFields<ReferencePolicy>({ characterRefs, sceneRef, propRefs }))
+    .map(({ characterRefs, sceneRef, propRefs }) =>
+      setFields<ReferencePolicy>({
+        characterRefs: characterRefs.filter(isKept),
+        sceneRef: sceneRef && isKept(sceneRef) ? sceneRef : undefined,
+        propRefs: propRefs.filter(isKept),
+      }),
+    )
     .find((policy) => listRequiredReferences(policy).length > 0)
 }
 

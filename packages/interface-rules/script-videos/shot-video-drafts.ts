@@ -6,6 +6,7 @@ import { canFetchPaidResult, isGenerationRunning } from '#schema/canvas/generati
 import type { CanvasNode, VideoGenerationData } from '#schema/canvas/node-data'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { normalizeForMatch } from '#schema/prompts/mentions/asset-name-search'
+import { listSettledReferences } from '#schema/canvas/removed-references'
 import { resolveLinkedPrompt } from '#schema/canvas/script-linked-prompt'
 import { type ScriptVideoReferences, syncReferenceConnections } from '#schema/canvas/script-video-connections'
 import { indexExistingScriptVideoWindows } from '../canvas/script-video-lookups'
@@ -49,7 +50,8 @@ export function draftShotVideos(batch: ShotVideoBatch): { document: CanvasDocume
     const data = draftData(batch, pass, video)
     const { sourceScriptMentionWindowIds: mentioned = [], sourceScriptReferenceWindowIds: referenced = [] } = existing?.data ?? {}
     const managed = [...pass.scriptReferences.map((window) => window.id), ...mentioned, ...referenced]
-    references.set(id, { managed, desired: data.sourceScriptReferenceWindowIds ?? [], known: referenced })
+    const desired = data.sourceScriptReferenceWindowIds ?? []
+    references.set(id, { managed, desired, known: listSettledReferences(existing?.data, desired, windows) })
     if (existing && (isGenerationRunning(existing.data) || (batch.options.autoGenerate && canFetchPaidResult(existing.data)))) continue
     const node: CanvasWindow = existing ?? createWindowFromModule(videoModule, scriptWindow, (zIndex += 1))
     windows.set(id, normalizeWorkbenchWindow({ ...node, id, title: batch.formatTitle(video.production.index), data, updatedAt: now }))

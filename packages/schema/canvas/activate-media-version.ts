@@ -10,6 +10,7 @@ import { getClosestImportedMediaAspectRatioId } from '../generation/media-aspect
 import { findVideoSourceShot } from './generation-inputs/index'
 import { exchangeGenerationSettings } from './media-generation-settings'
 import { updateMediaWindow } from './normalize-canvas-window'
+import { connectReferencesOfTake } from './removed-references'
 import { findScriptShot, mapGeneratedScripts, readGuideBoardBinding, unlessScriptIsDamaged } from './script-shots'
 import { followShotLength } from './shot-length'
 import { returnShotOfTake } from './shot-of-take'
@@ -44,7 +45,8 @@ export function activateCanvasMediaVersionInDocument(stored: CanvasDocument, mad
     }
     return binding ? bindGuideBoardToVideo(shown, binding, scripts, version.blobHash, now) : shown
   })
-  return { ...document, windows }
+  const shown = { ...document, windows }
+  return version.mediaKind === 'video' && version.source !== 'uploaded' ? connectReferencesOfTake(shown, version.windowId, now) : shown
 }
 
 function showVersion(

@@ -38,6 +38,7 @@ const SETTING_KEYS = [
   'manualReferenceImages',
   'manualReferenceMedia',
   'pinnedReferenceIds',
+  'removedEntityIds',
 ] as const
 
 /** What belongs to another run or to a prompt that is being optimised. */
@@ -89,6 +90,8 @@ export function restoreMediaGenerationSettings(version: LocalCanvasMediaVersion)
   if (!isGenerated) settings.prompt = ''
   else if (prompt !== undefined) settings.prompt = prompt
   if (!Object.hasOwn(saved, 'providerPromptOverride')) settings.providerPromptOverride = undefined
+  // Earlier versions sent what was removed, too.
+  if (!Object.hasOwn(saved, 'removedEntityIds')) settings.removedEntityIds = undefined
   if (isGenerated) {
     const { model } = toRecord(version.generationSnapshot.generatedOrder)
     // An agent's run tells its provider's name for the model that the node has.
@@ -210,7 +213,7 @@ function readUnusedSettings(data: JsonRecord, version: LocalCanvasMediaVersion):
   const isFollowing = data.promptSource === 'script'
   const hasOwnWords = toRecord(toRecord(generationSource).nodeGenerationSettings).promptSource === 'user'
   const isChanged = isFollowing ? !hasOwnWords : isWritten('prompt')
-  if (!isChanged && !['manualReferenceImages', 'manualReferenceMedia'].some(isWritten)) return undefined
+  if (!isChanged && !['manualReferenceImages', 'manualReferenceMedia', 'removedEntityIds'].some(isWritten)) return undefined
   const words = isFollowing && hasOwnWords && pick(made, ['prompt', 'promptMentionReferences', 'promptSource'])
   return setFields({ ...pick(data, KEPT_KEYS), ...words })
 }

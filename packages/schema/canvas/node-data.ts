@@ -275,6 +275,8 @@ export type VideoGenerationData = Fields<
     sourceScriptShotId: string
     sourceScriptShotIndex: number
     sourceScriptShotMissing: boolean
+    /** What its shot shows of the World and the user has removed from its references. */
+    removedEntityIds: string[]
     /** What comes back when an agent's take is cancelled. Null stands for what the node didn't have. */
     settingsBeforeTake: JsonRecord
     /** By the take that was on show then, what the shot said before an earlier one was shown. */

@@ -14,6 +14,7 @@ import {
   getReferenceWindowsForScriptMentionRefs,
   reconcileCanonicalShotReferenceWindows,
 } from './script-reference-windows'
+import { listSettledReferences } from './removed-references'
 import { buildReferencePolicy, mapScriptAssets, type ScriptShotReferencePolicy } from './script-shot-reference-policy'
 import {
   findScriptShot,
@@ -64,10 +65,11 @@ function syncRecoveredScriptVideoReferenceConnections(
   const previous = indexWindows(before)
   const present = after === before ? previous : indexWindows(after)
   const references = after.filter(isIdleVideo).map(({ id, data }): [string, ScriptVideoReferences] => {
-    const known = toTexts(previous.get(id)?.data.sourceScriptReferenceWindowIds)
+    const former = previous.get(id)?.data
     // A video whose script is gone goes on naming what it was made with.
     const desired = toTexts(data.sourceScriptReferenceWindowIds).filter((sourceId) => present.has(sourceId))
-    return [id, { managed: known, desired, known }]
+    const managed = toTexts(former?.sourceScriptReferenceWindowIds)
+    return [id, { managed, desired, known: listSettledReferences(former, desired, present) }]
   })
   return syncReferenceConnections(connections, new Map(references), now)
 }

@@ -1,6 +1,7 @@
 import { isRecord } from '../record-reading'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { playFilmedRows } from './filmed-rows'
+import { noteRemovedReferences } from './removed-references'
 import { GUIDE_BOARD_SOURCES, syncScriptLinkedVideoInputs } from './script-linked-videos'
 import { isStoryboardGuideBoard } from './script-shots'
 import { syncWorldAssetReferences } from './sync-world-asset-references'
@@ -14,7 +15,8 @@ import { syncCompositionClips } from './composition/sync-composition-clips'
  */
 export function settleCanvasDocument(document: CanvasDocument, before?: CanvasDocument): CanvasDocument {
   const followsShots = before !== undefined && hasSameShotSources(before.windows, document.windows)
-  const settled = syncWorldAssetReferences(followsShots ? document : syncScriptLinkedVideoInputs(syncWorldAssetReferences(document)))
+  const synced = syncWorldAssetReferences(followsShots ? document : syncScriptLinkedVideoInputs(syncWorldAssetReferences(document)))
+  const settled = noteRemovedReferences(synced)
   return syncCompositionClips(before ? playFilmedRows(settled, before) : settled, before)
 }
 

@@ -131,6 +131,13 @@ export function withoutStyleImages(assembled: AssembledReferences | undefined): 
   return assembled && { ...assembled, references: assembled.references.filter(({ kind }) => kind !== 'style_ref') }
 }
 
+/** Tells which references are left where the user has removed some of the World's pictures from a clip. Voices stay. */
+export function openKeptReferences({ removedEntityIds }: JsonRecord): (reference: VideoReference) => boolean {
+  const removed = toTexts(removedEntityIds)
+  return ({ mediaKind, sourceKind = '', worldEntityId = '' }) =>
+    mediaKind === 'audio' || !sourceKind.startsWith(WORLD_REFERENCE_SOURCE) || !removed.includes(worldEntityId)
+}
+
 /** What to ask of the world for a policy. */
 export function toShotReferenceInput(
   worldId: string,
@@ -170,7 +177,10 @@ export function getConfiguredVideoWorldReferenceKinds(
   const input = (worldId: string) =>
     toShotReferenceInput(worldId, shotId, normalizeReferencePolicy(data.referencePolicy), toTexts(data.speakingCharacterIds))
   const assembled = world ? assembleWorldShotReferences(world, input(world.world.id)) : readAssembledReferences(data)
-  return firstOfEach(toAssembledVideoReferenceInputs(assembled), (reference) => reference.blobHash + voiceSuffix(reference))
+  return firstOfEach(
+    toAssembledVideoReferenceInputs(assembled).filter(openKeptReferences(data)),
+    (reference) => reference.blobHash + voiceSuffix(reference),
+  )
     .map(({ mediaKind }) => (mediaKind === 'audio' ? 'audio' : 'image'))
     .filter((kind) => includeAudio || kind === 'image')
 }

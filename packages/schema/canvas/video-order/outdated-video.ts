@@ -39,7 +39,10 @@ export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: 
     known.sources = sources
     return known.isOutdated
   }
-  const next = planVideoOrder(node, surroundings)
+  const next = planVideoOrder(
+    sendsRemoved(node.data) ? { ...node, data: { ...node.data, removedEntityIds: undefined } } : node,
+    surroundings,
+  )
   const knowsWorld = world !== null || toText(node.data.worldId) === ''
   const { script } = findVideoSourceShot(node.data, document) ?? {}
   const isSame = (order: VideoOrder) =>
@@ -57,6 +60,11 @@ export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: 
     )
   judged.set(node.data, { sources, isOutdated })
   return isOutdated
+}
+
+/** Earlier versions sent the pictures that the user had removed from a clip, too, and didn't note what that was. */
+function sendsRemoved({ removedEntityIds, generationSource }: VideoGenerationData): boolean {
+  return removedEntityIds !== undefined && !Object.hasOwn(toRecord(toRecord(generationSource).nodeGenerationSettings), 'removedEntityIds')
 }
 
 /** Somebody whom there was no room for is only told of by name. A new one makes nobody look otherwise. */
