@@ -1,7 +1,8 @@
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CanvasConnection, CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
 import { createId } from '#schema/canvas/create-id'
 import { firstOfEach, getPinnedReferenceIds, type ManualReference, manualReferenceId } from '#schema/canvas/generation-inputs/index'
-import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import type { ReferenceMediaKind } from '#schema/generation/media-requests'
 import { inferReferenceMediaKind } from '#schema/generation/reference-media-kind'
 import { listMediaExtensions } from '#schema/media-types'
@@ -70,8 +71,22 @@ function describeIssue(issue: ReferenceFileIssue, t: Translate): string {
   return interpolateMessage(t('canvas.references.batchLimitExceeded'), { kind, max: issue.max })
 }
 
+/** The given one, and those by which other nodes show the same character, place or thing: all of them are one reference. */
+function listConnectionsOfAsset({ connections, windows }: CanvasDocument, windowId: string, connectionId: string): string[] {
+  const nodes = indexWindows(windows)
+  const entityOf = ({ fromWindowId }: CanvasConnection) => asNode(nodes.get(fromWindowId), 'world-asset')?.data.entityId
+  const inputs = connections.filter(({ toWindowId }) => toWindowId === windowId)
+  const removed = inputs.find(({ id }) => id === connectionId)
+  const entityId = removed && entityOf(removed)
+  return inputs.filter((input) => input === removed || (entityId && entityOf(input) === entityId)).map(({ id }) => id)
+}
+
 export function removeReference(editor: CanvasEditor, windowId: string, { connectionId, nodeId }: StripItem): void {
-  if (connectionId !== manualReferenceId(nodeId)) return editor.deleteConnection(connectionId)
+  if (connectionId !== manualReferenceId(nodeId)) {
+    const mergeKey = `reference:${connectionId}`
+    for (const id of listConnectionsOfAsset(editor.documentRef.current, windowId, connectionId)) editor.deleteConnection(id, mergeKey)
+    return
+  }
   patchNode(editor, windowId, (node) => {
     const uploads = readUploads(node)
     const removed = uploads.find(({ blobHash, id = blobHash }) => id === nodeId)

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { getNodeInputReferences } from '#schema/canvas/generation-inputs/index'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { sampleHash } from '#schema/canvas/world-assets/sample-world'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { removeReference } from './reference-edits'
 import { validateReferenceFileSelection } from './reference-limits'
 import { listStripItems, moveReference } from './strip-items'
 
@@ -71,4 +73,16 @@ test('what the shot of a video contributes is shown as sent, also when its promp
   const graph = { windows: [...sources, node], connections: sources.map(({ id }) => createSampleConnection(id, 'shot')) }
   const items = listStripItems(node, { text: '', options: [], graph, inputs: getNodeInputReferences(node, graph) })
   expect(items.flatMap(({ nodeId, zone }) => (zone === 'selected' ? nodeId : [])).toSorted()).toEqual(['guide', 'mara', 'named'])
+})
+
+test('a place that two nodes of the canvas show is removed with one click, and is back with one undo', () => {
+  const pier = (id: string) => createSampleWindow({ id, type: 'world-asset', data: { entityType: 'scene', entityId: 'pier' } })
+  const windows = [pier('pier'), pier('pier again'), createSampleWindow({ id: 'shot', type: 'video-generation' })]
+  const connections = [createSampleConnection('pier', 'shot'), createSampleConnection('pier again', 'shot')]
+  const editor = createTestEditor({ windows, connections })
+  const [item] = getNodeInputReferences(windows[2], { windows, connections })
+  removeReference(editor, 'shot', item!)
+  expect(editor.documentRef.current.connections).toEqual([])
+  editor.undo()
+  expect(editor.documentRef.current.connections).toHaveLength(2)
 })

@@ -7,15 +7,15 @@ import { patchDisconnectedTarget, patchWindow } from './connection-repairs'
 
 export interface ConnectionSelection {
   selectConnection: (connectionId: string) => void
-  /** Connections that tell where a node comes from stay. */
-  deleteConnection: (connectionId: string) => void
+  /** Connections that tell where a node comes from stay. Those with the same merge key are one step to undo. */
+  deleteConnection: (connectionId: string, mergeKey?: string) => void
   deleteSelectedConnection: () => void
 }
 
 export function createConnectionSelection(editor: CanvasEditor): ConnectionSelection {
   const { get, set, documentRef } = editor
 
-  function deleteConnection(connectionId: string) {
+  function deleteConnection(connectionId: string, mergeKey?: string) {
     const document = documentRef.current
     const connection = document.connections.find(({ id }) => id === connectionId)
     if (!connection || !isCanvasConnectionDisconnectable(document, connection)) return
@@ -26,7 +26,7 @@ export function createConnectionSelection(editor: CanvasEditor): ConnectionSelec
       source && target
         ? patchWindow(document.windows, target, patchDisconnectedTarget(target, source, connectionId, document.groups))
         : document.windows
-    if (!editor.saveDocument({ ...document, windows, connections }, recordedCanvasHistoryCommit('connection.delete'))) return
+    if (!editor.saveDocument({ ...document, windows, connections }, recordedCanvasHistoryCommit('connection.delete', { mergeKey }))) return
     if (get().selectedConnectionId === connectionId) set({ selectedConnectionId: null })
   }
 
