@@ -119,6 +119,11 @@ function assertEditIsWhole(
   if (isMasked && !maskBlobHash) throw new Error('A binary PNG mask is required.')
   if (!isMasked && (maskBlobHash || inputBlobHash)) throw new Error('This operation accepts only the source image.')
   if (inputBlobHash && !findMedia(store, inputBlobHash, 'image')) throw new Error('Input image is not accessible.')
+  // The result is recorded as made of the source: another input may be somebody's photograph.
+  const isOfSource = (hash: string) =>
+    hash === sourceBlobHash || store.repositories.worlds.getAssetGenerationSource(hash).sourceBlobHash === sourceBlobHash
+  if (inputBlobHash && !isOfSource(inputBlobHash))
+    throw new Error('inputBlobHash must be what prepare_image_edit has made of sourceBlobHash.')
   if (maskBlobHash && findMedia(store, maskBlobHash, 'image')?.mimeType !== 'image/png')
     throw new Error('The edit mask must be an accessible PNG.')
 }

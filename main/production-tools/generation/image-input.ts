@@ -33,7 +33,7 @@ export function resolveMcpImageGenerationInput(
   const { projectId, canvasWindowId, shotId, worldId: namedWorldId, styleProfileId, targetAsset } = request
   const worldAssetTarget = targetAsset && { ...targetAsset, label: target?.label }
   // Agents pass on the record of a picture that they have read. How that one was edited, for what asset and price, says nothing of this one.
-  const { mcpImageEdit: _edit, maxCredits: _price, upscaleFactor: _factor, ...told } = request.generationSource ?? {}
+  const { mcpImageEdit: _edit, operation: _operation, maxCredits: _price, upscaleFactor: _factor, ...told } = request.generationSource ?? {}
   const { worldAssetTarget: _asset, assetEditorTarget: _editorAsset, ...provenance } = told
   const seed = {
     ...provenance,
