@@ -2,10 +2,11 @@ import { isEditInstruction, isImageEditSource } from '../generation/image-edits'
 import { LOCAL_IMAGE_PROVIDERS } from '../generation/media-requests'
 import { normalizeVideoModelForProvider } from '../generation/video-models'
 import type { GeneratedScriptShot } from '../production/generated-script'
+import { normalizeReferencePolicy } from '../production/reference-policy'
 import { setFields } from '../production/set-fields'
 import { isEqual } from '../is-equal'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/writing/script-shot-prompt'
-import { isOneOf, isRecord, type JsonRecord, toList, toRecord, toText } from '../record-reading'
+import { isOneOf, isRecord, type JsonRecord, toList, toRecord, toText, toTexts } from '../record-reading'
 import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
 import { toClipSeconds } from './shot-length'
 import { withSentLines } from './video-order/sent-lines'
@@ -213,9 +214,18 @@ function readUnusedSettings(data: JsonRecord, version: LocalCanvasMediaVersion):
   const isFollowing = data.promptSource === 'script'
   const hasOwnWords = toRecord(toRecord(generationSource).nodeGenerationSettings).promptSource === 'user'
   const isChanged = isFollowing ? !hasOwnWords : isWritten('prompt')
-  if (!isChanged && !['manualReferenceImages', 'manualReferenceMedia', 'removedEntityIds'].some(isWritten)) return undefined
+  const isConnected =
+    version.mediaKind === 'video' && 'referencePolicy' in made && listEntityIds(data).some((id) => !listEntityIds(made).includes(id))
+  if (!isChanged && !isConnected && !['manualReferenceImages', 'manualReferenceMedia', 'removedEntityIds'].some(isWritten)) return undefined
   const words = isFollowing && hasOwnWords && pick(made, ['prompt', 'promptMentionReferences', 'promptSource'])
   return setFields({ ...pick(data, KEPT_KEYS), ...words })
+}
+
+/** What of the World a clip refers to. */
+function listEntityIds({ referencePolicy, removedEntityIds }: JsonRecord): string[] {
+  const { characterRefs, propRefs, sceneRef } = normalizeReferencePolicy(referencePolicy)
+  const removed = toTexts(removedEntityIds)
+  return [...characterRefs, ...propRefs, ...(sceneRef ? [sceneRef] : [])].flatMap(({ id }) => (removed.includes(id) ? [] : id))
 }
 
 /** A second try for a node whose restored settings had gaps. It only fills in; null when the version doesn't know them either. */

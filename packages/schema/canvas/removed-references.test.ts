@@ -93,6 +93,18 @@ const remove = (document: CanvasDocument, ...ids: string[]) =>
     data: { prompt: `She waits. ${LINE}`, promptSource: 'user' },
   })
 
+/** The storyboard's shot shows Ben, too. */
+const nameBen = (document: CanvasDocument) => {
+  const windows = document.windows.map((window) => {
+    const script = asNode(window, 'script')?.data.script
+    if (!script) return window
+    const shots = script.shots.map((shot) => ({ ...shot, referencedAssetIds: [...(shot.referencedAssetIds ?? []), 'a-ben'] }))
+    const ben = createSampleAsset({ id: 'a-ben', name: 'Ben', promotedEntityId: 'ben' })
+    return { ...window, data: { ...window.data, script: { ...script, shots, characters: [...script.characters, ben] } } }
+  })
+  return change(document, { windows })
+}
+
 test('what the user removes from a clip stays out until it is connected again, and who still speaks keeps their voice', () => {
   const all = { sent: ['lamp', 'mara', 'quay', 'voice of mara'], shown: ['lamp', 'mara', 'quay'] }
   const first = open()
@@ -109,6 +121,12 @@ test('what the user removes from a clip stays out until it is connected again, a
   expect(read(cleared)).toEqual(rest)
   const brought = change(cleared, { windows: [...cleared.windows, assetNode('lamp', 'other lamp')] })
   expect(read(brought)).toEqual(rest)
+
+  // A copy belongs to no shot, and refers to what was copied.
+  const ofShot = { sourceScriptWindowId: undefined, sourceScriptShotId: undefined, sourceScriptReferenceWindowIds: undefined }
+  const { referencePolicy } = clipOf(first).data
+  const copy = change(removed, { data: { ...ofShot, promptMentionReferencePolicy: referencePolicy } })
+  expect(read(copy)).toEqual(rest)
 
   const connected = change(brought, { connections: [...brought.connections, createSampleConnection('other lamp', 'clip')] })
   expect(read(connected)).toEqual({ sent: ['lamp', 'quay', 'voice of mara'], shown: ['other lamp', 'quay'] })
@@ -151,9 +169,19 @@ test('each take of the history comes back with the references that it was made w
     ['ben', 'lamp', 'quay'],
   ])
   // Nothing was made with that yet, and it is there again after a look at an earlier take.
-  const unused = remove(third.document, 'lamp')
-  const looked = [first, third].reduce((shown, { version }) => activateCanvasMediaVersionInDocument(shown, version), unused)
-  expect(read(settleCanvasDocument(looked, unused))).toEqual(read(unused))
+  for (const [{ version }, unused] of [
+    [third, remove(third.document, 'lamp')],
+    [second, change(second.document, { connections: withBen })],
+  ] as const) {
+    const looked = [first.version, version].reduce(activateCanvasMediaVersionInDocument, unused)
+    expect(read(settleCanvasDocument(looked, unused))).toEqual(read(unused))
+  }
+  // Ben was in another take only, and comes once the shot names him.
+  const without = settleCanvasDocument(
+    activateCanvasMediaVersionInDocument(settleCanvasDocument(third.document), second.version),
+    third.document,
+  )
+  expect(read(nameBen(without)).shown).toEqual(['ben', 'lamp', 'quay'])
 
   let { document } = third
   for (const at of [0, 1, 0, 2, 1, 2, 0]) {

@@ -36,7 +36,9 @@ function listRemoved(clipId: string, data: VideoGenerationData, { windows, conne
   const ofShot = toTexts(data.sourceScriptReferenceWindowIds)
   if (!data.removedEntityIds && ofShot.every((id) => inputIds.includes(id))) return undefined
   const connected = new Set(inputIds.map((id) => readEntityId(nodes.get(id))))
-  const isNamed = (entityId: string) => windows.every((node) => readEntityId(node) !== entityId || ofShot.includes(node.id))
+  // A copy belongs to no shot that could name anything anew.
+  const followsShot = Boolean(data.sourceScriptWindowId) && !data.sourceScriptShotMissing
+  const isNamed = (entityId: string) => !followsShot || windows.every((node) => readEntityId(node) !== entityId || ofShot.includes(node.id))
   const known = [...toTexts(data.removedEntityIds).filter(isNamed), ...ofShot.map((id) => readEntityId(nodes.get(id)))]
   const removed = [...new Set(known)].filter((entityId) => entityId !== '' && !connected.has(entityId))
   return removed.length > 0 ? removed : undefined
@@ -84,12 +86,16 @@ export function connectReferencesOfTake(document: CanvasDocument, clipId: string
   const connected = inputs.map(readEntityId)
   const missing = sent.filter((entityId) => !removed.includes(entityId) && !connected.includes(entityId))
   const desired = missing.flatMap((entityId) => windows.find((node) => readEntityId(node) === entityId)?.id ?? [])
-  const managed = inputs.filter(isLeft).map(({ id }) => id)
+  const left = inputs.filter(isLeft)
+  const managed = left.map(({ id }) => id)
+  // What only another take had was never removed, and comes once the shot names it.
+  const forgottenIds = left.flatMap((node) => (removed.includes(readEntityId(node)) ? [] : node.id))
 
   const mentionedIds = toList(data.promptMentionReferences).flatMap((reference) => toText(toRecord(reference).windowId) || [])
   const mentions: VideoGenerationData = {
     promptMentionReferenceWindowIds: mentionedIds,
     promptMentionAutoReferenceWindowIds: toTexts(data.promptMentionAutoReferenceWindowIds).filter((id) => mentionedIds.includes(id)),
+    sourceScriptReferenceWindowIds: data.sourceScriptReferenceWindowIds?.filter((id) => !forgottenIds.includes(id)),
   }
   return {
     ...document,
