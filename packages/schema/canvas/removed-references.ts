@@ -2,7 +2,7 @@ import { isEqual } from '../is-equal'
 import { normalizeReferencePolicy } from '../production/reference-policy'
 import { toList, toRecord, toText, toTexts } from '../record-reading'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
-import { indexInputs, indexWindows } from './canvas-index'
+import { indexInputs, indexWindows, once } from './canvas-index'
 import { findVideoSourceShot } from './generation-inputs/source-shot'
 import { isGenerationRunning } from './generation-state/run-ownership'
 import { asNode, type VideoGenerationData } from './node-data'
@@ -38,11 +38,21 @@ function listRemoved(clipId: string, data: VideoGenerationData, { windows, conne
   const connected = new Set(inputIds.map((id) => readEntityId(nodes.get(id))))
   // A copy belongs to no shot that could name anything anew.
   const followsShot = Boolean(data.sourceScriptWindowId) && !data.sourceScriptShotMissing
-  const isNamed = (entityId: string) => !followsShot || windows.every((node) => readEntityId(node) !== entityId || ofShot.includes(node.id))
+  const isNamed = (entityId: string) => !followsShot || (indexAssetNodes(windows).get(entityId) ?? []).every((id) => ofShot.includes(id))
   const known = [...toTexts(data.removedEntityIds).filter(isNamed), ...ofShot.map((id) => readEntityId(nodes.get(id)))]
   const removed = [...new Set(known)].filter((entityId) => entityId !== '' && !connected.has(entityId))
   return removed.length > 0 ? removed : undefined
 }
+
+/** The nodes that show a character, place or thing: many clips ask for them with each edit. */
+const indexAssetNodes = once((windows: readonly CanvasWindow[]) => {
+  const nodeIds = new Map<string, string[]>()
+  for (const node of windows) {
+    const entityId = readEntityId(node)
+    if (entityId !== '') nodeIds.set(entityId, [...(nodeIds.get(entityId) ?? []), node.id])
+  }
+  return nodeIds
+})
 
 function readEntityId(window: CanvasWindow | undefined): string {
   return window?.type === 'world-asset' ? toText(window.data.entityId) : ''
