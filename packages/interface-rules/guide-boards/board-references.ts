@@ -41,9 +41,10 @@ export function getStoryboardGuideBoardVideoReferenceWindows(document: CanvasDoc
       data.promptMentionAutoReferenceWindowIds,
     ].flatMap(toTexts),
   ]
+  const removed = toTexts(data.removedEntityIds)
   const sources = [...new Set(sourceIds)]
     .flatMap((one) => indexWindows(document.windows).get(one) ?? [])
-    .filter(isGuideBoardVisualReference)
+    .filter((window) => isGuideBoardVisualReference(window) && !removed.includes(readNodeSubject(window).entityId ?? ''))
   const policy = createStoryboardGuideBoardReferencePolicy(data)
   if (!policy) return sources
   const references = document.windows.filter(isGuideBoardVisualReference).map((window) => ({ window, ...readNodeSubject(window) }))

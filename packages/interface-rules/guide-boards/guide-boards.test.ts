@@ -103,6 +103,11 @@ const policy = (revision?: number) => ({ characterRefs: [{ id: 'ann', revision }
 const referenceCases: [string, VideoGenerationData, string[]][] = [
   ['all visual inputs without a policy', {}, ['old', 'quay', 'sketch']],
   ['the latest node of a named entity, and no unnamed one', { referencePolicy: policy() }, ['new', 'sketch']],
+  [
+    'nothing that was removed from it, also when nothing else is left',
+    { referencePolicy: policy(), sourceScriptReferenceWindowIds: ['old'], removedEntityIds: ['ann', 'quay'] },
+    ['sketch'],
+  ],
   ['the revision that the prompt mentions', { referencePolicy: policy(5), promptMentionReferencePolicy: policy(3) }, ['old', 'sketch']],
 ]
 test.for(referenceCases)('a board made from a video takes %s', ([, data, expected]) => {
