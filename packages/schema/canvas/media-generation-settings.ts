@@ -2,12 +2,12 @@ import { isEditInstruction, isImageEditSource } from '../generation/image-edits'
 import { LOCAL_IMAGE_PROVIDERS } from '../generation/media-requests'
 import { normalizeVideoModelForProvider } from '../generation/video-models'
 import type { GeneratedScriptShot } from '../production/generated-script'
-import { normalizeReferencePolicy } from '../production/reference-policy'
 import { setFields } from '../production/set-fields'
 import { isEqual } from '../is-equal'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/writing/script-shot-prompt'
-import { isOneOf, isRecord, type JsonRecord, toList, toRecord, toText, toTexts } from '../record-reading'
+import { isOneOf, isRecord, type JsonRecord, toList, toRecord, toText } from '../record-reading'
 import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
+import { listReferredEntityIds } from './removed-references'
 import { toClipSeconds } from './shot-length'
 import { withSentLines } from './video-order/sent-lines'
 import { readStoredOrder } from './video-order/video-order'
@@ -215,17 +215,12 @@ function readUnusedSettings(data: JsonRecord, version: LocalCanvasMediaVersion):
   const hasOwnWords = toRecord(toRecord(generationSource).nodeGenerationSettings).promptSource === 'user'
   const isChanged = isFollowing ? !hasOwnWords : isWritten('prompt')
   const isConnected =
-    version.mediaKind === 'video' && 'referencePolicy' in made && listEntityIds(data).some((id) => !listEntityIds(made).includes(id))
+    version.mediaKind === 'video' &&
+    'referencePolicy' in made &&
+    listReferredEntityIds(data).some((id) => !listReferredEntityIds(made).includes(id))
   if (!isChanged && !isConnected && !['manualReferenceImages', 'manualReferenceMedia', 'removedEntityIds'].some(isWritten)) return undefined
   const words = isFollowing && hasOwnWords && pick(made, ['prompt', 'promptMentionReferences', 'promptSource'])
   return setFields({ ...pick(data, KEPT_KEYS), ...words })
-}
-
-/** What of the World a clip refers to. */
-function listEntityIds({ referencePolicy, removedEntityIds }: JsonRecord): string[] {
-  const { characterRefs, propRefs, sceneRef } = normalizeReferencePolicy(referencePolicy)
-  const removed = toTexts(removedEntityIds)
-  return [...characterRefs, ...propRefs, ...(sceneRef ? [sceneRef] : [])].flatMap(({ id }) => (removed.includes(id) ? [] : id))
 }
 
 /** A second try for a node whose restored settings had gaps. It only fills in; null when the version doesn't know them either. */
