@@ -18,6 +18,7 @@ import {
   normalizeAssetCandidateName,
   normalizeAssetDescription,
 } from '../../scripts/assets/asset-naming'
+import { findDrawnSource } from '../../worlds/refined-pictures'
 
 /** The role of the image that the user gave an asset for its next generation. */
 export const GENERATION_REFERENCE_ROLE = 'generation_reference'
@@ -78,8 +79,10 @@ export function findDuplicateWorldAsset(groups: AssetGroups, name: string, exclu
   return findDuplicateName(named, name, excludedId)?.card
 }
 
+/** What each asset's picture was drawn from, which tells its style. */
 export function buildWorldAssetGenerationSourceMap(bundle: WorldBundle): Map<string, JsonRecord> {
-  return new Map(flattenAssetGroups(buildAssetGroups(bundle)).map(({ id, dragData }) => [id, dragData.generationSource]))
+  const cards = flattenAssetGroups(buildAssetGroups(bundle))
+  return new Map(cards.map(({ id, dragData }) => [id, findDrawnSource(dragData.generationSource, bundle) ?? {}]))
 }
 
 /** The attachment whose image the card shows. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { OTHER_LOOK_SOURCE } from '../../prompts/reference-bindings'
 import type { WorldAssetImageVersion } from '../../records/world'
+import { buildWorldAssetGenerationSourceMap } from './asset-card'
 import { findOutdatedPicture } from './outdated-pictures'
 import { sampleAttachment, sampleCharacter, sampleHash, sampleWorld } from './sample-world'
 
@@ -69,4 +70,30 @@ test('the others are outdated when the first look was deleted and the next one i
   ]
   const bundle = sampleWorld({ characters, characterAssets })
   expect(findOutdatedPicture({ entityId: '制服', generationSource: {} }, undefined, bundle)).toBe('staleFace')
+})
+
+test.each([
+  {
+    first: 'a picture in the earlier style',
+    source: { worldStyleSnapshot: { profileId: 'ink', stylePrompt: 'Ink' } },
+    expected: 'staleStyle',
+  },
+  {
+    first: 'a picture in the present style',
+    source: { worldStyleSnapshot: { profileId: 'oil', stylePrompt: 'Oil' } },
+    expected: undefined,
+  },
+  { first: 'an uploaded picture', source: { source: 'local_import' }, expected: undefined },
+])('$first that was refined twice counts as $expected', ({ source, expected }) => {
+  const refined = (digit: string) => ({ assetRefinement: { baseBlobHash: sampleHash(digit), instruction: 'A red scarf' } })
+  const bundle = sampleWorld({
+    characters: [sampleCharacter({ primarySheetBlobHash: sampleHash('3') })],
+    characterAssets: [source, refined('1'), refined('2')].map((generationSource, index) =>
+      sampleAttachment(String(index + 1), { generationSource }),
+    ),
+  })
+  const style = { profileId: 'oil', stylePrompt: 'Oil' }
+  const [entityId, drawnFrom] = [...buildWorldAssetGenerationSourceMap(bundle)][0]!
+  expect(drawnFrom).toEqual(source)
+  expect(findOutdatedPicture({ entityId, generationSource: refined('2') }, style, bundle)).toBe(expected)
 })
