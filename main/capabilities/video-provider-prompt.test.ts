@@ -10,7 +10,8 @@ const REFERENCES: VideoReference[] = [
 
 function sentPrompt(request: Partial<VideoGenerationRequest>) {
   const prepared = withLeadLine(withComposedPrompt({ prompt: '@Mara turns as in @Clip.', referenceMedia: REFERENCES, ...request }))
-  return composeProviderVideoPrompt({ ...prepared, references: REFERENCES })
+  const isVideoOperation = prepared.videoOperation !== undefined
+  return composeProviderVideoPrompt({ references: REFERENCES, ...prepared, isVideoOperation })
 }
 
 test('a reference video takes no picture its name in the prompt, unless the prompt was written for the provider', () => {
@@ -18,4 +19,11 @@ test('a reference video takes no picture its name in the prompt, unless the prom
   expect(prompt).toContain('@Image1=character "Mara"')
   expect(prompt).toMatch(/视频素材仅作为参考.*\n[^]*@Image1 turns as in @Video1\./)
   expect(sentPrompt({ providerPromptOverride: '@Mara waits' })).toMatch(/^视频素材仅作为参考.*\n@Mara waits$/)
+})
+
+test('the prompt of an edit names what is uploaded, and nothing else of it changes', () => {
+  const videoOperation = { mode: 'edit', sourceBlobHash: 'clip', preserveOtherContent: false } as const
+  const instruction = '编辑视频@视频1，按用户要求修改原视频。'
+  expect(sentPrompt({ videoOperation })).toBe(`${instruction}\n@Image1 turns as in @Video1.`)
+  expect(sentPrompt({ videoOperation, providerPromptOverride: '@Mara waits' })).toBe(`${instruction}\n@Mara waits`)
 })

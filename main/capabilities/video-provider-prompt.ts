@@ -28,7 +28,7 @@ export function withComposedPrompt(given: VideoGenerationRequest): VideoGenerati
   return {
     ...request,
     prompt,
-    providerPromptOverride: verbatim,
+    providerPromptOverride: handWritten || undefined,
     generateAudio,
     generationSource: {
       ...request.generationSource,

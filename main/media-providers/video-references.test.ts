@@ -171,6 +171,24 @@ test('an edited video keeps its own length', async () => {
   expect(video.generationSource.referenceTransport).toBe('tos_signed_url')
 })
 
+test.each([
+  ['Kie', KieVideoProvider, '@Image 1 waves as in @Video 2, and @Video 1 goes on.'],
+  ['Volcengine', VolcengineVideoProvider, '@Image1 waves as in @Video2, and @Video1 goes on.'],
+])('%s edits the same video when another one is called by its number', async (_name, Provider, words) => {
+  const t = await startTestProviders({ hasUploadService: true })
+  const add = async (name: string, seconds: number) =>
+    ({ blobHash: await t.addClip(seconds), mediaKind: 'video', mentionText: `@${name}` }) as const
+  const referenceMedia = [await add('视频2', 4), await add('视频1', 5)]
+  const referenceImages = [{ blobHash: await t.addPicture('Ana'), mentionText: '@Ana' }]
+  const videoOperation = { mode: 'edit', sourceBlobHash: referenceMedia[0]!.blobHash, preserveOtherContent: false } as const
+  const prompt = '编辑视频@视频1，按用户要求修改原视频。\n@Ana waves as in @视频1, and @视频2 goes on.'
+  const { generationSource } = await new Provider(t.services).generateVideo({
+    ...REQUEST,
+    ...{ prompt, videoOperation, referenceImages, referenceMedia },
+  })
+  expect(generationSource.providerPrompt).toBe(`编辑视频@视频1，按用户要求修改原视频。\n${words}`)
+})
+
 test('what cannot reach its provider fails before anything is paid', async () => {
   const t = await startTestProviders()
   await t.keys.setProvider({ provider: 'openrouter', capability: 'video', ...t.mediaProtocols.openrouter })

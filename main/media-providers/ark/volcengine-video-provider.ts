@@ -76,6 +76,7 @@ export class VolcengineVideoProvider {
     const providerInstructions = [voiceBindingInstruction('@Audio', prompt)]
     const providerPrompt = composeProviderVideoPrompt({
       ...{ prompt, locale, references, providerPromptOverride, providerInstructions, isToldInFirstPerson },
+      isVideoOperation: videoOperation !== undefined,
     })
 
     emit({ stage: 'uploading_references', referenceMediaCount })

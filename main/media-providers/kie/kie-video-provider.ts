@@ -65,6 +65,7 @@ export class KieVideoProvider {
       prompt: values.prompt,
       locale: request.locale,
       providerPromptOverride: request.providerPromptOverride,
+      isVideoOperation: request.videoOperation !== undefined,
       isToldInFirstPerson: request.isToldInFirstPerson,
       references: listed,
       markerStyle: 'spaced',
