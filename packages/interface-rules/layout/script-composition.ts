@@ -1,10 +1,12 @@
 import { isEqual } from '#schema/is-equal'
-import { toList, toText } from '#schema/record-reading'
+import { toList, toText, toTexts } from '#schema/record-reading'
 import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
 import { getScriptBatchGroupId, groupFramePadding } from '#schema/canvas/canvas-group-rules'
 import { createWindowFromModule, type WindowModule } from '../canvas/create-window-from-module'
 import { episodeIds } from '#schema/canvas/episode-ids'
+import { asNode } from '#schema/canvas/node-data'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import type { CanvasPosition } from './arrange-boxes'
 import { rectsIntersect } from './canvas-selection'
@@ -75,6 +77,14 @@ export function findScriptComposition(windows: readonly CanvasWindow[], scriptWi
   // An episode that an agent laid out has its cut already.
   const laidOut = episodeIds(toText(scriptWindow.data.episodeId))
   return following ?? windows.find(({ id }) => id === laidOut.composition && scriptWindow.id === laidOut.script)
+}
+
+/** The shots that the user has taken out of the script's film, which goes on without them. */
+export function listShotsOutOfFilm(windows: readonly CanvasWindow[], scriptWindowId: string): string[] {
+  const scriptWindow = asNode(indexWindows(windows).get(scriptWindowId), 'script')
+  const excluded = toTexts(scriptWindow && findScriptComposition(windows, scriptWindow)?.data.excludedShotIds)
+  const shots = scriptWindow?.data.script?.shots ?? []
+  return shots.flatMap(({ id, productionShotId = '' }) => (excluded.includes(productionShotId) ? id : []))
 }
 
 /** To the right of the videos and level with them, past whatever stands there. */

@@ -1,5 +1,6 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { ORDERED_ELSEWHERE } from '#schema/canvas/generation-state/index'
+import { createCompositionClipEditPatch } from '#schema/canvas/composition/clip-edit-patch'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
@@ -226,6 +227,31 @@ test('a clip that another device is making is ordered here only when the user pi
   expect(statuses()).toEqual(['complete', 'failed', 'complete'])
   await generate(() => ({ selectedShotIds: ['shot-2'] }))
   expect(statuses()).toEqual(['complete', 'queued', 'complete'])
+})
+
+test('a shot that the user has taken out of the film, and whose clip is gone, is offered and made only when the user picks it', async () => {
+  const { editor, videos, ask, generate, finishAll, statuses } = openScript()
+  await generate()
+  finishAll()
+  for (const { id } of videos()) editor.updateWindowDataWithoutHistory(id, { videoBlobHash: `sha256:${id}` })
+  const film = () => editor.documentRef.current.windows.find(({ type }) => type === 'composition')!
+  const remove = (removedId: string) => {
+    const { windows, ...document } = editor.documentRef.current
+    editor.saveDocument({ ...document, windows: windows.filter(({ id }) => id !== removedId) })
+  }
+  const [first, second] = videos()
+  const clips = readCompositionClips(film().data.clips).filter(({ sourceWindowId }) => sourceWindowId !== second!.id)
+  editor.updateWindowData(film().id, createCompositionClipEditPatch(film().data, clips, editor.documentRef.current.windows))
+  remove(second!.id)
+  remove(first!.id)
+  const { shots, selectedShotIds } = await ask()
+  expect([shots.length, ...selectedShotIds]).toEqual([3, 'shot-1'])
+  await generate(() => ({ selectedShotIds: ['shot-2'] }))
+  expect(statuses()).toEqual(['complete', 'queued'])
+
+  remove(videos()[1]!.id)
+  remove(film().id)
+  expect((await ask()).selectedShotIds).toEqual(['shot-1', 'shot-2'])
 })
 
 test('a finished clip with settings of its own is made again only when the user has chosen others for the batch', async () => {
