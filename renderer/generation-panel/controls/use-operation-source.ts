@@ -21,6 +21,8 @@ export interface OperationSourceInput {
   /** The model can work on videos. */
   supported: boolean
   disabled: boolean
+  /** The node shows a clip. Whoever edits there may mean that one, which isn't among its references. */
+  hasOwnClip: boolean
   modelId: string
   onChange: (operation: VideoOperation | undefined, source?: VideoOperationSource) => void
 }
@@ -28,14 +30,14 @@ export interface OperationSourceInput {
 type ProbeError = 'durationError' | 'sourceError'
 
 /** Finds out how long the chosen video is before it becomes the source. The only one that can be meant is chosen unasked. */
-export function useOperationSource({ value, references, supported, disabled, modelId, onChange }: OperationSourceInput) {
+export function useOperationSource({ value, references, supported, disabled, hasOwnClip, modelId, onChange }: OperationSourceInput) {
   const candidates = listCandidates(references)
   // What is asked or found under other circumstances counts for nothing.
   const circumstances = [modelId, value?.mode, disabled, ...candidates.map(({ blobHash }) => blobHash).toSorted()].join()
   const [choice, setChoice] = useState<{ circumstances: string; blobHash: string; error?: ProbeError }>()
   if (choice && choice.circumstances !== circumstances) setChoice(undefined)
 
-  const needsSource = value && !value.sourceBlobHash && supported && !disabled
+  const needsSource = value && !value.sourceBlobHash && supported && !disabled && !hasOwnClip
   const blobHash = choice?.blobHash ?? (needsSource ? findOnlySource(candidates) : undefined)
   const probed = choice?.error ? undefined : blobHash
   const mode = value?.mode

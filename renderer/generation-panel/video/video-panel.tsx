@@ -130,6 +130,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
                 modelId={modelId}
                 supported={supportsVideoOperationModel(modelId)}
                 disabled={isRunning || stage === 'editable'}
+                hasOwnClip={Boolean(data.videoBlobHash)}
                 onChange={writeOperation}
               />
               <ControlSeparator />
