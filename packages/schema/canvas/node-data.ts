@@ -281,6 +281,8 @@ export type VideoGenerationData = Fields<
     settingsBeforeTake: JsonRecord
     /** By the take that was on show then, what the shot said before an earlier one was shown. */
     shotsOfTakes: JsonRecord
+    /** What the shot says while the video on show is a take that was made with other words of it. */
+    shotBesideTake: { blobHash: string; prompt: string; told?: string | undefined }
     /** What the run under way is ordered with. */
     generationOrder: VideoOrder
     /** What the video on show was ordered with. Nothing for a file of the user's. */

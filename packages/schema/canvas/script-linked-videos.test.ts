@@ -100,6 +100,27 @@ for (const { name, video, expected } of promptCases) {
   })
 }
 
+test('a take of former words that is shown again keeps them until its shot says something else, and has them back with what was said', () => {
+  const show = (promptSource: string) => ({
+    ...{ status: 'complete', videoBlobHash: sampleHash('a'), prompt: 'Mara waits.', promptSource: 'user' },
+    generationSource: { nodeGenerationSettings: { prompt: 'Mara waits.', promptSource } },
+  })
+  const composed = { finalPromptSource: 'optimized' } as const
+  const shots: Partial<GeneratedScriptShot>[] = [
+    composed,
+    { ...composed, finalPrompt: 'Mara lights it.' },
+    { ...composed, finalPrompt: 'Mara runs.', visualDescription: 'Mara runs.' },
+    { finalPrompt: 'Mara sings.' },
+    composed,
+  ]
+  const tellPrompts = (video: JsonRecord) => {
+    let data = video
+    return shots.map((shot) => (data = videoOf(settleCanvasDocument(canvas(data, [shot]))).data).prompt)
+  }
+  expect(tellPrompts(show('script'))).toEqual(['Mara waits.', 'Mara waits.', 'Mara runs.', 'Mara sings.', 'Mara waits.'])
+  expect(new Set(tellPrompts(show('user')))).toEqual(new Set(['Mara waits.']))
+})
+
 test('connects a video to what its shot refers to, and leaves the connections that the user drew', () => {
   const first = syncScriptLinkedVideoInputs(canvas({}))
   expect(sourcesOf(first)).toEqual(['picture', 'mara'])

@@ -14,6 +14,7 @@ import {
   getReferenceWindowsForScriptMentionRefs,
   reconcileCanonicalShotReferenceWindows,
 } from './script-reference-windows'
+import { settleWordsOfTake } from './words-of-take'
 import { listSettledReferences } from './removed-references'
 import { buildReferencePolicy, mapScriptAssets, type ScriptShotReferencePolicy } from './script-shot-reference-policy'
 import {
@@ -181,14 +182,16 @@ function followShot(window: CanvasWindow, view: ScriptView, windows: ReferenceWi
   const shot = findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
   if (!shot || isInStep(data, shot, script, windows)) return window
   const visiblePrompt = readShownPrompt(shot)
-  const linked = resolveLinkedPrompt(typeof data.prompt === 'string' ? data.prompt : '', visiblePrompt, data.promptSource, view.hasPrompt)
-  const policies = derivePolicies(data, buildReferencePolicy(shot, view.assetsById, data))
+  const ofTake = settleWordsOfTake(data, { script, shot })
+  const { prompt, promptSource } = { ...data, ...ofTake }
+  const linked = resolveLinkedPrompt(typeof prompt === 'string' ? prompt : '', visiblePrompt, promptSource, view.hasPrompt)
+  const policies = derivePolicies({ ...data, promptSource }, buildReferencePolicy(shot, view.assetsById, data))
   const sources = [
     ...getReferenceWindowsForScriptMentionRefs(shot, windows.images),
     ...findScriptGuideBoardWindowsForShot(windows.guideBoards, windowId, script, shot),
   ]
   const references = reconcileCanonicalShotReferenceWindows(sources, windows.worldAssets, policies.referencePolicy)
-  const patch: JsonRecord = { ...linked, ...policies, sourceScriptReferenceWindowIds: references.map(({ id }) => id) }
+  const patch: JsonRecord = { ...ofTake, ...linked, ...policies, sourceScriptReferenceWindowIds: references.map(({ id }) => id) }
 
   if (Object.keys(patch).every((key) => isEqual(patch[key], data[key]))) {
     const { characterRefs, propRefs, sceneRef } = policies.referencePolicy

@@ -37,5 +37,5 @@ const SHOT_SOURCES: Readonly<Record<string, readonly string[]>> = {
   script: ['script'],
   'world-asset': ['entityType', 'entityId'],
   // A video keeps what it was started with, and catches up when its run has ended.
-  'video-generation': ['status', 'promptSource', 'sourceScriptWindowId', 'sourceScriptShotId', 'sourceScriptShotMissing'],
+  'video-generation': ['status', 'videoBlobHash', 'promptSource', 'sourceScriptWindowId', 'sourceScriptShotId', 'sourceScriptShotMissing'],
 } satisfies { [Type in StoredNodeType]?: (keyof NodeDataByType[Type])[] }

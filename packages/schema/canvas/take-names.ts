@@ -59,10 +59,11 @@ export function renameInOtherTakes(data: VideoGenerationData, script: GeneratedS
     ...renameInWords(script, words, names),
     ...(isRecord(replacedBy) && { replacedBy: renameInPrompts(script, replacedBy, names) }),
   })
-  const { settingsBeforeTake: settings } = data
+  const { settingsBeforeTake: settings, shotBesideTake: shot } = data
   return setFields({
     ...data,
     settingsBeforeTake: settings && renameInPrompts(script, settings, names),
+    shotBesideTake: shot && renameInPrompts(script, shot, names),
     shotsOfTakes: mapTakes(data.shotsOfTakes, renameShot),
     unusedGenerationSettings: mapTakes(data.unusedGenerationSettings, (settings) => renameInPrompts(script, settings, names)),
   })
