@@ -1,5 +1,5 @@
 import { awaitsResult } from '#schema/canvas/generation-state/index'
-import type { CanvasNode } from '#schema/canvas/node-data'
+import type { CanvasNode, VideoGenerationData } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
@@ -57,19 +57,23 @@ export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstim
   }
 }
 
-/** Whether a batch would order the shot's video. */
+/** Whether a batch would order the shot's video. All that it makes has its settings, so none is due for others that only its node has. */
 export function isShotVideoDue(
   shot: GeneratedScriptShot,
   node: VideoNode | undefined,
   { generationSettings, keepsFinishedVideos, canvas }: Pick<Batch, 'generationSettings' | 'keepsFinishedVideos' | 'canvas'>,
 ): boolean {
   if (node?.data.status !== 'complete') return !node || !awaitsResult(node.data)
-  const settings = generationSettings && !keepsFinishedVideos ? chosenSettings(generationSettings, node.data) : undefined
   const { videoDurationSeconds, cloudDurationSeconds } = resolveFinishedVideoDurations(node.data, shot.durationSeconds)
   const lasts = node.data.videoDurationSeconds === videoDurationSeconds && node.data.cloudDurationSeconds === cloudDurationSeconds
-  // A node that stays as it is has been judged before.
-  if (!settings && lasts) return isOutdatedVideo(node, canvas)
-  return isOutdatedVideo({ ...node, data: { ...node.data, ...settings, videoDurationSeconds, cloudDurationSeconds } }, canvas)
+  const isOutdatedWith = (settings?: VideoGenerationData) =>
+    // A node that stays as it is has been judged before.
+    isOutdatedVideo(
+      !settings && lasts ? node : { ...node, data: { ...node.data, ...settings, videoDurationSeconds, cloudDurationSeconds } },
+      canvas,
+    )
+  if (!generationSettings) return isOutdatedWith()
+  return (!keepsFinishedVideos || isOutdatedWith()) && isOutdatedWith(chosenSettings(generationSettings, node.data))
 }
 
 function priceShot(shot: GeneratedScriptShot, batch: Batch): number | undefined {

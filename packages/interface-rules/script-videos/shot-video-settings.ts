@@ -15,10 +15,12 @@ export function resolveShotVideoSettings(
   node: CanvasNode<'video-generation'> | undefined,
   inherited: VideoGenerationData | undefined,
 ): VideoGenerationData {
-  const { generationSettings, autoGenerate, keepsFinishedVideos, remadeShotIds, videoModelOverrides } = batch.options
+  const { generationSettings, autoGenerate, keepsFinishedVideos, queuedShotIds, remadeShotIds, videoModelOverrides } = batch.options
   const existing = node?.data
-  const staysAsMade = existing?.status === 'complete' && !remadeShotIds?.includes(shot.id) && !isOutdatedVideo(node, batch)
-  const isKept = keepsFinishedVideos && staysAsMade
+  // What was set on a clip that isn't to be made now waits there for its next run.
+  const isLeft = autoGenerate && queuedShotIds !== undefined && !queuedShotIds.includes(shot.id)
+  const staysAsMade = existing?.status === 'complete' && !remadeShotIds?.includes(shot.id) && (isLeft || !isOutdatedVideo(node, batch))
+  const isKept = staysAsMade && (isLeft || keepsFinishedVideos)
   const settings =
     generationSettings && (!existing || (autoGenerate && !isKept))
       ? chosenSettings(generationSettings, existing)
