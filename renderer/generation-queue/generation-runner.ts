@@ -41,7 +41,8 @@ export function followGenerationQueue(editor: CanvasEditor): () => void {
   const capabilities = window.tovan?.capabilities
   const stops = [
     editor.store.subscribe((state, before) => {
-      const isSame = state.document.windows === before.document.windows && state.canvasLoad === before.canvasLoad
+      const [{ windows, connections }, last] = [state.document, before.document]
+      const isSame = windows === last.windows && connections === last.connections && state.canvasLoad === before.canvasLoad
       const isSameWorld = state.activeWorld === before.activeWorld && state.worldAssetGenerationStates === before.worldAssetGenerationStates
       if (!isSame || !isSameWorld) review()
     }),
