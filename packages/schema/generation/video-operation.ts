@@ -1,5 +1,5 @@
 import { isOneOf, isRecord } from '../record-reading'
-import { KIE_VIDEO_MODELS } from './video-models'
+import { KIE_VIDEO_MODELS, VOLCENGINE_SEEDANCE_25_MODEL } from './video-models'
 
 export const VIDEO_OPERATION_MODES = ['edit', 'extend', 'local_edit'] as const
 export type VideoOperationMode = (typeof VIDEO_OPERATION_MODES)[number]
@@ -46,6 +46,11 @@ export function parseVideoOperation(value: unknown): VideoOperation | undefined 
 
 export function supportsVideoOperationModel(model: string): boolean {
   return CLOUD_MODELS.includes(model) || VOLCENGINE_MODEL.test(model) || isOneOf(KIE_VIDEO_MODELS, model)
+}
+
+/** Whether a model can edit the rehearsal of a stage. */
+export function canEditRehearsal(model: string): boolean {
+  return model === DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID || model === VOLCENGINE_SEEDANCE_25_MODEL
 }
 
 export function isWanVideoModel(model: string): boolean {

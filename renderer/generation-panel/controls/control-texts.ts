@@ -13,6 +13,11 @@ export const panelControlTexts = {
       zh: '当前模型不支持编辑或延长视频，请更换模型。',
       ja: 'このモデルは動画の編集や延長に対応していません。別のモデルを選んでください。',
     },
+    unsupportedByProvider: {
+      en: 'Choose a provider that can do this: {providers}.',
+      zh: '请改用支持此操作的供应商：{providers}。',
+      ja: 'この操作に対応するプロバイダーを選んでください：{providers}。',
+    },
     returnToNormal: { en: 'Make a new video instead', zh: '改为普通生成', ja: '新しい動画の生成に戻す' },
     source: { en: 'Choose a connected video', zh: '选择已连接的原视频', ja: '接続した動画を選ぶ' },
     noSource: {

@@ -20,6 +20,8 @@ export interface OperationSourceInput {
   references: readonly OperationReference[]
   /** The model can work on videos. */
   supported: boolean
+  /** Names those who have such a model, where the present provider has none. */
+  otherProviders?: string | undefined
   disabled: boolean
   /** The node shows a clip. Whoever edits there may mean that one, which isn't among its references. */
   hasOwnClip: boolean

@@ -71,7 +71,8 @@ interface OperationSettingsProps extends OperationSourceInput {
   source: ReturnType<typeof useOperationSource>
 }
 
-function OperationSettings({ value, source, supported, disabled, hasOwnClip, modelId, onChange }: OperationSettingsProps) {
+function OperationSettings(props: OperationSettingsProps) {
+  const { value, source, supported, otherProviders: providers, disabled, hasOwnClip, modelId, onChange } = props
   const { t } = useI18n()
   const { mode, preserveOtherContent } = value
   const isLocked = disabled || source.isProbing
@@ -81,7 +82,9 @@ function OperationSettings({ value, source, supported, disabled, hasOwnClip, mod
     <>
       {!supported && (
         <>
-          <p className="text-xs text-fg-danger">{t('videoOperation.unsupported')}</p>
+          <p className="text-xs text-fg-danger">
+            {providers ? interpolateMessage(t('videoOperation.unsupportedByProvider'), { providers }) : t('videoOperation.unsupported')}
+          </p>
           <Button type="button" variant="secondary" onClick={() => onChange(undefined)}>
             {t('videoOperation.returnToNormal')}
           </Button>

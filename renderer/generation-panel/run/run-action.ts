@@ -12,6 +12,8 @@ export interface RunOffer {
   isRunning: boolean
   /** Why it can't be started. */
   obstacle: MessageKey | undefined
+  /** What the text of the obstacle names. */
+  obstacleValues?: Readonly<Record<string, string>>
   /** Only in the cloud. */
   estimate: RunEstimate | undefined
   pricedModel?: CloudPricingDetails | null | undefined
@@ -20,7 +22,7 @@ export interface RunOffer {
 }
 
 /** What the panel's button does now. Finishing what has been paid for goes before paying again. */
-export interface RunAction extends Pick<RunOffer, 'isRunning' | 'estimate' | 'pricedModel'> {
+export interface RunAction extends Pick<RunOffer, 'isRunning' | 'estimate' | 'pricedModel' | 'obstacleValues'> {
   kind: 'save' | 'resume' | 'enhance' | 'generate'
   label: MessageKey
   tooltip: MessageKey
@@ -35,7 +37,7 @@ export const NOT_READY = 'canvas.prompt.disabled.notReady'
 const LOST_RESULT_CODES = ['CLOUD_ASSET_DOWNLOAD_NOT_FOUND', 'CLOUD_ASSET_RECOVERY_EXHAUSTED']
 
 export function resolveRunAction(node: Node, offer: RunOffer, balance: number | null | undefined): RunAction {
-  const { isRunning } = offer
+  const { isRunning, obstacleValues } = offer
   const { kind, label, obstacle, estimate, pricedModel } = chooseAction(node, offer)
   const isShortOfCredits = estimate !== undefined && estimate.credits > (balance ?? Infinity)
   const refusal = isRunning
@@ -43,7 +45,8 @@ export function resolveRunAction(node: Node, offer: RunOffer, balance: number | 
     : isShortOfCredits
       ? 'canvas.prompt.disabled.insufficientCredits'
       : obstacle
-  return { kind, label, tooltip: refusal ?? label, disabled: refusal !== undefined, isRunning, isShortOfCredits, estimate, pricedModel }
+  const disabled = refusal !== undefined
+  return { kind, label, tooltip: refusal ?? label, obstacleValues, disabled, isRunning, isShortOfCredits, estimate, pricedModel }
 }
 
 function chooseAction(node: Node, offer: RunOffer): Pick<RunAction, 'kind' | 'label'> & Partial<RunOffer> {

@@ -5,6 +5,7 @@ import { getTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
 import type { ByokCapability } from '#schema/generation/own-key-providers'
 import { Button, Spinner } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { ControlTooltip, CreditRechargeButton, GenerationCreditCost } from '../../generation-controls'
 import { useOpenProviderSettings } from '../../library/providers/provider-settings-link'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
@@ -27,7 +28,7 @@ interface RunControlsProps {
 export function RunControls({ node, action, priceNote, missingKey, isAside = false, onRun }: RunControlsProps) {
   const { t } = useI18n()
   const openProviderSettings = useOpenProviderSettings()
-  const { kind, label, tooltip, disabled, isRunning, isShortOfCredits, estimate, pricedModel } = action
+  const { kind, label, tooltip, obstacleValues = {}, disabled, isRunning, isShortOfCredits, estimate, pricedModel } = action
   const phase = getTaskRecoveryPhase(node.data)
   const Icon = kind === 'generate' ? Sparkles : RefreshCw
   return (
@@ -50,7 +51,7 @@ export function RunControls({ node, action, priceNote, missingKey, isAside = fal
           {t('canvas.modelQuickAccess.configureProviders')}
         </Button>
       )}
-      <ControlTooltip content={t(tooltip)}>
+      <ControlTooltip content={interpolateMessage(t(tooltip), obstacleValues)}>
         <Button type="button" variant={isAside ? 'secondary' : 'default'} disabled={disabled} onClick={onRun}>
           {isRunning ? <Spinner /> : <Icon size={16} />}
           {t(label)}

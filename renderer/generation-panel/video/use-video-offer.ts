@@ -21,12 +21,16 @@ import { NOT_READY, type RunOffer } from '../run/run-action'
 import { cloudVideoRequirementError } from './video-requirements'
 import type { VideoSetup } from './video-setup'
 
-/** Whether the video can be made and what it costs, judged by the references that its run would send. */
+/**
+ * Whether the video can be made and what it costs, judged by the references that its run would send. `otherProviders` names those that can
+ * work on a video where no model of the present one can.
+ */
 export function useVideoOffer(
   { id, data }: CanvasNode<'video-generation'>,
   { text, graph }: NodePrompt,
   setup: VideoSetup,
   stage: 'none' | 'editable' | 'unsupported',
+  otherProviders: string | undefined,
 ) {
   const world = useEditorState((state) => state.activeWorld)
   const { parameters, cloudModel, provider, operation, modelId, usesSourceRatio } = setup
@@ -47,7 +51,9 @@ export function useVideoOffer(
   const estimate = cloudModel && billed ? estimateVideoRun(cloudModel, order, billed) : undefined
 
   function findObstacle(): MessageKey | undefined {
-    if (stage === 'unsupported' || (provider && operation && !supportsVideoOperationModel(modelId))) return 'videoOperation.unsupported'
+    if (stage === 'unsupported' || (provider && operation && !supportsVideoOperationModel(modelId))) {
+      return otherProviders ? 'videoOperation.unsupportedByProvider' : 'videoOperation.unsupported'
+    }
     const refusal =
       cloudModel &&
       cloudVideoRequirementError(cloudModel, {
@@ -60,7 +66,13 @@ export function useVideoOffer(
     return refusal ?? (tooMany && keyOfErrorCode(tooMany)) ?? (isReady ? undefined : NOT_READY)
   }
 
-  const offer: RunOffer = { isRunning: isGenerationRunning(data), obstacle: findObstacle(), estimate, pricedModel: cloudModel }
+  const offer: RunOffer = {
+    isRunning: isGenerationRunning(data),
+    obstacle: findObstacle(),
+    obstacleValues: otherProviders ? { providers: otherProviders } : {},
+    estimate,
+    pricedModel: cloudModel,
+  }
   const routingInput: VideoAutoRouteInput = {
     prompt: text,
     referenceCounts: countReferences(references),

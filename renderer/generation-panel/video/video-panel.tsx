@@ -5,7 +5,7 @@ import type { CanvasNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { REFERENCE_MEDIA_KINDS } from '#schema/generation/media-requests'
 import { defaultProviderRouting } from '#schema/generation/own-key-providers'
-import { supportsVideoOperationModel } from '#schema/generation/video-operation'
+import { canEditRehearsal, supportsVideoOperationModel } from '#schema/generation/video-operation'
 import type { VideoParametersPatch } from '#schema/generation/video-parameters'
 import { setClipLength } from '#interface-rules/script-videos/index'
 import { Spinner } from '../../foundation/controls'
@@ -35,6 +35,7 @@ import { OwnPromptNote, PromptPolishTool, ProviderPromptTool } from './video-pro
 import {
   createVideoRunPatch,
   directorStagePatch,
+  listProvidersWith,
   parameterChangePatch,
   providerPromptPatch,
   readLengthChange,
@@ -58,11 +59,17 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   const stagePatch = rehearsal ? directorStagePatch(data, rehearsal, setup, access.account?.videoModels) : undefined
   useVideoCorrections(node, isProven ? undefined : setup, stagePatch)
   const stage = stagePatch ? 'editable' : rehearsal ? 'unsupported' : 'none'
+  const able = listProvidersWith(rehearsal ? canEditRehearsal : supportsVideoOperationModel, access.account?.videoModels)
+  const isAble = able.some((candidate) => candidate === (isCloud ? 'cloud' : provider))
+  const otherProviders = isAble
+    ? undefined
+    : able.map((candidate) => t(getVideoProviderLabelKey(candidate))).join(t('common.listSeparator'))
   const { offer, routingInput, speakingCharacterIds, missingPrice, limits, leftOut, unsentWindowIds } = useVideoOffer(
     node,
     prompt,
     setup,
     stage,
+    otherProviders,
   )
   const chips = items.map((item) => (unsentWindowIds.includes(item.nodeId) ? { ...item, zone: 'candidate' as const } : item))
   const action = resolveRunAction(node, offer, access.account?.balanceCredits)
@@ -129,6 +136,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
                 references={items}
                 modelId={modelId}
                 supported={supportsVideoOperationModel(modelId)}
+                otherProviders={otherProviders}
                 disabled={isRunning || stage === 'editable'}
                 hasOwnClip={Boolean(data.videoBlobHash)}
                 onChange={writeOperation}

@@ -3,9 +3,13 @@ import type { VideoGenerationData } from '#schema/canvas/node-data'
 import type { CloudGenerationAccount, CloudVideoModel } from '#schema/generation/cloud-account'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import type { ProviderSummary } from '#schema/generation/provider-settings'
-import { DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID } from '#schema/generation/video-operation'
+import {
+  canEditRehearsal,
+  DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID,
+  supportsVideoOperationModel,
+} from '#schema/generation/video-operation'
 import { createModuleDefinitions } from '../../nodes/module-definitions'
-import { createVideoRunPatch, directorStagePatch, fitToCloudModel, resolveVideoSetup } from './video-setup'
+import { createVideoRunPatch, directorStagePatch, fitToCloudModel, listProvidersWith, resolveVideoSetup } from './video-setup'
 
 const upright = sampleVideoModel('upright', {
   limits: { supportedAspectRatios: ['9:16', '1:1'], supportedResolutions: ['480p'], defaultResolution: '480p', maxDurationSeconds: 10 },
@@ -118,4 +122,11 @@ test('a rehearsal takes its model only where that is offered, and then the corre
   const settled = correct(correct(STALE))
   expect(settled).toMatchObject({ cloudModelId: DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID, cloudDurationSeconds: 8 })
   expect(correct(settled)).toEqual(settled)
+})
+
+test('whoever has no model for a rehearsal, or for an edit, is told who has one', () => {
+  const cloudModels = [upright, sampleVideoModel(DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID)]
+  expect(listProvidersWith(canEditRehearsal, cloudModels)).toEqual(['volcengine', 'cloud'])
+  expect(listProvidersWith(canEditRehearsal, [upright])).toEqual(['volcengine'])
+  expect(listProvidersWith(supportsVideoOperationModel, undefined)).toEqual(['volcengine', 'kie'])
 })
