@@ -29,7 +29,10 @@ export function composePromptSource(shot: GeneratedScriptShot, script: Generated
 /** Throws when the shot's timeline has a gap or is too long. */
 export function buildScriptShotPromptOptimizationInput(order: ShotPromptOrder): VideoPromptOptimizationRequest {
   const { shot: given, script: givenScript, stylePrompt, styleNegativePrompt, ...passedOn } = order
-  const shot = synchronizeGeneratedScriptShotDirectorPlan(prepareVideoPromptSourceShot(given))
+  const told = synchronizeGeneratedScriptShotDirectorPlan(prepareVideoPromptSourceShot(given))
+  const mentionRefs = resolveScriptShotFinalPromptMentionRefs(givenScript, told)
+  // A stale prompt mentions whatever the shot showed before it was edited.
+  const shot = told.finalPromptStatus === 'stale' ? { ...told, finalPromptMentionRefs: mentionRefs } : told
   const script = replaceScriptShot(givenScript, shot)
   const prompt = composePromptSource(shot, script)
   const { visualDescription, speechMode, ...shotTexts } = pickShotContent(shot)
@@ -37,7 +40,7 @@ export function buildScriptShotPromptOptimizationInput(order: ShotPromptOrder): 
   const texts = { genre: script.genre, tone: script.tone, stylePrompt, styleNegativePrompt, cameraAngle, composition, ...shotTexts }
   const filled = Object.entries(texts).flatMap(([name, text]) => (toText(text) ? [[name, toText(text)] as const] : []))
   return setFields<VideoPromptOptimizationRequest>({
-    prompt: ensureVideoPromptAssetMentions(prompt, resolveScriptShotFinalPromptMentionRefs(script, shot), script),
+    prompt: ensureVideoPromptAssetMentions(prompt, mentionRefs, script),
     ...passedOn,
     durationSeconds: shot.durationSeconds,
     generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO,

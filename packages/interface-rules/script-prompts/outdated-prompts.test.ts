@@ -240,6 +240,13 @@ test.each([
   expect(outcomes).toEqual(Object.keys(typed).map((field) => [field, true, true]))
 })
 
+test('whoever writes a stale prompt anew hears nothing of what only that one mentions', () => {
+  const { script } = readData(openFinished())
+  const gone = { id: 'script-asset:gone', label: 'Zebra', source: 'script_asset', kind: 'scene' } as const
+  const shot: GeneratedScriptShot = { ...script.shots[1]!, finalPromptStatus: 'stale', finalPromptMentionRefs: [gone] }
+  expect(buildVideoPromptOptimizationRequest(buildScriptShotPromptOptimizationInput({ script, shot }))).not.toContain('Zebra')
+})
+
 test('a prompt that somebody wrote by hand is out of date only when its own shot says something else', () => {
   const finished = openFinished()
   const data = readData(finished)
