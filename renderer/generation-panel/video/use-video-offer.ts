@@ -51,7 +51,8 @@ export function useVideoOffer(
   const estimate = cloudModel && billed ? estimateVideoRun(cloudModel, order, billed) : undefined
 
   function findObstacle(): MessageKey | undefined {
-    if (stage === 'unsupported' || (provider && operation && !supportsVideoOperationModel(modelId))) {
+    const isUnable = otherProviders !== undefined || !supportsVideoOperationModel(modelId)
+    if (stage === 'unsupported' || (provider && operation && isUnable)) {
       return otherProviders ? 'videoOperation.unsupportedByProvider' : 'videoOperation.unsupported'
     }
     const refusal =

@@ -135,7 +135,8 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
                 value={setup.operation}
                 references={items}
                 modelId={modelId}
-                supported={supportsVideoOperationModel(modelId)}
+                // A node may name a model of the provider that was used before.
+                supported={supportsVideoOperationModel(modelId) && !(provider && otherProviders)}
                 otherProviders={otherProviders}
                 disabled={isRunning || stage === 'editable'}
                 hasOwnClip={Boolean(data.videoBlobHash)}
