@@ -1,7 +1,6 @@
 import type { ReactNode, RefObject } from 'react'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import type { ImageResolutionId } from '#schema/generation/resolutions'
-import type { CharacterVoiceMatchInput } from '#schema/production/voices/voice-choice'
 import type { CharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import type { JsonRecord } from '#schema/record-reading'
 import type { WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
@@ -91,7 +90,7 @@ interface Reference {
 interface Voice {
   showVoiceSelector?: boolean
   /** Tells the voice with which a new character will be stored. One that is stored has none but its own. */
-  defaultVoiceMatch?: CharacterVoiceMatchInput | undefined
+  readDefaultVoice?: (() => JsonRecord) | undefined
   customVoiceProfiles?: readonly CharacterVoiceProfile[]
   customVoiceUploadLoading?: boolean
   /** Without it, a chosen voice only goes into the form. */

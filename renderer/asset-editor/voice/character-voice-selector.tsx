@@ -1,6 +1,5 @@
 import { ChevronDown, Mic } from 'lucide-react'
 import { useId, useMemo, useState } from 'react'
-import { type CharacterVoiceMatchInput, createAutomaticCharacterVoiceProfile } from '#schema/production/voices/voice-choice'
 import { voiceDisplayName } from '#schema/production/voices/voice-presentation'
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import type { JsonRecord } from '#schema/record-reading'
@@ -13,25 +12,20 @@ import { type UploadedVoices, VoicePicker } from './voice-picker'
 export interface CharacterVoiceSelectorProps extends UploadedVoices {
   /** As the character stores it. */
   value: JsonRecord
-  /** Picks the voice that is shown while a new character has none. That one is never reported. */
-  defaultMatch: CharacterVoiceMatchInput | undefined
+  /** Tells the voice that is shown while a new character has none. That one is never reported. */
+  readDefault: (() => JsonRecord) | undefined
   disabled?: boolean
   onChange: (profile: JsonRecord) => void
 }
 
-export function CharacterVoiceSelector({ value, defaultMatch, disabled = false, onChange, ...uploaded }: CharacterVoiceSelectorProps) {
+export function CharacterVoiceSelector({ value, readDefault, disabled = false, onChange, ...uploaded }: CharacterVoiceSelectorProps) {
   const { t, locale } = useI18n()
   const id = useId()
   const [open, setOpen] = useState(false)
   const preview = useVoicePreview()
-  const selection = useMemo(
-    () =>
-      readCharacterVoiceProfile(value) ??
-      (defaultMatch ? readCharacterVoiceProfile(createAutomaticCharacterVoiceProfile(defaultMatch)) : null),
-    [value, defaultMatch],
-  )
+  const selection = useMemo(() => readCharacterVoiceProfile(value) ?? readCharacterVoiceProfile(readDefault?.()), [value, readDefault])
   const isUploaded = selection !== null && selection.source !== 'builtin'
-  const gender = selection?.gender ?? defaultMatch?.gender
+  const gender = selection?.gender
   return (
     <div>
       <span id={`${id}label`} className="field-label">

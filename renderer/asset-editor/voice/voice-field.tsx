@@ -8,7 +8,7 @@ export function VoiceField({ editor }: { editor: AssetEditor }) {
     <CharacterVoiceSelector
       value={form.voiceProfile}
       // The voice that would fit may lag behind the typing.
-      defaultMatch={useDeferredValue(editor.defaultVoiceMatch)}
+      readDefault={useDeferredValue(editor.readDefaultVoice)}
       customVoices={editor.customVoiceProfiles}
       customVoiceUploadLoading={editor.customVoiceUploadLoading}
       disabled={editor.isSubmitting}

@@ -4,6 +4,7 @@ import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue
 import { emptyAssetForm } from '#interface-rules/world-assets/index'
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import { voiceDisplayName } from '#schema/production/voices/voice-presentation'
+import type { CharacterRecord } from '#schema/records/world'
 import { browserStore } from '../../library/browser-store'
 import { queryClient } from '../../library/query-cache'
 import { useWorldQuery } from '../../library/worlds/world-queries'
@@ -62,12 +63,17 @@ test('a look that is edited replaces the clothes that a story told apart from it
   ])
 })
 
-test.each(['A tall woman in a wet coat', 'A woman with a lantern', 'She mends nets'])(
-  'a new character speaks with the voice that the editor showed: %s',
-  async (description) => {
+test.each([
+  ['Cleo', 'A tall woman in a wet coat'],
+  ['Cleo', 'A woman with a lantern'],
+  ['Cleo', 'She mends nets'],
+  ['Ada (in mourning)', 'In black'],
+])(
+  'a new character speaks with the voice that the editor showed, which is that of the same person: %s, %s',
+  async (newName, description) => {
     const worldId = await createWorld('Harbour')
     for (const name of ['Ada', 'Bea']) await browserStore.createCharacter(worldId, { name, gender: 'female' })
-    const initialForm = { ...emptyAssetForm, name: 'Cleo', description, visualDescription: `${description}, grey eyes` }
+    const initialForm = { ...emptyAssetForm, name: newName, description, visualDescription: `${description}, grey eyes` }
     const start = { editorOnly: true, surface: 'panel', initialEditingAsset: { kind: 'character', id: null }, initialForm } as const
     const Host = () => <WorldAssetWorkspace bundle={useWorldQuery(worldId).data ?? null} {...start} />
     await renderInProgram(<Host />)
@@ -76,8 +82,9 @@ test.each(['A tall woman in a wet coat', 'A woman with a lantern', 'She mends ne
     const name = shown.element().textContent
     await button('Save').click()
     await expect.poll(async () => (await readWorld(worldId)).characters.length).toBe(3)
-    const { voiceProfile } = (await readWorld(worldId)).characters.find((character) => character.name === 'Cleo')!
+    const [ada, , { voiceProfile }] = (await readWorld(worldId)).characters as [CharacterRecord, CharacterRecord, CharacterRecord]
     expect(voiceDisplayName(readCharacterVoiceProfile(voiceProfile)!, 'en')).toBe(name)
+    expect(voiceProfile.id === ada.voiceProfile.id).toBe(newName.startsWith('Ada'))
   },
 )
 

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useCallback, useMemo } from 'react'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { canDesktopUiExecuteGeneration, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { visibleStoredImageUrl } from '#schema/canvas/visible-images'
@@ -18,7 +18,7 @@ import {
   resolveGeneratedAssetImageUrl,
 } from '../../library/worlds/asset-card-generation'
 import type { WorldContent } from '../use-world-content'
-import { createVoiceMatch } from './asset-submission'
+import { findDefaultVoice } from './asset-submission'
 import { previewImagePrompt } from './prompt-preview'
 import { useAssetGeneration } from './use-asset-generation'
 import { isNameAcceptable, useAssetSaving } from './use-asset-saving'
@@ -80,8 +80,8 @@ export function WorldAssetEditor({
   }
 
   const style = useMemo(() => parseWorldStyle(bundle.world.style), [bundle.world.style])
-  const voiceMatch = useMemo(
-    () => createVoiceMatch({ worldId, bundle, asset, form, uploadedImage }),
+  const readDefaultVoice = useCallback(
+    () => findDefaultVoice({ worldId, bundle, asset, form, uploadedImage }),
     [worldId, bundle, asset, form, uploadedImage],
   )
   const customVoices = useMemo(() => listUploadedCharacterVoiceProfiles(bundle.sharedAssets), [bundle.sharedAssets])
@@ -144,7 +144,7 @@ export function WorldAssetEditor({
       referenceUploadLoading={images.pendingAction === 'reference-upload' || images.pendingAction === 'reference-remove'}
       onUploadGenerationReference={images.uploadAssetGenerationReference}
       onRemoveGenerationReference={images.removeAssetGenerationReference}
-      defaultVoiceMatch={session?.id === null ? voiceMatch : undefined}
+      readDefaultVoice={session?.id === null ? readDefaultVoice : undefined}
       customVoiceProfiles={customVoices}
       customVoiceUploadLoading={voice.uploading}
       onVoiceProfileChange={voice.changeAssetVoice}

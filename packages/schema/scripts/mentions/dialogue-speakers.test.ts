@@ -61,7 +61,7 @@ test('the segments of a unit name their speakers beside the line', () => {
 
 describe('a chapter that has only a new look of somebody calls them by their name', () => {
   const look = (name: string, persona: string, aliases: string[] = []) =>
-    createSampleAsset({ id: name, name, persona, aliases, promotedEntityId: name })
+    createSampleAsset({ id: name, name, aliases, promotedEntityId: name, ...(persona && { persona }) })
   const line = (dialogueOrNarration: string, speechMode: ScriptSpeechMode = 'dialogue', listed?: string) => {
     const [speaker = ''] = /^[^:(（]+/u.exec(dialogueOrNarration) ?? []
     return createSampleShot({ index: 1, dialogueOrNarration, speechMode, requiredAssetNames: [listed ?? speaker.trim()] })
@@ -92,6 +92,28 @@ describe('a chapter that has only a new look of somebody calls them by their nam
       cast: [look('Jan (father)·shaved', 'Jan (father)'), look('Jan', 'Jan')],
       rows: [line('Jan: "Who are you?"')],
       speaker: 'Jan',
+    },
+    {
+      name: 'where the clip shows two of their looks',
+      cast: [look('美咲（喪服）', ''), look('美咲', '美咲')],
+      rows: [line('美咲（小声）：「母さん」')],
+      speaker: '美咲',
+    },
+    {
+      name: 'and calls a look by its whole name',
+      cast: [look('美咲', '美咲'), look('美咲（喪服）', '')],
+      rows: [line('美咲（喪服）：「母さん」')],
+      speaker: '美咲（喪服）',
+    },
+    {
+      name: 'unless it may be either of two ages',
+      cast: [look('春（少年）', '春'), look('春（老人）', '春')],
+      rows: [line('春：「誰？」')],
+    },
+    {
+      name: 'unless two people have it',
+      cast: [look('Jan (father)', 'Jan (father)'), look('Jan (son)', 'Jan (son)')],
+      rows: [line('Jan: "Who are you?"')],
     },
     {
       name: 'unless the clip lists somebody else',

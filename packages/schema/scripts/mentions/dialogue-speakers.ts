@@ -13,7 +13,7 @@ import type {
   GeneratedScriptShot,
   GeneratedScriptTimelineSegment,
 } from '../../production/generated-script'
-import { castOfShot } from '../assets/character-forms'
+import { castOfShot, identifyPersons, isOfSameAge } from '../assets/character-forms'
 import { findScriptNarratorCharacter, getScriptAssetCandidates, listAssetNames, narratorLabelKeys } from './mention-candidates'
 import { listOwnNames } from './own-names'
 
@@ -79,7 +79,7 @@ export function resolveScriptDialogueSpeakers(
     }
     const named = new Set(candidates.get(key) ?? candidates.get(key.replace(SPEECH_VERB, '')))
     const narrator = named.size === 0 && narratorSpeakerLabelKeys.has(key) && findScriptNarratorCharacter(script.characters)
-    const [character] = narrator ? [narrator] : named.size === 1 ? named : []
+    const character = narrator || findMeantLook([...named], speech, script.characters)
     const entityId = character && (character.promotedEntityId ?? character.worldMatch?.entityId)
     if (!character || !entityId) withoutVoice.add(character?.name || label)
     else if (!speakers.has(entityId)) speakers.set(entityId, { entityId, name: character.name, scriptAssetId: character.id })
@@ -119,6 +119,15 @@ export function resolveVideoSpeakers(
 ): ScriptSpeakerResolution {
   const isOwn = shot.timelineSegments?.length && toText(speech) === toText(shot.dialogueOrNarration) && speechMode !== 'none'
   return isOwn ? resolveScriptShotSpeakers(script, shot) : resolveScriptDialogueSpeakers(castOfShot(script, shot), speech, speechMode)
+}
+
+/** Those who speak in a shot and have a name in common with somebody else there, such as another look of theirs. */
+export function listSpeakersWithSharedName(script: Pick<GeneratedScript, 'characters'>, shot: GeneratedScriptShot): SpeakingCharacter[] {
+  const shared = [...buildCharacterSpeakerCandidates(castOfShot(script, shot).characters).values()].filter(
+    (named) => new Set(named).size > 1,
+  )
+  const ids = new Set(shared.flat().map(({ id }) => id))
+  return resolveScriptShotSpeakers(script, shot).speakingCharacters.filter(({ scriptAssetId }) => ids.has(scriptAssetId))
 }
 
 /** The speakers of the script for whom no character stands ready. */
@@ -162,6 +171,25 @@ function buildCharacterSpeakerCandidates(characters: readonly GeneratedScriptAss
     }
   }
   return candidates
+}
+
+/**
+ * The only character who goes by a label. Of several looks of one person, it is the one that the text names in full, such as "Li (veiled)", or
+ * else the one who is just Li. All others have one voice as long as they are of one age.
+ */
+function findMeantLook(
+  named: readonly GeneratedScriptAsset[],
+  speech: string | undefined,
+  characters: readonly GeneratedScriptAsset[],
+): GeneratedScriptAsset | undefined {
+  const [first, ...others] = named
+  if (!first || others.length === 0) return first
+  const personOf = identifyPersons(characters)
+  if (others.some(({ id }) => personOf.get(id) !== personOf.get(first.id))) return undefined
+  const text = normalizeMentionText(speech)
+  const isBare = ({ id, name }: GeneratedScriptAsset) => normalizeMentionText(name) === personOf.get(id)
+  const meant = named.find((look) => !isBare(look) && text.includes(normalizeMentionText(look.name))) ?? named.find(isBare)
+  return meant ?? (others.every((look) => isOfSameAge(look, first)) ? first : undefined)
 }
 
 /** A character's name loses what a label in front of a line loses, or "Li (young)" would never speak. */
