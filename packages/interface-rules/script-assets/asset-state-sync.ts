@@ -75,7 +75,7 @@ function statusWithoutRun({ generationStatus: status }: GeneratedScriptAsset, ha
   return isGenerationRunning({ status }) ? 'idle' : status
 }
 
-function readSnapshot({ worldId, entityId, assetId, name, description, clothing, blobHash, previewUrl, hasImage }: CanonicalSnapshot) {
+function readSnapshot({ worldId, entityId, assetId, name, description, clothing, blobHash, previewUrl, ...snapshot }: CanonicalSnapshot) {
   return {
     name,
     summary: description,
@@ -84,6 +84,7 @@ function readSnapshot({ worldId, entityId, assetId, name, description, clothing,
     promotedWorldId: worldId,
     promotedEntityId: entityId,
     promotedAssetId: assetId,
-    ...(hasImage && { imageBlobHash: blobHash, imageUrl: previewUrl }),
+    ...(snapshot.hasImage && { imageBlobHash: blobHash, imageUrl: previewUrl }),
+    isVoicedNarrator: snapshot.isVoicedNarrator || undefined,
   }
 }

@@ -2,6 +2,8 @@ import { describe, expect, test } from 'vitest'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
+import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
+import { createCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createRainNightScript, createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { createRetainedScriptShotGroupingPlan, materializeScriptShotGrouping } from '#schema/scripts/grouping/shot-grouping'
@@ -19,6 +21,12 @@ import { resolveGeneratedScriptWorldEntityId } from './world-reuse'
 
 describe('an asset is taken for an entity of the world', () => {
   const ren = sampleCharacter({ id: 'ren', name: '蓮' })
+  const chosen = sampleCharacter({
+    id: 'chosen',
+    name: '旁白',
+    voiceProfile: { ...createCharacterVoiceProfile(DEFAULT_VOICE_CATALOG[0]!) },
+  })
+  const given = { ...chosen, id: 'given', name: 'Narrator', voiceProfile: { ...chosen.voiceProfile, bindingSource: 'automatic' } }
   const match = (confidence: number) => ({ worldMatch: { entityId: 'ann', confidence } })
   const cases: [string, string, Partial<GeneratedScriptAsset>, string | null][] = [
     ['when the story has its name', 'ＡＮＮ waits.', {}, 'ann'],
@@ -27,10 +35,12 @@ describe('an asset is taken for an entity of the world', () => {
     ['not when the model has doubts', 'Ann waits.', match(0.89), null],
     ['not under another name', 'Ann waits.', { ...match(1), name: 'Bea' }, null],
     ['when its whole name is one character', '蓮は鈴を振った。', { name: '蓮' }, 'ren'],
+    ['when it is the narrator whose voice somebody has chosen', '那一夜。', { name: '旁白' }, 'chosen'],
+    ['not when the program has chosen it', 'It rained.', { name: 'Narrator' }, null],
     ['not for such a character when it is a place', '蓮の池。', { name: '蓮', kind: 'scene' }, null],
   ]
   test.each(cases)('%s', (_, sourceText, fields, expected) => {
-    const worldBundle = sampleWorld({ characters: [sampleCharacter(), ren] })
+    const worldBundle = sampleWorld({ characters: [sampleCharacter(), ren, chosen, given] })
     const scripts = { existingScript: undefined, previousScript: undefined }
     const scope = createScriptWorldReuseScope({
       document: createSampleDocument([]),

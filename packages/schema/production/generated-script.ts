@@ -113,6 +113,8 @@ export interface GeneratedScriptAsset {
   species?: string
   gender?: 'male' | 'female'
   voiceDirection?: VoiceDirection
+  /** Who is called "Narrator" and was given a voice by somebody is heard as the narrator, and not seen. */
+  isVoicedNarrator?: boolean
   summary: string
   visualDescription: string
   clothing?: string

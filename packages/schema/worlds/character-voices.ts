@@ -1,5 +1,6 @@
 import { normalizeNameKey, splitFormName, trimEntityName } from '../entity-names'
 import { isEqual } from '../is-equal'
+import { isNarrationLabel } from '../production/voices/dialogue'
 import { areOfOneAge, countYearsBetween, inferVoiceAgeTagFromCharacter, isUnderage, tellGrownUp } from '../production/voices/voice-age'
 import {
   type CharacterVoiceMatchInput,
@@ -212,6 +213,12 @@ function listLooksOf<Other extends Person>(own: Person, others: readonly Other[]
 
 /** Whoever is given a woman's voice is a woman. A group speaks with several. */
 const tellGender = ({ gender }: CharacterVoiceProfile, { dna }: VoicedFields): Gender => (isGroup(dna) ? null : (gender ?? null))
+
+/** Models often list a narrator among the characters, and the program gives each a voice. Only one that somebody wanted tells the story. */
+export function isVoicedNarrator({ name, voiceProfile }: Pick<CharacterRecord, 'name' | 'voiceProfile'>): boolean {
+  const voice = isNarrationLabel(name) ? readCharacterVoiceProfile(voiceProfile) : null
+  return voice !== null && (isChosenByUser(voice) || voice.isAsked === true)
+}
 
 function isChosenByUser(voice: CharacterVoiceProfile): boolean {
   return voice.bindingSource !== 'automatic'

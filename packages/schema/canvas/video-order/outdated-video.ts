@@ -156,9 +156,11 @@ function hasFrameInSpeech(made: VideoOrder, next: VideoOrder, data: VideoGenerat
 /** Earlier versions sent nothing of a character who tells the story. */
 function withNarrators(made: VideoOrder, next: VideoOrder, { data }: CanvasNode<'video-generation'>, document: CanvasGraph): VideoOrder {
   const { script, shot } = findVideoSourceShot(data, document) ?? {}
+  // Whoever has chosen the narrator's voice wants to hear it.
+  const characters = script?.characters.filter(({ isVoicedNarrator }) => !isVoicedNarrator) ?? []
   const narrated = (shot?.timelineSegments?.length ? shot.timelineSegments : [shot]).filter((part) => part?.speechMode === 'narration')
-  const narrators = narrated.flatMap((part) =>
-    script ? resolveScriptDialogueSpeakers(script, part?.dialogueOrNarration, 'narration').speakingCharacters : [],
+  const narrators = narrated.flatMap(
+    (part) => resolveScriptDialogueSpeakers({ characters }, part?.dialogueOrNarration, 'narration').speakingCharacters,
   )
   const isKnown = (entityId: string) => made.references.some((reference) => reference.kind === 'audio' && reference.entityId === entityId)
   const added = next.references.filter(({ media, entityId }) => {

@@ -39,6 +39,7 @@ export const NARRATOR_LABELS = [
   'ナレーション',
   'ナレーター',
 ]
+const NARRATION_LABELS = [...NARRATOR_LABELS, 'voice-over', 'vo', '画外音', '画外', '解说员', '项目旁白', 'project narration']
 const NARRATOR_SPEAKER_LABELS = [...NARRATOR_LABELS, '内心旁白', '画外音']
 
 /** Prompts tell how a line is spoken, behind its speaker or in front of both: "陈伯同期对白：走", "同期对白：陈伯：走". */
@@ -57,6 +58,11 @@ const NO_SPEECH =
 const DIALOGUE_FIELD = '对白或旁白|对白|台词|Dialogue or narration|Dialogue|Speech'
 const DIALOGUE_LABEL = new RegExp(`(?:${DIALOGUE_FIELD})\\s*[:：]`, 'iu')
 const FIELD_LABEL = new RegExp(`(^|[\\s。；;])(?:(${DIALOGUE_FIELD})|声音设计|声音|音效|Sound design|SFX)\\s*[:：]`, 'giu')
+
+/** Whether it names a voice that tells the story without being anybody in it. */
+export function isNarrationLabel(label: string): boolean {
+  return NARRATION_LABELS.includes(foldDialogue(label).toLowerCase())
+}
 
 /** Full-width punctuation becomes ASCII, so that the rules read both ways of writing alike. */
 export function foldDialogue(text: string | null | undefined): string {

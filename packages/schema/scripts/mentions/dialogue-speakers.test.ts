@@ -51,6 +51,24 @@ describe('a line is spoken by', () => {
   }
 })
 
+const named = (name: string, isVoicedNarrator?: boolean) =>
+  createSampleAsset({ id: name, name, promotedEntityId: name, ...(isVoicedNarrator && { isVoicedNarrator }) })
+const [narrator, reader] = [named('Narrator', true), named('旁白', true)]
+
+test.each<{ cast: (typeof narrator)[]; speech: string; mode?: ScriptSpeechMode; speakers: string[] }>([
+  { cast: [narrator], speech: 'Narrator (dry): "It rained."', speakers: ['Narrator'] },
+  { cast: [narrator], speech: 'ナレーション：「雨だった。」', speakers: ['Narrator'] },
+  { cast: [narrator], speech: '"It rained."', mode: 'narration', speakers: ['Narrator'] },
+  { cast: [narrator], speech: 'Pip（narration）「I was six.」', mode: 'narration', speakers: [] },
+  { cast: [narrator], speech: '', mode: 'narration', speakers: [] },
+  { cast: [narrator, reader], speech: '旁白：那一夜。', speakers: ['旁白'] },
+  { cast: [narrator, reader], speech: 'ナレーション：「雨だった。」', speakers: [] },
+  { cast: [named('Narrator')], speech: 'Narrator: "It rained."', speakers: [] },
+])('a narrator whose voice somebody has chosen speaks as the narrator: $speech', ({ cast, speech, mode, speakers }) => {
+  const { speakingCharacters } = resolveScriptDialogueSpeakers({ characters: [chen, ...cast] }, speech, mode)
+  expect(speakingCharacters.map(({ entityId }) => entityId)).toEqual(speakers)
+})
+
 test('the segments of a unit name their speakers beside the line', () => {
   const annotations = [1, 2, 3].map((sourceShotIndex) => ({ sourceShotIndex, speakerName: '陈伯', speechMode: 'dialogue' as const }))
   const unit = mergeGeneratedScriptShots(createRainNightScript().shots, annotations)?.shot

@@ -1,4 +1,10 @@
-import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels, foldDialogue, NARRATOR_LABELS } from '../../production/voices/dialogue'
+import {
+  cleanDialogueSpeakerLabel,
+  extractDialogueSpeakerLabels,
+  foldDialogue,
+  hasSpokenWords,
+  isNarrationLabel,
+} from '../../production/voices/dialogue'
 import {
   inferScriptSpeechMode,
   resolveScriptSpeechMode,
@@ -32,12 +38,6 @@ export interface ScriptSpeakerResolution {
   narrationLabels: string[]
 }
 
-/** A voice that tells the story without being anybody in it. */
-const genericNarrationLabels: ReadonlySet<string> = new Set([
-  ...NARRATOR_LABELS,
-  ...['voice-over', 'vo', '画外音', '画外', '解说员', '项目旁白', 'project narration'],
-])
-
 /** Lines of the narrator as a person, who may also be seen. */
 const narratorSpeakerLabelKeys: ReadonlySet<string> = new Set([
   ...narratorLabelKeys,
@@ -63,7 +63,8 @@ export function resolveScriptDialogueSpeakers(
   const candidates = buildCharacterSpeakerCandidates(script.characters)
   if (labels.length === 0) {
     const names = Array.from(foldDialogue(speech).matchAll(NAME_BEFORE_QUOTE), ([, name = '']) => name)
-    labels.push(...names.filter((name) => candidates.has(normalizeSpeakerLabel(name))))
+    const isTold = speechMode === 'narration' && hasSpokenWords(speech) && names.every(isNarrationLabel)
+    labels.push(...(isTold ? ['narrator'] : names.filter((name) => candidates.has(normalizeSpeakerLabel(name)))))
   }
   const speakers = new Map<string, SpeakingCharacter>()
   const unresolved = new Set<string>()
@@ -73,11 +74,12 @@ export function resolveScriptDialogueSpeakers(
   for (const label of labels) {
     const key = normalizeSpeakerLabel(label)
     if (key === '') continue
-    if (genericNarrationLabels.has(key)) {
+    const teller = isNarrationLabel(key) ? findVoicedNarrator(script.characters, key) : undefined
+    if (isNarrationLabel(key) && !teller) {
       narration.add(label)
       continue
     }
-    const named = new Set(candidates.get(key) ?? candidates.get(key.replace(SPEECH_VERB, '')))
+    const named = new Set(teller ? [teller] : (candidates.get(key) ?? candidates.get(key.replace(SPEECH_VERB, ''))))
     const narrator = named.size === 0 && narratorSpeakerLabelKeys.has(key) && findScriptNarratorCharacter(script.characters)
     const character = narrator || findMeantLook([...named], speech, script.characters)
     const entityId = character && (character.promotedEntityId ?? character.worldMatch?.entityId)
@@ -160,6 +162,12 @@ export function detectOrphanScriptAssets(script: GeneratedScript): GeneratedScri
         requiredNames.has(name.toLowerCase()) || mentionsAssetName(mentionText, normalizeMentionText(name)) || holdsAssetName(text, name),
     )
   })
+}
+
+/** "Narration" is told by the Narrator, too, unless a script has several of them. */
+function findVoicedNarrator(characters: readonly GeneratedScriptAsset[], key: string): GeneratedScriptAsset | undefined {
+  const narrators = characters.filter(({ isVoicedNarrator }) => isVoicedNarrator)
+  return narrators.find(({ name }) => normalizeSpeakerLabel(name) === key) ?? (narrators.length === 1 ? narrators[0] : undefined)
 }
 
 /** The characters that go by a label. */

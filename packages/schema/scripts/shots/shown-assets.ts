@@ -120,8 +120,9 @@ function findSpeakers(script: GeneratedScript, shot: GeneratedScriptShot): ShotS
   // As if all were in the World, where they come with their pictures.
   const cast = castOfShot({ characters: characters.map((character) => ({ ...character, promotedEntityId: character.id })) }, shot)
   const mentions = readScriptMentions(script)
+  const narratorIds = characters.flatMap(({ id, isVoicedNarrator }) => (isVoicedNarrator ? id : []))
   const speakers = cuts.flatMap((cut) => {
-    const unseenIds = listUnseenIds(mentions, cut)
+    const unseenIds = [...listUnseenIds(mentions, cut), ...narratorIds]
     const speech = [('speakerName' in cut && cut.speakerName) || '', toText(cut.dialogueOrNarration)].filter(Boolean).join('：')
     const { speakingCharacters } = resolveScriptDialogueSpeakers(cast, speech, cut.speechMode)
     const isThought = cut.speechMode === 'inner_narration'
