@@ -186,7 +186,17 @@ function replaceMentionedAssets(script: GeneratedScript, before: Described, text
     resolveRequiredAssetIds([name], candidates, undefined).some(
       (id) => newSubjects.some((subject) => subject === subjectOf.get(id)) || move?.from.id === id,
     )
-  const unmentioned = (before.requiredAssetNames ?? []).filter((name) => !wasMentioned(name) && !isReplaced(name))
+  const kept = (before.requiredAssetNames ?? []).filter((name) => !wasMentioned(name) && !isReplaced(name))
+  // What a mark has replaced is needed again when the mark goes, and the text or the plan names it.
+  const namedIds = extractPlainNamedAssetIds(`${text}\n${before.directorPlan?.sceneLocation ?? ''}`, candidates)
+  const unmarkedSubjects = mentionedIds.flatMap((id) => (markedIds.includes(id) ? [] : (subjectOf.get(id) ?? [])))
+  const returned = [...script.scenes, ...script.props].filter(
+    ({ id }) =>
+      (id === move?.to.id || unmarkedSubjects.some((subject) => subject === subjectOf.get(id))) &&
+      namedIds.includes(id) &&
+      ![...mentionedIds, ...markedIds].includes(id),
+  )
+  const unmentioned = [...kept, ...returned.map(nameInShots)]
   return {
     ...(move && before.directorPlan && { directorPlan: moveLocation(before.directorPlan, move, candidates) }),
     ...collectSegmentAssets([

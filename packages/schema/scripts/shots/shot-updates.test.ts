@@ -92,19 +92,23 @@ test.each([
   ['旅館の前に立つ。', '旅館の前で、@旅館の焼け跡を見る。', ['旅館', '旅館の焼け跡'], '旅館、夜'],
   ['二人が立つ。', '二人が@旅館の焼け跡を眺める。', ['旅館', '旅館の焼け跡'], '旅館、夜'],
   ['旅館の前に立つ。', '@旅館·雪の前に立つ。旅館は静かだ。', ['旅館·雪'], '旅館、夜'],
+  ['戸の前に立つ。', '@旅館·雪の戸の前に立つ。', ['旅館·雪'], '旅館、夜'],
 ])('a shot at the inn: "%s" becomes "%s"', (visualDescription, text, places, location) => {
   const scenes = ['旅館', '旅館の焼け跡', '旅館·雪'].map((name) => createSampleAsset({ id: name, kind: 'scene', name }))
   const shot = createSampleShot({ index: 1, visualDescription, requiredAssetNames: ['旅館'], directorPlan: { sceneLocation: '旅館、夜' } })
   const write = (script: GeneratedScript, frame: string) => {
     const [label] = scenes.flatMap(({ name }) => (frame.includes(`@${name}`) ? name : [])).slice(-1)
-    const mentioned = label ? [{ id: `script-asset:${label}`, label, source: 'script_asset', scriptAssetId: label }] : []
+    const mentioned = label ? [{ id: `script-asset:${label}`, label, source: 'script_asset', scriptAssetId: label } as const] : []
     const edit = { field: 'visualDescription', text: frame, mentionRefs: toGeneratedScriptMentionRefs(mentioned) } as const
     return editScript(script, (given) => updateShot(given, 'shot-1', (unit) => createTextPatch(given, unit, edit)))
   }
   const placesOf = ({ shots }: GeneratedScript) => [shots[0]!.referencedAssetIds.toSorted(), shots[0]!.directorPlan?.sceneLocation]
   const written = write(createSampleScript([shot], { scenes }), text)
   expect(placesOf(written)).toEqual([places, location])
-  if (visualDescription.includes('旅館')) expect(placesOf(write(written, visualDescription))).toEqual([['旅館'], '旅館、夜'])
+  const takenBack = write(written, visualDescription)
+  expect(placesOf(takenBack)).toEqual([['旅館'], '旅館、夜'])
+  // Otherwise the prompt would stay out of date.
+  expect(takenBack.shots[0]!.requiredAssetNames).toEqual(['旅館'])
 })
 
 test('a line typed into a silent clip is spoken in its video', () => {
