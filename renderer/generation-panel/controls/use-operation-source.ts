@@ -35,7 +35,9 @@ type ProbeError = 'durationError' | 'sourceError'
 export function useOperationSource({ value, references, supported, disabled, hasOwnClip, modelId, onChange }: OperationSourceInput) {
   const candidates = listCandidates(references)
   // What is asked or found under other circumstances counts for nothing.
-  const circumstances = [modelId, value?.mode, disabled, ...candidates.map(({ blobHash }) => blobHash).toSorted()].join()
+  const circumstancesOf = (mode: VideoOperationMode | undefined) =>
+    [modelId, mode, disabled, ...candidates.map(({ blobHash }) => blobHash).toSorted()].join()
+  const circumstances = circumstancesOf(value?.mode)
   const [choice, setChoice] = useState<{ circumstances: string; blobHash: string; error?: ProbeError }>()
   if (choice && choice.circumstances !== circumstances) setChoice(undefined)
 
@@ -68,6 +70,10 @@ export function useOperationSource({ value, references, supported, disabled, has
       if (!value) return
       setChoice({ circumstances, blobHash: hash })
       onChange({ ...value, sourceBlobHash: '' })
+    },
+    /** Each mode has limits of its own for the source, which is therefore measured anew. */
+    keepFor(this: void, mode: VideoOperationMode) {
+      if (value?.sourceBlobHash && !isGone) setChoice({ circumstances: circumstancesOf(mode), blobHash: value.sourceBlobHash })
     },
   } as const
 }

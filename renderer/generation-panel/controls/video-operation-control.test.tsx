@@ -83,6 +83,8 @@ test('a finished clip is not taken for the one that it was made from, which can 
   await screen.getByRole('option', { name: 'Clip a' }).click()
   await expect.poll(() => node.data.videoOperation?.sourceBlobHash).toBe(hashOf('a'))
   await expect.element(screen.getByText('connect it to a new video node')).not.toBeInTheDocument()
+  await press('Edit a part')
+  await expect.poll(() => node.data.videoOperation).toMatchObject({ mode: 'local_edit', sourceBlobHash: hashOf('a') })
 })
 
 test('an answer that comes after the run has started writes nothing', async () => {

@@ -19,8 +19,9 @@ export function VideoOperationControl(props: OperationSourceInput) {
 
   function chooseMode(mode: (typeof MODES)[number]) {
     if (mode === current) return
-    if (mode === 'generate') onChange(undefined)
-    else onChange({ mode, sourceBlobHash: '', preserveOtherContent: false, ...(mode === 'extend' && { direction: 'backward' }) })
+    if (mode === 'generate') return onChange(undefined)
+    source.keepFor(mode)
+    onChange({ mode, sourceBlobHash: '', preserveOtherContent: false, ...(mode === 'extend' && { direction: 'backward' }) })
   }
 
   return (
