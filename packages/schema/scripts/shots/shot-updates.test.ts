@@ -98,7 +98,7 @@ test.each([
   const shot = createSampleShot({ index: 1, visualDescription, requiredAssetNames: ['旅館'], directorPlan: { sceneLocation: '旅館、夜' } })
   const write = (script: GeneratedScript, frame: string) => {
     const [label] = scenes.flatMap(({ name }) => (frame.includes(`@${name}`) ? name : [])).slice(-1)
-    const mentioned = label ? [{ id: `script-asset:${label}`, label, source: 'script_asset', scriptAssetId: label } as const] : []
+    const mentioned = label ? [{ id: `script-asset:${label}`, label, source: 'script_asset' as const, scriptAssetId: label } as const] : []
     const edit = { field: 'visualDescription', text: frame, mentionRefs: toGeneratedScriptMentionRefs(mentioned) } as const
     return editScript(script, (given) => updateShot(given, 'shot-1', (unit) => createTextPatch(given, unit, edit)))
   }
