@@ -48,12 +48,17 @@ export interface CompositionClip extends ComposeVideoClip {
   /** "source_editorial": the end follows the planned length of the shot. */
   trimSource?: 'source_editorial' | 'manual'
   sourceEditorialDurationSeconds?: number
-  /** How a longer take was cut, in whose place one is played that was made to fit. */
-  earlierCut?: Pick<CompositionClip, 'blobHash' | 'trimStart' | 'trimEnd' | 'trimSource'>
+  /** How a longer take was cut, in whose place one is played that was made to fit, or is too short. */
+  earlierCut?: CutOfTake
   /** The video node that feeds it. */
   sourceWindowId?: string
   sourceAspectRatioId?: string
 }
+
+type CutOfTake = Pick<
+  CompositionClip,
+  'blobHash' | 'trimStart' | 'trimEnd' | 'trimSource' | 'durationSeconds' | 'sourceEditorialDurationSeconds' | 'earlierCut'
+>
 
 type Timing = Pick<CompositionClip, 'startOffset' | 'trimStart' | 'trimEnd' | 'durationSeconds'>
 
