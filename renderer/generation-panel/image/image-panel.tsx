@@ -1,3 +1,4 @@
+import { getConnectedImageReferenceInputs } from '#schema/canvas/generation-inputs/index'
 import { createGenerationRunId, createNewRunPatch, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { CanvasNode, ImageGenerationData } from '#schema/canvas/node-data'
 import { isStoryboardGuideBoard } from '#schema/canvas/script-shots'
@@ -18,7 +19,7 @@ import { MissingReferencesNote } from '../references/missing-references-note'
 import { NodeReferences } from '../references/node-references'
 import { listStripItems } from '../references/strip-items'
 import { queueRun, runMediaAction } from '../run/queue-run'
-import { NOT_READY, resolveRunAction } from '../run/run-action'
+import { findMentionObstacle, NOT_READY, resolveRunAction } from '../run/run-action'
 import { RunControls } from '../run/run-controls'
 import { useGenerationAccess } from '../use-generation-access'
 import { GuideBoardInstruction, GuideBoardSourceRow, useGuideBoardRun } from './guide-board-rows'
@@ -41,7 +42,7 @@ export function ImagePanel({ node }: { node: CanvasNode<'image-generation'> }) {
   const isReady = model && !isRestoredModelGone && (isBoard ? board.generate : prompt.text.trim())
   const offer = {
     isRunning,
-    obstacle: isReady ? undefined : NOT_READY,
+    obstacle: isReady ? findMentionObstacle(node, prompt.graph, getConnectedImageReferenceInputs(id, prompt.graph)) : NOT_READY,
     estimate,
     pricedModel,
     isBatch: model?.id === IMAGE_BATCH_MODEL_ID,

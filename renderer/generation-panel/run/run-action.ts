@@ -1,7 +1,11 @@
-import { canFetchPaidResult, hasPendingAssetMaterialization } from '#schema/canvas/generation-state/index'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CanvasGraph } from '#schema/canvas/generation-inputs/index'
+import { listEmptyMentions, readMediaRun } from '#schema/canvas/generation-run/index'
+import { canFetchPaidResult, hasPendingAssetMaterialization, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { hasGeneratedMediaResult } from '#schema/canvas/media-node'
 import { readFailedSuperResolution } from '#schema/canvas/video-upscale'
 import type { CloudPricingDetails } from '#schema/generation/cloud-account'
+import type { ImageReference } from '#schema/generation/media-requests'
 import type { RunEstimate } from '#schema/generation/run-estimates'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import { hasFinishedScript } from '#interface-rules/canvas/is-canvas-node-workflow-active'
@@ -28,6 +32,13 @@ export interface RunAction extends Pick<RunOffer, 'isRunning' | 'estimate' | 'pr
   tooltip: MessageKey
   disabled: boolean
   isShortOfCredits: boolean
+}
+
+/** Why what the prompt mentions keeps the node from being made. What is being made is waited for. */
+export function findMentionObstacle(node: CanvasWindow, graph: CanvasGraph, sent: readonly ImageReference[]): MessageKey | undefined {
+  const run = readMediaRun(node)
+  const isMissing = run && listEmptyMentions(run, graph, sent).some(({ state }) => !isGenerationRunning(state))
+  return isMissing ? 'generationErrors.GENERATION_CONTINUITY_SOURCE_MISSING' : undefined
 }
 
 type Node = { type: string; data: JsonRecord }

@@ -17,7 +17,7 @@ import type { MessageKey } from '../../foundation/texts/messages'
 import { useVideoCreditInput } from '../../generation-controls'
 import { useEditorState } from '../../workbench/editor/editor-context'
 import type { NodePrompt } from '../prompt/use-node-prompt'
-import { NOT_READY, type RunOffer } from '../run/run-action'
+import { findMentionObstacle, NOT_READY, type RunOffer } from '../run/run-action'
 import { cloudVideoRequirementError } from './video-requirements'
 import type { VideoSetup } from './video-setup'
 
@@ -26,12 +26,13 @@ import type { VideoSetup } from './video-setup'
  * work on a video where no model of the present one can.
  */
 export function useVideoOffer(
-  { id, data }: CanvasNode<'video-generation'>,
+  node: CanvasNode<'video-generation'>,
   { text, graph }: NodePrompt,
   setup: VideoSetup,
   stage: 'none' | 'editable' | 'unsupported',
   otherProviders: string | undefined,
 ) {
+  const { id, data } = node
   const world = useEditorState((state) => state.activeWorld)
   const { parameters, cloudModel, provider, operation, modelId, usesSourceRatio } = setup
   const { cloudResolution: resolution, cloudDurationSeconds: durationSeconds, aspectRatioId, voiceMode, generateAudio } = parameters
@@ -64,7 +65,7 @@ export function useVideoOffer(
       })
     const hasInput = text.trim() !== '' || stage === 'editable'
     const isReady = hasInput && provider && !setup.isRestoredModelGone && !lacksSource && (!cloudModel || estimate)
-    return refusal ?? (tooMany && keyOfErrorCode(tooMany)) ?? (isReady ? undefined : NOT_READY)
+    return refusal ?? (tooMany && keyOfErrorCode(tooMany)) ?? (isReady ? findMentionObstacle(node, graph, sent.referenceMedia) : NOT_READY)
   }
 
   const offer: RunOffer = {

@@ -1,5 +1,13 @@
 import { findUnavailableConnectedWorldAsset, type WorldReferenceStore } from '#schema/canvas/generation-inputs/index'
-import { getRunAspectRatioId, type ImageRun, isResuming, isWorldBound } from '#schema/canvas/generation-run/index'
+import {
+  getRunAspectRatioId,
+  hasLostReference,
+  type ImageRun,
+  isResuming,
+  isWorldBound,
+  listEmptyMentions,
+  REFERENCE_MISSING,
+} from '#schema/canvas/generation-run/index'
 import { isAssetMaterializationRetry, NO_FAILURE } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { readOrderedImageEdit } from '#schema/generation/image-edits'
@@ -20,6 +28,7 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
   if (!capabilities || !store) return refuseRun(editor, run, t('canvas.prompt.errors.capabilityUnavailable'))
   const refusal = findRefusal(editor, run)
   if (refusal) return refuseRun(editor, run, refusal)
+  if (hasLostReference(run, editor.documentRef.current)) throw new Error(REFERENCE_MISSING)
 
   const surroundings = readSurroundings(editor, run, store)
   const { mode, worldId } = surroundings
@@ -27,6 +36,8 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
   const analytics = beginGenerationAnalytics(run, mode)
   try {
     const { request, assembledReferences } = await prepareImageRequest(run, { ...surroundings, document: editor.documentRef.current })
+    const unmade = isResuming(run) ? [] : listEmptyMentions(run, editor.documentRef.current, request.referenceImages ?? [])
+    if (unmade.length > 0) throw new Error(REFERENCE_MISSING)
     if (!(await clearToSend(editor, run))) {
       if (!isNodeGone(editor, run)) return
       throw new Error('[GENERATION_CANCELED_BEFORE_SUBMISSION] The node was deleted before anything was ordered.')
