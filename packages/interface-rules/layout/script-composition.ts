@@ -26,6 +26,7 @@ export function ensureAutomaticScriptComposition({
   compositionDefinition,
   aspectRatioId,
   expectedShotCount,
+  wantedShotIds = [],
   now,
 }: {
   windows: readonly CanvasWindow[]
@@ -34,6 +35,8 @@ export function ensureAutomaticScriptComposition({
   compositionDefinition: WindowModule
   aspectRatioId: string
   expectedShotCount: number
+  /** Production shots that the user is having made anew. They are in the film again, also when they had been taken out. */
+  wantedShotIds?: readonly string[]
   /** ISO-8601. */
   now: string
 }): ScriptComposition {
@@ -44,9 +47,13 @@ export function ensureAutomaticScriptComposition({
   const existing = findScriptComposition(windows, scriptWindow)
   if (existing) {
     const sourceGroupIds = [...new Set([...toList(existing.data.sourceGroupIds), videoGroupId])]
+    const excludedShotIds = toTexts(existing.data.excludedShotIds)
     const data = {
       ...existing.data,
       sourceGroupIds,
+      ...(excludedShotIds.some((id) => wantedShotIds.includes(id)) && {
+        excludedShotIds: excludedShotIds.filter((id) => !wantedShotIds.includes(id)),
+      }),
       aspectRatioId: toText(existing.data.aspectRatioId) || aspectRatioId,
       expectedShotCount,
     }

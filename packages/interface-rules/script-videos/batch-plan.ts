@@ -69,6 +69,9 @@ export function planScriptVideoNodes(given: ShotVideoBatch, surroundings: Surrou
       compositionDefinition: compositionModule,
       aspectRatioId: options.aspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID,
       expectedShotCount: script.shots.length,
+      wantedShotIds: videos.flatMap(({ existing, windowId, production }) =>
+        !existing && dueWindowIds.includes(windowId) ? production.id : [],
+      ),
     }).windows
   }
   const shotUpdates = videos.flatMap(({ shot, production }) => {

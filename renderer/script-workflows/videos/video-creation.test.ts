@@ -229,7 +229,7 @@ test('a clip that another device is making is ordered here only when the user pi
   expect(statuses()).toEqual(['complete', 'queued', 'complete'])
 })
 
-test('a shot that the user has taken out of the film, and whose clip is gone, is offered and made only when the user picks it', async () => {
+test('a shot that the user has taken out of the film, and whose clip is gone, is made, and is in the film again, only when the user picks it', async () => {
   const { editor, videos, ask, generate, finishAll, statuses } = openScript()
   await generate()
   finishAll()
@@ -246,8 +246,11 @@ test('a shot that the user has taken out of the film, and whose clip is gone, is
   remove(first!.id)
   const { shots, selectedShotIds } = await ask()
   expect([shots.length, ...selectedShotIds]).toEqual([3, 'shot-1'])
+  await requestScriptVideoCreation(editor, 'script', { sourceShotId: 'shot-2' })
+  expect([film().data.readyShotCount, film().data.excludedShotIds]).toEqual([3, ['of-shot-2']])
+  remove(videos()[1]!.id)
   await generate(() => ({ selectedShotIds: ['shot-2'] }))
-  expect(statuses()).toEqual(['complete', 'queued'])
+  expect([...statuses(), film().data.excludedShotIds]).toEqual(['complete', 'queued', []])
 
   remove(videos()[1]!.id)
   remove(film().id)

@@ -101,7 +101,7 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const feedingIds = new Set<string | undefined>(feeding.map(({ sourceWindowId }) => sourceWindowId))
   const isFeeding = (nodeId: string | undefined) => feedingIds.has(nodeId)
   const clips = mergeClips(withReturnedClips(storedClips, absent, isFeeding), feeding, clipOrderMode === 'manual')
-  const readiness = deriveEpisodeReadiness(data, sources, document, excludedSourceWindowIds)
+  const readiness = deriveEpisodeReadiness(data, sources, document, [...excludedSourceWindowIds, ...listLeftOutMembers(data, document)])
 
   const earlier: CompositionData = toRecord(before?.windows.find(({ id }) => id === window.id)?.data)
   const isOtherFilm =
@@ -154,7 +154,7 @@ function deriveEpisodeReadiness(
   { expectedShotCount, knownShotIds }: CompositionData,
   sources: readonly ConnectedVideoSource[],
   { windows }: CanvasDocument,
-  excludedSourceWindowIds: readonly string[],
+  excludedIds: readonly string[],
 ) {
   if (expectedShotCount === undefined && sources.every(({ sourceScriptShotIndex }) => sourceScriptShotIndex === undefined)) return undefined
   // Nobody waits for a shot that was deleted.
@@ -164,12 +164,13 @@ function deriveEpisodeReadiness(
   const byId = indexWindows(windows)
   const script = scriptId && otherScriptIds.length === 0 ? readScriptOf(scriptId, byId) : undefined
   // Nor for one that the user has disconnected: it may never succeed, and the film goes on without it.
-  const disconnected = excludedSourceWindowIds.filter((id) => {
+  const disconnected = excludedIds.filter((id) => {
     const { sourceScriptWindowId, sourceScriptShotMissing } = toRecord(byId.get(id)?.data)
     return sourceScriptWindowId && !sourceScriptShotMissing && !sources.some(({ sourceWindowId }) => sourceWindowId === id)
   })
   // Nor for one whose node the user has deleted.
   const { shotOfNode, present } = indexMadeShots(windows)
+  const disconnectedCount = new Set(disconnected.map((id) => shotOfNode.get(id) || id)).size
   // A damaged storyboard can hold anything.
   const shots = script?.shots.filter((shot) => isRecord(shot) && shot.id)
   const planned = shots && new Set(shots.map(({ id }) => id))
@@ -179,7 +180,7 @@ function deriveEpisodeReadiness(
   const neverMade = shots && expectedShotCount !== undefined ? shots.filter(({ id }) => !known.has(id) && !present.has(id)) : []
   return {
     expectedShotCount: script && expectedShotCount !== undefined ? Math.min(expectedShotCount, script.shots.length) : expectedShotCount,
-    readyShotCount: sources.filter(isGeneratedConnectedVideo).length + disconnected.length + deletedCount,
+    readyShotCount: sources.filter(isGeneratedConnectedVideo).length + disconnectedCount + deletedCount,
     knownShotIds: [...known],
     missingShotIndexes: [...indexesOf(missing), ...neverMade.map(({ index }) => index)],
     failedShotIndexes: indexesOf(missing.filter(({ status }) => status === 'failed')),
@@ -190,6 +191,14 @@ const NO_CONNECTIONS: readonly CanvasConnection[] = []
 
 function listGroupMembers({ sourceGroupIds }: CompositionData, { groups }: CanvasDocument): string[] {
   return [...new Set(toTexts(sourceGroupIds).flatMap((groupId) => groups?.find(({ id }) => id === groupId)?.windowIds ?? []))]
+}
+
+/** Also those that were made only after their shots had been taken out. */
+function listLeftOutMembers(data: CompositionData, document: CanvasDocument): string[] {
+  const [byId, isExcluded] = [indexWindows(document.windows), createExclusionTest(data)]
+  return listGroupMembers(data, document).filter((id) =>
+    isExcluded({ sourceWindowId: id, shotId: toText(toRecord(byId.get(id)?.data).shotId) }),
+  )
 }
 
 function createExclusionTest({ excludedSourceWindowIds, excludedShotIds }: CompositionData) {
