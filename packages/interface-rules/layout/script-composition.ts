@@ -3,6 +3,7 @@ import { toList, toText, toTexts } from '#schema/record-reading'
 import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
+import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { getScriptBatchGroupId, groupFramePadding } from '#schema/canvas/canvas-group-rules'
 import { createWindowFromModule, type WindowModule } from '../canvas/create-window-from-module'
 import { episodeIds } from '#schema/canvas/episode-ids'
@@ -86,12 +87,20 @@ export function findScriptComposition(windows: readonly CanvasWindow[], scriptWi
   return following ?? windows.find(({ id }) => id === laidOut.composition && scriptWindow.id === laidOut.script)
 }
 
-/** The shots that the user has taken out of the script's film, which goes on without them. */
+/** The shots that the user has taken out of the script's film, which goes on without them. None that another film plays, or waits for. */
 export function listShotsOutOfFilm(windows: readonly CanvasWindow[], scriptWindowId: string): string[] {
-  const scriptWindow = asNode(indexWindows(windows).get(scriptWindowId), 'script')
+  const byId = indexWindows(windows)
+  const scriptWindow = asNode(byId.get(scriptWindowId), 'script')
+  const films = windows.filter(({ type }) => type === 'composition')
+  const following = films.filter(({ data }) => toList(data.sourceGroupIds).includes(getScriptBatchGroupId(scriptWindowId, 'videos')))
   const excluded = toTexts(scriptWindow && findScriptComposition(windows, scriptWindow)?.data.excludedShotIds)
+  const played = films
+    .flatMap(({ data }) => readCompositionClips(data.clips))
+    .map((clip) => byId.get(clip.sourceWindowId ?? '')?.data.shotId)
+  const isOut = (id: string) =>
+    excluded.includes(id) && !played.includes(id) && following.every(({ data }) => toTexts(data.excludedShotIds).includes(id))
   const shots = scriptWindow?.data.script?.shots ?? []
-  return shots.flatMap(({ id, productionShotId = '' }) => (excluded.includes(productionShotId) ? id : []))
+  return shots.flatMap(({ id, productionShotId = '' }) => (isOut(productionShotId) ? id : []))
 }
 
 /** To the right of the videos and level with them, past whatever stands there. */

@@ -246,6 +246,12 @@ test('a shot that the user has taken out of the film, and whose clip is gone, is
   remove(first!.id)
   const { shots, selectedShotIds } = await ask()
   expect([shots.length, ...selectedShotIds]).toEqual([3, 'shot-1'])
+  const { sourceGroupIds } = film().data
+  const { windows } = editor.documentRef.current
+  const otherFilm = createSampleWindow({ id: 'other-film', type: 'composition', data: { sourceGroupIds } })
+  editor.saveDocument({ ...editor.documentRef.current, windows: [...windows, otherFilm] })
+  expect((await ask()).selectedShotIds).toEqual(['shot-1', 'shot-2'])
+  remove('other-film')
   await requestScriptVideoCreation(editor, 'script', { sourceShotId: 'shot-2' })
   expect([film().data.readyShotCount, film().data.excludedShotIds]).toEqual([3, ['of-shot-2']])
   remove(videos()[1]!.id)
