@@ -148,8 +148,8 @@ export function composeVoiceCast(
   isCompact = false,
 ): string {
   const narrated = listNarratedWords(prompt)
-  const speakers = references.filter(isVoiceReference).map(readSpeaker)
-  const isCast = speakers.some(isNarrationLabel)
+  const voices = references.filter(isVoiceReference)
+  const isCast = voices.map(readSpeaker).some(isNarrationLabel) || isVoiceOfNarration(prompt, narrated, voices)
   const narrator = (isToldInFirstPerson ?? narrated.some((words) => FIRST_PERSON.test(words))) ? SELF_NARRATOR : NARRATOR
   const language = promptLanguage(prompt)
   return joinPresent(
@@ -163,6 +163,14 @@ export function composeVoiceCast(
     ],
     '\n',
   )
+}
+
+/** A sound file that the user has added names nobody. Where only narration is heard, it can be no other's voice. */
+function isVoiceOfNarration(prompt: string, narrated: readonly string[], voices: readonly VideoPromptReference[]): boolean {
+  const [voice, another] = voices
+  if (!voice || another || cleanPromptText(voice.speakerName)) return false
+  const heard = findQuotedPassages(extractDialogueFromVideoPrompt(prompt) ?? prompt, 'double')
+  return heard.every(({ text }) => narrated.includes(text))
 }
 
 function describeAges(cast: readonly CastMember[], language: TextLanguage): string[] {
