@@ -32,6 +32,7 @@ test('a final prompt follows what others store until the user writes, and then s
     (stored) => (
       <VideoProviderPromptDialog
         {...stored}
+        promptForProvider={stored.nodePrompt}
         open
         generationDisabled
         credits={20}

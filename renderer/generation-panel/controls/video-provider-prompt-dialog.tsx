@@ -10,6 +10,8 @@ import { ButtonCreditCost } from './button-credit-cost'
 interface VideoProviderPromptDialogProps {
   open: boolean
   nodePrompt: string
+  /** The same with the provider's names for what is uploaded, from which the user's own starts. */
+  promptForProvider: string
   /** What the provider got in the node's last run. */
   submittedPrompt?: string | undefined
   submittedComposerVersion?: string | undefined
@@ -28,7 +30,7 @@ export function VideoProviderPromptDialog(props: VideoProviderPromptDialogProps)
   const { t } = useI18n()
   /** Until the user writes, the field follows what is stored. */
   const [written, setWritten] = useState<string>()
-  const stored = props.providerPromptOverride || props.nodePrompt
+  const stored = props.providerPromptOverride || props.promptForProvider
   function close() {
     setWritten(undefined)
     props.onOpenChange(false)
@@ -64,6 +66,7 @@ function PromptChoice({
   setWritten,
   close,
   nodePrompt,
+  promptForProvider,
   submittedPrompt,
   submittedComposerVersion,
   providerPromptOverride: override,
@@ -122,7 +125,7 @@ function PromptChoice({
             onChange={({ target }) => setWritten(target.value)}
           />
           <div className="flex items-center gap-1.5">
-            <Button type="button" variant="secondary" size="sm" onClick={() => setWritten(nodePrompt)}>
+            <Button type="button" variant="secondary" size="sm" onClick={() => setWritten(promptForProvider)}>
               {t('canvas.prompt.submittedPrompt.useNodePrompt')}
             </Button>
             <Button

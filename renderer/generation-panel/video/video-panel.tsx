@@ -64,7 +64,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   const otherProviders = isAble
     ? undefined
     : able.map((candidate) => t(getVideoProviderLabelKey(candidate))).join(t('common.listSeparator'))
-  const { offer, routingInput, speakingCharacterIds, missingPrice, limits, leftOut, unsentWindowIds } = useVideoOffer(
+  const { offer, routingInput, speakingCharacterIds, missingPrice, limits, leftOut, unsentWindowIds, promptForProvider } = useVideoOffer(
     node,
     prompt,
     setup,
@@ -153,7 +153,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
           <div className="flex">
             <ProviderPromptTool
               node={node}
-              prompt={prompt}
+              {...{ prompt, promptForProvider }}
               credits={action.estimate?.credits}
               onGenerate={action.kind === 'generate' && !action.disabled ? generate : undefined}
             />

@@ -33,13 +33,15 @@ interface ToolProps {
 }
 
 interface ProviderPromptToolProps extends ToolProps {
+  /** The node's prompt with the provider's names for what is uploaded. */
+  promptForProvider: string
   /** What a run costs, where that is known. */
   credits: number | undefined
   /** Takes the override of that run, and an empty text for none. It is missing while no new run can start. */
   onGenerate: ((override: string) => void) | undefined
 }
 
-export function ProviderPromptTool({ node, prompt, credits, onGenerate }: ProviderPromptToolProps) {
+export function ProviderPromptTool({ node, prompt, promptForProvider, credits, onGenerate }: ProviderPromptToolProps) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const [isOpen, setOpen] = useState(false)
@@ -62,6 +64,7 @@ export function ProviderPromptTool({ node, prompt, credits, onGenerate }: Provid
       <VideoProviderPromptDialog
         open={isOpen}
         nodePrompt={prompt.text}
+        promptForProvider={promptForProvider}
         submittedPrompt={readString(data.generationSource, 'providerPrompt')}
         submittedComposerVersion={readString(data.generationSource, 'promptComposerVersion')}
         providerPromptOverride={data.providerPromptOverride}

@@ -62,6 +62,18 @@ describe("a video's references", () => {
     expect(hashes(getVideoGenerationReferenceInputs(target, assembled(fromWorld('character_sheet', 'sheet')))).join(' ')).toBe(expected)
   })
 
+  it('have the names in the prompt that the provider gives them, also behind a style image', () => {
+    const look = picture('look', { targetAsset: { kind: 'style_ref' } })
+    const data = { prompt: '@Image2 chases @Image1', pinnedReferenceIds: ['look'], referenceInputOrder: ['from-look'] }
+    const target = generating(data, [picture('Image1'), picture('Image2'), look])
+    const { referenceMedia, markUploads, rewriteStyleImagePrompt } = readVideoGenerationReferences(target, {
+      world: null,
+      speechEnabled: false,
+    })
+    expect(hashes(referenceMedia)).toEqual(['Image2', 'Image1'])
+    expect(rewriteStyleImagePrompt(markUploads(data.prompt, 'compact'))).toBe('@Image1 chases @Image2')
+  })
+
   it("are the World's when an earlier picture on the canvas has its name", () => {
     const card = node('Ann', 'world-asset', { entityName: 'Ann', entityType: 'character', entityId: 'ann', previewBlobHash: 'red coat' })
     const earlier = { ...picture('grey coat'), title: 'Ann' }

@@ -4,11 +4,15 @@ import { appendWorldContinuityReferences } from '../../production/continuity-ref
 import { normalizeReferencePolicy, type ReferencePolicy, type RevisionRef } from '../../production/reference-policy'
 import { setFields } from '../../production/set-fields'
 import { type AssembledReferences, assembleWorldShotReferences } from '../../production/shots/shot-reference-assembly'
-import { rewritePromptWithoutStyleImages } from '../../production/styles/style-image-prompts'
+import { renumberImages, rewritePromptWithoutStyleImages } from '../../production/styles/style-image-prompts'
 import { filterGenerationContentReferences } from '../../production/styles/style-images'
 import { buildTextMentionSegments } from '../../prompts/mentions/asset-mentions'
 import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
-import { unbindMentions } from '../../prompts/video/video-reference-bindings'
+import {
+  type ReferenceMarkerStyle,
+  rewriteVideoPromptReferenceMentions,
+  unbindMentions,
+} from '../../prompts/video/video-reference-bindings'
 import { type JsonRecord, readString, toRecord, toText, toTexts } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
 import { getVideoGenerationContractForGeneration } from '../generation-state/video-contract'
@@ -55,6 +59,8 @@ export interface VideoGenerationReferences {
   rewriteStyleImagePrompt: (prompt: string) => string
   /** Takes the "@" from names of which nothing is sent: the end of a longer name would else be left behind a shorter one's marker. */
   unmarkUnsentNames: (prompt: string) => string
+  /** Calls each upload what the provider does, for somebody who goes on writing for the provider. Such a prompt is sent as it is. */
+  markUploads: (prompt: string, markerStyle: ReferenceMarkerStyle) => string
 }
 
 interface WorldSource {
@@ -139,6 +145,12 @@ function selectReferences(
     unresolvedSpeakerLabels,
     rewriteStyleImagePrompt: (prompt) => rewritePromptWithoutStyleImages(prompt, imageIndexes),
     unmarkUnsentNames: (prompt) => unmarkUnsentNames(unbindMentions(prompt, leftOut.map(readMention)), references, world),
+    markUploads: (prompt, markerStyle) =>
+      // `rewriteStyleImagePrompt` takes its numbers for those of all inputs.
+      renumberImages(
+        rewriteVideoPromptReferenceMentions(prompt, references, markerStyle),
+        (position) => [...imageIndexes].find(([, sentPosition]) => sentPosition === position)?.[0],
+      ),
   }
 }
 
