@@ -67,8 +67,11 @@ export function useVideoOffer(
         aspectRatioId: usesSourceRatio ? undefined : aspectRatioId,
       })
     const hasInput = text.trim() !== '' || stage === 'editable'
-    const isReady = hasInput && provider && !setup.isRestoredModelGone && !lacksSource && (!cloudModel || estimate)
-    return refusal ?? (tooMany && keyOfErrorCode(tooMany)) ?? (isReady ? findMentionObstacle(node, graph, sent.referenceMedia) : NOT_READY)
+    const isReady = hasInput && provider && !setup.isRestoredModelGone && (!cloudModel || estimate)
+    const obstacle = refusal ?? (tooMany && keyOfErrorCode(tooMany))
+    if (obstacle) return obstacle
+    if (provider && lacksSource) return operation.sourceBlobHash ? 'videoOperation.sourceError' : 'videoOperation.source'
+    return isReady ? findMentionObstacle(node, graph, sent.referenceMedia) : NOT_READY
   }
 
   const offer: RunOffer = {
