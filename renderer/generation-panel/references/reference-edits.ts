@@ -83,7 +83,8 @@ function listConnectionsOfAsset({ connections, windows }: CanvasDocument, window
 
 export function removeReference(editor: CanvasEditor, windowId: string, { connectionId, nodeId }: StripItem): void {
   if (connectionId !== manualReferenceId(nodeId)) {
-    const mergeKey = `reference:${connectionId}`
+    // What mentions it has just left the prompt, and is back with the same undo.
+    const mergeKey = `node:${windowId}:prompt`
     for (const id of listConnectionsOfAsset(editor.documentRef.current, windowId, connectionId)) editor.deleteConnection(id, mergeKey)
     return
   }
