@@ -5,6 +5,7 @@ import { isRecord, toText } from '../../record-reading'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexWindows } from '../canvas-index'
 import {
+  type CanvasGraph,
   getCanvasWindowMentionText,
   getConnectedDirectorStagePreviewSource,
   getPinnedReferenceIds,
@@ -143,12 +144,14 @@ function readReferredRun({ kind }: MediaRun, source: CanvasWindow | undefined): 
 }
 
 /** What the prompt mentions and has nothing to show. Without it, its name would say nothing, or be what the provider calls another upload. */
-export function listEmptyMentions(run: MediaRun, document: Pick<CanvasDocument, 'windows'>, sent: readonly ImageReference[]): MediaRun[] {
+export function listEmptyMentions(run: MediaRun, document: CanvasGraph, sent: readonly ImageReference[]): MediaRun[] {
   if (!drawsOnNodes(run)) return []
-  return getPromptMentionReferenceWindowIds(run.state, run.node.id, document).flatMap((id) => {
-    const made = readReferredRun(run, indexWindows(document.windows).get(id))
+  const mentionedIds = getPromptMentionReferenceWindowIds(run.state, run.node.id, document)
+  // Whoever mentions a node connects it, unless the two would wait for each other. "@Image1" alone can also mean the first upload.
+  return listNodeInputs(run.node.id, document).flatMap(({ connection, source }) => {
+    const made = mentionedIds.includes(source.id) ? readReferredRun(run, source) : undefined
     const name = made && getCanvasWindowMentionText(made.node)
-    if (!name || !toText(run.state.prompt).includes(name) || toVideoReferenceInput({ id }, made.node)) return []
+    if (!name || !toText(run.state.prompt).includes(name) || toVideoReferenceInput(connection, source)) return []
     // The World can have somebody of the same name.
     return sent.some(({ mentionText }) => mentionText === name) ? [] : made
   })
