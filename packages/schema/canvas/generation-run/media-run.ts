@@ -145,7 +145,8 @@ function readReferredRun({ kind }: MediaRun, source: CanvasWindow | undefined): 
 
 /** What the prompt mentions and has nothing to show. Without it, its name would say nothing, or be what the provider calls another upload. */
 export function listEmptyMentions(run: MediaRun, document: CanvasGraph, sent: readonly ImageReference[]): MediaRun[] {
-  if (!drawsOnNodes(run)) return []
+  const isSentAsWritten = toText(run.state.providerPromptOverride) !== ''
+  if (isSentAsWritten || !drawsOnNodes(run)) return []
   const mentionedIds = getPromptMentionReferenceWindowIds(run.state, run.node.id, document)
   // Whoever mentions a node connects it, unless the two would wait for each other. "@Image1" alone can also mean the first upload.
   return listNodeInputs(run.node.id, document).flatMap(({ connection, source }) => {
