@@ -11,8 +11,6 @@ import {
   createDurationPatch,
   createEditorialDurationPatch,
   createSegmentDurationPatch,
-  createSegmentTextPatch,
-  createTextPatch,
   type ShotTextEdit,
 } from '#schema/scripts/shots/shot-patches'
 import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
@@ -68,11 +66,7 @@ export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
   })
 
   return rows.map((row, index) => {
-    function commit(edit: ShotTextEdit) {
-      operations.updateShot(unit.id, (stored, script) =>
-        isMany ? createSegmentTextPatch(script, stored, index, edit) : createTextPatch(script, stored, edit),
-      )
-    }
+    const commit = (edit: ShotTextEdit) => operations.updateText(unit.id, isMany ? index : undefined, edit)
     return (
       <tr key={index} data-segment={index} data-dragged={props.draggedSegmentIndex === index || undefined} className="shot-row">
         <td>
