@@ -8,6 +8,8 @@ import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { ControlTooltip } from '../../generation-controls'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { worldAssetChoiceActions } from '../../workbench/node-actions/world-asset-choice'
+import { findNode } from '../latest-node'
+import { promptEdits } from '../prompt/prompt-edits'
 import type { NodePrompt } from '../prompt/use-node-prompt'
 import { NodeReferenceStrip } from './node-reference-strip'
 import { removeReference, togglePin, uploadManualReferenceMedia } from './reference-edits'
@@ -33,8 +35,13 @@ export function NodeReferences(props: NodeReferencesProps) {
       references={isBoard ? items.map((item) => ({ ...item, mentionId: undefined })) : items}
       disabled={isGenerationRunning(node.data)}
       onRemoveReference={(item) => {
+        const readPrompt = () => {
+          promptEdits(editor).flush()
+          return findNode(editor, node.id)?.data.prompt
+        }
+        const before = readPrompt()
         prompt.fieldRef.current?.removeMentions(item.mentionId ?? item.connectionId, item.nodeId)
-        removeReference(editor, node.id, item)
+        removeReference(editor, node.id, item, readPrompt() !== before)
       }}
       onReorderReference={(draggedId, targetId) => {
         const ids = items.map(({ connectionId }) => connectionId)

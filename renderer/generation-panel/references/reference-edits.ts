@@ -81,10 +81,10 @@ function listConnectionsOfAsset({ connections, windows }: CanvasDocument, window
   return inputs.filter((input) => input === removed || (entityId && entityOf(input) === entityId)).map(({ id }) => id)
 }
 
-export function removeReference(editor: CanvasEditor, windowId: string, { connectionId, nodeId }: StripItem): void {
+/** What mentions it may just have left the prompt, and is back with the same undo then. Other words that were just typed stay. */
+export function removeReference(editor: CanvasEditor, windowId: string, { connectionId, nodeId }: StripItem, wasMentioned = false): void {
   if (connectionId !== manualReferenceId(nodeId)) {
-    // What mentions it has just left the prompt, and is back with the same undo.
-    const mergeKey = `node:${windowId}:prompt`
+    const mergeKey = wasMentioned ? `node:${windowId}:prompt` : `reference:${connectionId}`
     for (const id of listConnectionsOfAsset(editor.documentRef.current, windowId, connectionId)) editor.deleteConnection(id, mergeKey)
     return
   }

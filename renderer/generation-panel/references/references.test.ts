@@ -3,6 +3,7 @@ import { getNodeInputReferences } from '#schema/canvas/generation-inputs/index'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { sampleHash } from '#schema/canvas/world-assets/sample-world'
 import { createTestEditor } from '../../workbench/editor/test-editor'
+import { promptEdits } from '../prompt/prompt-edits'
 import { removeReference } from './reference-edits'
 import { validateReferenceFileSelection } from './reference-limits'
 import { listStripItems, moveReference } from './strip-items'
@@ -85,4 +86,14 @@ test('a place that two nodes of the canvas show is removed with one click, and i
   expect(editor.documentRef.current.connections).toEqual([])
   editor.undo()
   expect(editor.documentRef.current.connections).toHaveLength(2)
+})
+
+test('words that were typed just before an unmentioned reference is removed stay when that is undone', () => {
+  const windows = [createSampleWindow({ id: 'pier' }), createSampleWindow({ id: 'shot', type: 'video-generation' })]
+  const connections = [createSampleConnection('pier', 'shot')]
+  const editor = createTestEditor({ windows, connections })
+  promptEdits(editor).updatePrompt('shot', { text: 'Rain falls', references: [] })
+  removeReference(editor, 'shot', getNodeInputReferences(windows[1], { windows, connections })[0]!)
+  editor.undo()
+  expect(editor.documentRef.current).toMatchObject({ connections, windows: [{}, { data: { prompt: 'Rain falls' } }] })
 })
