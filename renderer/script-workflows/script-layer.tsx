@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import { followScriptRuns } from './generation/script-recovery'
 import { ScriptRegenerationConfirmDialog } from './generation/script-regeneration-confirm-dialog'
+import { PromptReplacementDialog } from './prompts/prompt-replacement-dialog'
 import { followImportJobs } from './spreadsheet-import/import-jobs'
 import { PendingSpreadsheetDialog } from './spreadsheet-import/pending-spreadsheet-dialog'
 
@@ -12,6 +13,7 @@ export function ScriptLayer() {
   return (
     <>
       <ScriptRegenerationConfirmDialog />
+      <PromptReplacementDialog />
       <PendingSpreadsheetDialog />
     </>
   )

@@ -41,7 +41,7 @@ export function ScriptBatchButton({ windowId, workspace, data, workflow }: Scrip
   const obstacle = isAssets ? findAssetObstacle(workflow, isAuditing) : findPromptObstacle(workflow)
   function start() {
     if (isAssets) void scriptAssetActions(editor).requestGenerateAllScriptAssets(windowId)
-    else void scriptPromptActions(editor).composeAllScriptPromptsById(windowId)
+    else scriptPromptActions(editor).requestAllScriptPromptsById(windowId)
   }
   const other = isAssets ? 'prompts' : 'assets'
   const leadsOn = obstacle !== undefined && (isAssets ? workflow.canComposeAllPrompts : workflow.canGenerateAllAssets)

@@ -16,7 +16,7 @@ import { appToast } from '../../foundation/toasts'
 import { updateScript } from '../../storyboard-editor/update-script'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { followPromptTasks } from './follow-prompt-tasks'
-import { scriptPromptActions } from './prompt-actions'
+import { pendingPromptReplacement, scriptPromptActions } from './prompt-actions'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -326,6 +326,24 @@ test('what was cancelled and goes on, or what an agent has made, is taken up in 
     { runId: 'of-an-agent', resume: true },
     { prompt: expect.stringContaining('林夏') },
   ])
+})
+
+test('composing all prompts asks first where it replaces one that was written by hand, and only there', async () => {
+  const { editor, actions, requests, answer, edit, read, sent } = openScript(shotsOf(3))
+  edit({ finalPrompt: '我写的', finalPromptSource: 'user', finalPromptStatus: 'stale' })
+  actions.requestAllScriptPromptsById('script')
+  expect(pendingPromptReplacement.get(editor)).toEqual({ windowId: 'script', clips: [1] })
+  expect(requests).toEqual([])
+  actions.confirmPromptReplacement()
+  expect(pendingPromptReplacement.get(editor)).toBeNull()
+  answer('林夏推门。')
+  await expect.poll(() => read().promptCompositionStatus).toBe('succeeded')
+  expect(requests).toHaveLength(3)
+
+  edit({ finalPromptStatus: 'stale' })
+  actions.requestAllScriptPromptsById('script')
+  expect(pendingPromptReplacement.get(editor)).toBeNull()
+  await sent(4)
 })
 
 test('an answer that could not be stored before its shot was edited is kept as out of date', async () => {

@@ -10,13 +10,17 @@ import {
   undoScriptShotPromptGeneration,
   withStoppedPromptTasks,
 } from '#interface-rules/script-prompts/index'
-import { canUndoScriptShotPromptGeneration } from '#interface-rules/script-state/index'
+import { canUndoScriptShotPromptGeneration, getUncomposedScriptShots, isScriptShotPromptUnclear } from '#interface-rules/script-state/index'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { createNodeDialogState } from '../../workbench/features/feature-state'
 import { perEditor } from '../../workbench/features/per-editor'
 import { readScriptData } from '../assets/prepare-assets'
 import { persistScriptPromptUpdate, type ScriptPromptUpdate } from './prompt-commit'
 import { explain, isShotReserved, reserveShots, stopWaitingForPrompts, tellCompositionFailed } from './prompt-run'
 import { startComposition } from './start-composition'
+
+/** The node whose prompts would replace some that were written by hand, and the numbers of their clips. */
+export const pendingPromptReplacement = createNodeDialogState<{ windowId: string; clips: readonly number[] }>()
 
 /** The final video prompts of a script's shots. Each action takes the id of the script node. */
 export const scriptPromptActions = perEditor(createScriptPromptActions)
@@ -37,6 +41,9 @@ function createScriptPromptActions(editor: CanvasEditor) {
     if (!isSaved) throw new Error(editor.get().t('common.errors.notFound'))
   }
 
+  const composeAllScriptPromptsById = (windowId: string): Promise<void> =>
+    startComposition(editor, windowId).catch((error) => tellCompositionFailed(editor, error))
+
   return {
     /** Tells the user of a failure, and rejects with it too. */
     composeShotPromptById: (windowId: string, shotId: string): Promise<void> =>
@@ -45,8 +52,22 @@ function createScriptPromptActions(editor: CanvasEditor) {
         throw error
       }),
 
-    composeAllScriptPromptsById: (windowId: string): Promise<void> =>
-      startComposition(editor, windowId).catch((error) => tellCompositionFailed(editor, error)),
+    composeAllScriptPromptsById,
+
+    /** Asks first if that replaces what somebody has written. */
+    requestAllScriptPromptsById(this: void, windowId: string) {
+      const script = readScriptData(editor, windowId)?.script
+      const isReplaced = (shot: GeneratedScriptShot) => shot.finalPromptSource === 'user' && !isScriptShotPromptUnclear(shot)
+      const clips = script ? getUncomposedScriptShots(script).flatMap((shot) => (isReplaced(shot) ? shot.index : [])) : []
+      if (clips.length > 0) pendingPromptReplacement.set(editor, { windowId, clips })
+      else void composeAllScriptPromptsById(windowId)
+    },
+
+    confirmPromptReplacement(this: void) {
+      const pending = pendingPromptReplacement.get(editor)
+      pendingPromptReplacement.set(editor, null)
+      if (pending) void composeAllScriptPromptsById(pending.windowId)
+    },
 
     async cancelAllScriptPromptsById(this: void, windowId: string): Promise<PromptRunCancellation> {
       const tasks = Object.entries(readScriptData(editor, windowId)?.promptCompositionTasks ?? {})

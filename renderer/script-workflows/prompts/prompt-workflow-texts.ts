@@ -15,6 +15,15 @@ export const promptWorkflowTexts = {
           zh: '部分提示词可能已计费，因此已跳过。请在分镜中逐个编写。',
           ja: '一部のプロンプトは、すでに課金された可能性があるため対象外です。絵コンテで個別に作成してください。',
         },
+        replacement: {
+          title: { en: 'Replace prompts written by hand?', zh: '替换手写的提示词？', ja: '手書きのプロンプトを置き換えますか？' },
+          description: {
+            en: 'Some prompts that are out of date were written by hand (clips: {clips}). New ones will replace them. To get one back, open it and bring back the previous prompt.',
+            zh: '部分待更新的提示词是手写的（片段：{clips}），重新编写会替换它们。如需找回，请打开该提示词并恢复上一版。',
+            ja: '要更新のプロンプトの一部は手書きです（クリップ：{clips}）。新しく作成すると置き換わります。元に戻すには、そのプロンプトを開いて前のものに戻してください。',
+          },
+          confirm: { en: 'Replace', zh: '替换', ja: '置き換える' },
+        },
         pictureMissing: {
           en: "The picture's description is missing. Say what the shot shows.",
           zh: '缺少画面描述，请先填写镜头的画面。',

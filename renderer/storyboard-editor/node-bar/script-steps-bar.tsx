@@ -73,7 +73,7 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
           icon={<WandSparkles />}
           label={t('canvas.scriptDialog.footer.composeAllPrompts') + (workflow.canComposeAllPrompts ? promptsPrice : '')}
           {...hinder(findPromptsObstacle(workflow))}
-          onClick={() => void scriptPromptActions(editor).composeAllScriptPromptsById(windowId)}
+          onClick={() => scriptPromptActions(editor).requestAllScriptPromptsById(windowId)}
         />
       )}
       <ControlSeparator />
