@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
+import { createSampleClip } from '#schema/canvas/composition/sample-clip'
 import { createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { derivedModuleGap } from './layout-gaps'
-import { createUniqueCompositionTitle, ensureAutomaticScriptComposition } from './script-composition'
+import { createUniqueCompositionTitle, ensureAutomaticScriptComposition, listShotsOutOfFilm } from './script-composition'
 
 const now = '2024-06-01T00:00:00.000Z'
 const scriptWindow = createSampleWindow({ id: 'script', type: 'script', y: 100 })
@@ -53,4 +55,18 @@ test('compositions get the next free number', () => {
   const cut = (title: string) => createSampleWindow({ id: title, type: 'composition', title })
   expect(createUniqueCompositionTitle('Cut', [cut('Cut 1'), cut('Cut 2')])).toBe('Cut 3')
   expect(createUniqueCompositionTitle('Cut', [cut('Cut2')])).toBe('Cut 3')
+})
+
+test.each([
+  { name: 'is out of the film', clips: [], expected: ['shot-1'] },
+  { name: 'is in the film again as a copy of its video', clips: [createSampleClip('copy', { blobHash: 'take' })], expected: [] },
+])('a shot that was taken out $name', ({ clips, expected }) => {
+  const script = createSampleScript([createSampleShot({ index: 1, productionShotId: 'production' })])
+  const data = { sourceGroupIds: [videos.id], excludedShotIds: ['production'], clips }
+  const windows = [
+    { ...scriptWindow, data: { script } },
+    { ...video, data: { shotId: 'production', videoBlobHash: 'take' } },
+    createSampleWindow({ id: 'film', type: 'composition', data }),
+  ]
+  expect(listShotsOutOfFilm(windows, 'script')).toEqual(expected)
 })

@@ -94,9 +94,10 @@ export function listShotsOutOfFilm(windows: readonly CanvasWindow[], scriptWindo
   const films = windows.filter(({ type }) => type === 'composition')
   const following = films.filter(({ data }) => toList(data.sourceGroupIds).includes(getScriptBatchGroupId(scriptWindowId, 'videos')))
   const excluded = toTexts(scriptWindow && findScriptComposition(windows, scriptWindow)?.data.excludedShotIds)
-  const played = films
-    .flatMap(({ data }) => readCompositionClips(data.clips))
-    .map((clip) => byId.get(clip.sourceWindowId ?? '')?.data.shotId)
+  const clips = films.flatMap(({ data }) => readCompositionClips(data.clips))
+  // In films of earlier versions, a clip that was put back belongs to no node.
+  const isPlayed = ({ id, data }: CanvasWindow) => clips.some((clip) => clip.sourceWindowId === id || clip.blobHash === data.videoBlobHash)
+  const played = windows.filter((window) => window.type === 'video-generation' && isPlayed(window)).map(({ data }) => data.shotId)
   const isOut = (id: string) =>
     excluded.includes(id) && !played.includes(id) && following.every(({ data }) => toTexts(data.excludedShotIds).includes(id))
   const shots = scriptWindow?.data.script?.shots ?? []

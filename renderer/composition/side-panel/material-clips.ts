@@ -24,18 +24,19 @@ export function listMaterials(connected: readonly CompositionClip[], clips: read
   return [...byBlob.values()]
 }
 
-/** All of a material, at the end of its track. It is tied to no node, so that the clip sync leaves it alone. */
-export function createClipOfMaterial(
-  { sourceWindowId: _sourceWindowId, ...material }: CompositionClip,
-  clips: readonly CompositionClip[],
-): CompositionClip {
+/**
+ * All of a material, at the end of its track. It is tied to no node, so that the clip sync leaves it alone. But the video of a node that has no
+ * clip in the film is put back as that node's: planned as its shot is, and renewed with it.
+ */
+export function createClipOfMaterial({ sourceWindowId, ...material }: CompositionClip, clips: readonly CompositionClip[]): CompositionClip {
   const mediaKind = getCompositionClipMediaKind(material)
   const durationSeconds = getSourceDuration(material) ?? 1
   const track = mediaKind === 'audio' ? COMPOSITION_AUDIO_TRACKS[material.audioRole ?? 'voice'] : 0
+  const place = { id: createId('clip'), track, startOffset: getTrackTail(clips, track) }
+  if (sourceWindowId && !clips.some((clip) => clip.sourceWindowId === sourceWindowId)) return { ...material, sourceWindowId, ...place }
   return {
-    ...material,
-    ...{ id: createId('clip'), mediaKind, durationSeconds, trimStart: 0, trimEnd: durationSeconds, trimSource: 'manual' },
-    ...{ track, startOffset: getTrackTail(clips, track), volume: material.volume ?? 1, muted: false },
+    ...{ ...material, ...place, mediaKind, durationSeconds, trimStart: 0, trimEnd: durationSeconds, trimSource: 'manual' },
+    ...{ volume: material.volume ?? 1, muted: false },
   }
 }
 

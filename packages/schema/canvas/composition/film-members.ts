@@ -1,7 +1,16 @@
 import { toText, toTexts } from '../../record-reading'
-import type { CanvasDocument } from '../canvas-document'
+import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows } from '../canvas-index'
+import { type CompositionClip, getCompositionClipMediaKind, readCompositionClips, sameClips } from './composition-clip'
 import type { CompositionData } from './composition-record'
+import { type ConnectedVideoSource, getConnectedVideoSources } from './connected-videos'
+
+/** Whether the user has taken a node, or its shot, out of the film. */
+export function createExclusionTest({ excludedSourceWindowIds, excludedShotIds }: CompositionData) {
+  const [windowIds, shotIds] = [new Set(toTexts(excludedSourceWindowIds)), new Set(toTexts(excludedShotIds))]
+  return ({ sourceWindowId, shotId }: Pick<ConnectedVideoSource, 'sourceWindowId' | 'shotId'>) =>
+    windowIds.has(sourceWindowId) || shotIds.has(shotId)
+}
 
 /** As when the user takes the clips out of each film: connecting or adding them there brings them back. */
 export function leaveFilms(
@@ -33,4 +42,38 @@ export function joinFilms(document: CanvasDocument, clipIds: ReadonlySet<string>
     return staying.length === excluded.length ? window : { ...window, data: { ...window.data, excludedSourceWindowIds: staying } }
   })
   return { ...document, windows }
+}
+
+/**
+ * Where the user has taken a node's clip out, the film may still play the same video as a copy that belongs to no node. Once the film is edited,
+ * or the node gets another take, that copy is the node's clip again. A film that is only opened stays as it is.
+ */
+export function adoptClips(film: CanvasWindow, document: CanvasDocument, before: CanvasDocument | undefined): CanvasWindow {
+  const data: CompositionData = film.data
+  const clips = readCompositionClips(data.clips)
+  const isCopy = (clip: CompositionClip) => !clip.sourceWindowId && getCompositionClipMediaKind(clip) === 'video'
+  const former = before && clips.some(isCopy) ? indexWindows(before.windows) : undefined
+  const earlier: CompositionData | undefined = former?.get(film.id)?.data
+  if (!former || !earlier) return film
+
+  const isEdited =
+    data.clipOrderMode !== earlier.clipOrderMode || (data.clips !== earlier.clips && !sameClips(clips, readCompositionClips(earlier.clips)))
+  const [isExcluded, played] = [createExclusionTest(data), new Set(clips.map(({ sourceWindowId }) => sourceWindowId))]
+  const adopting = getConnectedVideoSources(film.id, document).flatMap((source) => {
+    const blobHash = toText(former.get(source.sourceWindowId)?.data.videoBlobHash)
+    const isDue = isExcluded(source) && !played.has(source.sourceWindowId) && (isEdited || blobHash !== source.blobHash)
+    return isDue && clips.some((clip) => isCopy(clip) && clip.blobHash === blobHash) ? { ...source, blobHash } : []
+  })
+  if (adopting.length === 0) return film
+  const [nodeIds, shotIds] = [adopting.map(({ sourceWindowId }) => sourceWindowId), adopting.map(({ shotId }) => shotId)]
+  const next: CompositionData = {
+    ...data,
+    clips: clips.map((clip) => {
+      const owner = isCopy(clip) && adopting.find(({ blobHash }) => blobHash === clip.blobHash)
+      return owner ? { ...clip, sourceWindowId: owner.sourceWindowId } : clip
+    }),
+    excludedSourceWindowIds: toTexts(data.excludedSourceWindowIds).filter((id) => !nodeIds.includes(id)),
+    excludedShotIds: toTexts(data.excludedShotIds).filter((id) => !shotIds.includes(id)),
+  }
+  return { ...film, data: next }
 }

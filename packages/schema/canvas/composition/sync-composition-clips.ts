@@ -15,6 +15,7 @@ import {
   isGeneratedConnectedVideo,
   readScriptOf,
 } from './connected-videos'
+import { adoptClips, createExclusionTest } from './film-members'
 import { compactMainTrackClips } from './main-track'
 import { mergeClips } from './merge-clips'
 
@@ -36,7 +37,8 @@ export function syncCompositionClips(given: CanvasDocument, before?: CanvasDocum
     (changed.size > 0 && listFilmSources(window, document).some((id) => changed.has(id)))
   const unsettled: string[] = []
   const windows = document.windows.map((window) => {
-    const synced = isComposition(window) && isConcerned(window) ? syncComposition(window, document, before) : window
+    const synced =
+      isComposition(window) && isConcerned(window) ? syncComposition(adoptClips(window, document, before), document, before) : window
     if (synced !== window) unsettled.push(window.id)
     return synced
   })
@@ -199,12 +201,6 @@ function listLeftOutMembers(data: CompositionData, document: CanvasDocument): st
   return listGroupMembers(data, document).filter((id) =>
     isExcluded({ sourceWindowId: id, shotId: toText(toRecord(byId.get(id)?.data).shotId) }),
   )
-}
-
-function createExclusionTest({ excludedSourceWindowIds, excludedShotIds }: CompositionData) {
-  const [windowIds, shotIds] = [new Set(toTexts(excludedSourceWindowIds)), new Set(toTexts(excludedShotIds))]
-  return ({ sourceWindowId, shotId }: Pick<ConnectedVideoSource, 'sourceWindowId' | 'shotId'>) =>
-    windowIds.has(sourceWindowId) || shotIds.has(shotId)
 }
 
 const isComposition = ({ type, data }: CanvasWindow) => type === 'composition' && isRecord(data)
