@@ -80,7 +80,6 @@ export function StoryboardWorkspace({ windowId, data, script, workflow, noticeTa
   return (
     <ScriptPromptsView
       {...{ script, mentionOptions, noticeTarget }}
-      world={canvas.world}
       composingShotIds={getComposingShotIds(data)}
       dismissedPromptErrors={data.promptDismissedErrors}
       actionsDisabled={workflow.scriptGenerationActive || workflow.shotGroupingActive}

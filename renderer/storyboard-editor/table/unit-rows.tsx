@@ -11,6 +11,8 @@ import {
   createDurationPatch,
   createEditorialDurationPatch,
   createSegmentDurationPatch,
+  createSegmentTextPatch,
+  createTextPatch,
   type ShotTextEdit,
 } from '#schema/scripts/shots/shot-patches'
 import { formatScriptDurationSeconds } from '#schema/scripts/craft/script-duration'
@@ -66,7 +68,11 @@ export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
   })
 
   return rows.map((row, index) => {
-    const commit = (edit: ShotTextEdit) => operations.updateText(unit.id, isMany ? index : undefined, edit)
+    function commit(edit: ShotTextEdit) {
+      operations.updateShot(unit.id, (stored, script) =>
+        isMany ? createSegmentTextPatch(script, stored, index, edit) : createTextPatch(script, stored, edit),
+      )
+    }
     return (
       <tr key={index} data-segment={index} data-dragged={props.draggedSegmentIndex === index || undefined} className="shot-row">
         <td>

@@ -4,13 +4,11 @@ import { createId } from '#schema/canvas/create-id'
 import type { DirectorBible } from '#schema/production/director-bible'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import type { GeneratedScriptShotLink } from '#schema/production/shots/shot-link-record'
-import type { WorldBundle } from '#schema/records/world'
 import { addShot, planShotMerge, type ShotMergeRequest, splitShotUnit } from '#schema/scripts/shots/shot-arrangement'
 import { MAX_MERGED_SHOT_DURATION_SECONDS, type ShotMerge } from '#schema/scripts/shots/shot-merging'
-import { createSegmentTextPatch, createTextPatch, type ShotPatch, type ShotTextEdit } from '#schema/scripts/shots/shot-patches'
+import type { ShotPatch } from '#schema/scripts/shots/shot-patches'
 import { updateDirectorBible, updateShot, updateShotLink } from '#schema/scripts/shots/shot-updates'
 import { moveGeneratedScriptTimelineSegment, type TimelineSegmentPosition } from '#schema/scripts/shots/timeline-segments'
-import { takeUpNamedAssets } from '#interface-rules/script-assets/take-up-assets'
 import type { ScriptEdit } from '#interface-rules/script-prompts/index'
 import { materializeGeneratedScriptStoryboardStructure } from '#interface-rules/script-state/index'
 import type { CardNoticeProps } from '../../library/collections/card-notice'
@@ -18,8 +16,6 @@ import { type DialogText, useDialogText } from '../use-dialog-text'
 
 export interface ShotOperationInputs {
   script: GeneratedScript
-  /** The project's. */
-  world: WorldBundle | null
   /** Their prompts are being composed, so nothing may change them. */
   composingShotIds: ReadonlySet<string>
   /** Applies the edit to the script as it is stored at that moment. */
@@ -74,16 +70,6 @@ function createShotOperations(
   return {
     updateShot(shotId: string, createPatch: (unit: GeneratedScriptShot, script: GeneratedScript) => ShotPatch) {
       change([shotId], (script) => updateShot(script, shotId, (unit) => createPatch(unit, script)))
-    },
-    /** Without a segment, of a unit that is one row. */
-    updateText(shotId: string, segmentIndex: number | undefined, edit: ShotTextEdit) {
-      change([shotId], (stored) => {
-        const { script, mentionRefs } = takeUpNamedAssets(stored, edit, read().world)
-        const told = { ...edit, mentionRefs }
-        return updateShot(script, shotId, (unit) =>
-          segmentIndex === undefined ? createTextPatch(script, unit, told) : createSegmentTextPatch(script, unit, segmentIndex, told),
-        )
-      })
     },
     updateShotLink: (link: GeneratedScriptShotLink) => change([], (script) => updateShotLink(script, link)),
     updateDirectorBible: (bible: DirectorBible) => change([], (script) => updateDirectorBible(script, bible)),

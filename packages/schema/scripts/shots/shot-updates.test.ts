@@ -111,26 +111,6 @@ test.each([
   expect(takenBack.shots[0]!.requiredAssetNames).toEqual(['旅館'])
 })
 
-test('whoever is written with the name of another look has that from there on in the clip, and the former one once that is written again', () => {
-  const characters = ['Mara', 'Mara (in mourning)', 'Tom'].map((name) => createSampleAsset({ id: name, name }))
-  const rows = ['Mara waits.', 'Mara looks up at Tom.', 'Mara smiles.'].map((visualDescription, row) =>
-    createSampleShot({ index: row + 1, visualDescription, requiredAssetNames: row === 1 ? ['Tom', 'Mara'] : ['Mara'] }),
-  )
-  const merge = (one: GeneratedScriptShot, other: GeneratedScriptShot) => mergeGeneratedScriptShots([one, other])!.shot
-  const write = (script: GeneratedScript, text: string) =>
-    editScript(script, (given) =>
-      updateShot(given, given.shots[0]!.id, (unit) =>
-        createSegmentTextPatch(given, unit, 1, { field: 'visualDescription', text, mentionRefs: [] }),
-      ),
-    )
-  const looksIn = ({ shots }: GeneratedScript) =>
-    shots[0]!.timelineSegments?.map(({ requiredAssetNames }) => requiredAssetNames?.toSorted())
-  const script = createSampleScript([rows.reduce(merge)], { characters })
-  const mourning = write(script, 'Mara (in mourning) looks up at Tom.')
-  expect(looksIn(mourning)).toEqual([['Mara'], ['Mara (in mourning)', 'Tom'], ['Mara (in mourning)']])
-  expect(looksIn(write(mourning, 'Mara looks up at Tom.'))).toEqual(looksIn(script))
-})
-
 test('a line typed into a silent clip is spoken in its video', () => {
   const unit = maraOnQuay(1)
   const script = createSampleScript([unit], assets)
