@@ -151,6 +151,7 @@ test('a finished clip is told as such, and ordered again when it is out of date 
   await expect.element(page.getByText('Finished', { exact: true })).toBeVisible()
   await expect.element(page.getByText('Finished, will be made again')).toBeVisible()
   await checkbox('Deselect clip 2').click()
+  await expect.element(page.getByText('Out of date', { exact: true })).toBeVisible()
   await checkbox('Select all').click()
   await expect.element(checkbox('Select clip 1')).toBeVisible()
   await checkbox('Select clip 1').click()
