@@ -2,9 +2,6 @@ import { expect, test } from 'vitest'
 import type { GeneratedScript } from '../../production/generated-script'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
 import { planShotMerge, type ShotMergeRequest, splitShotUnit } from './shot-arrangement'
-import { createSegmentDurationPatch } from './shot-patches'
-import { updateShot } from './shot-updates'
-import { editScript } from './storyboard-edits'
 import { moveGeneratedScriptTimelineSegment } from './timeline-segments'
 
 const freshId = () => 'fresh'
@@ -50,24 +47,4 @@ test('split units are as long as a clip can be made, and as long in the cut as b
       [5.5, 5.5, 5.5],
     ],
   )
-})
-
-test.each([
-  ['keep', [], 5, 4],
-  ['keep also for a shorter cut', [3], 5, 3],
-  ['have only what a cut needs that was longer meanwhile', [9, 4.5], 4.5, 4.5],
-])('split units %s the seconds that their clips had to spare', (_, cuts, durationSeconds, editorialDurationSeconds) => {
-  const shots = [1, 2].map((index) => createSampleShot({ index, durationSeconds: 5, editorialDurationSeconds: 4 }))
-  const merged = editScript({ ...createSampleScript(shots), editorialShots: shots }, (script) =>
-    merge(script, { targetId: 'shot-1', sourceId: 'shot-2' }),
-  )
-  const recut = cuts.reduce(
-    (script, seconds) => editScript(script, () => updateShot(script, 'shot-1', (unit) => createSegmentDurationPatch(unit, 1, seconds))),
-    merged,
-  )
-  const split = editScript(recut, (script) => splitShotUnit(script, 'shot-1', freshId))
-  expect(split.shots).toMatchObject([
-    { durationSeconds: 5, editorialDurationSeconds: 4 },
-    { durationSeconds, editorialDurationSeconds },
-  ])
 })

@@ -77,7 +77,7 @@ export function splitShotUnit(script: GeneratedScript, shotId: string, createSho
   const rows = unit ? expandGeneratedScriptGenerationUnit(unit) : []
   if (!unit || rows.length < 2) return undefined
   const others = script.shots.toSpliced(position, 1)
-  const units = rows.map((row, at) => claimIdentity(playAlone(script, row, unit.timelineSegments?.[at]), [unit], others, createShotId))
+  const units = rows.map((row, at) => claimIdentity(playAlone(row, unit.timelineSegments?.[at]), [unit], others, createShotId))
   return arrange(script, others.toSpliced(position, 0, ...units))
 }
 
@@ -90,7 +90,7 @@ export function releaseRows(
   const units = script.shots.filter((unit) => listRowIds(unit).some((rowId) => isReleased(rowId, unit)))
   if (units.length === 0) return undefined
   const others = script.shots.filter((unit) => !units.includes(unit))
-  const parts = new Map(units.map((unit) => [unit, listParts(script, unit, (rowId) => isReleased(rowId, unit))]))
+  const parts = new Map(units.map((unit) => [unit, listParts(unit, (rowId) => isReleased(rowId, unit))]))
   const partIds = new Set([...parts.values()].flat().map(({ id }) => id))
   const shots = script.shots.flatMap((unit) => {
     // A unit whose first row plays elsewhere stays the one that its video and other devices know.
@@ -100,26 +100,21 @@ export function releaseRows(
   return arrange(script, shots)
 }
 
-function listParts(script: GeneratedScript, unit: GeneratedScriptShot, isReleased: (rowId: string) => boolean): GeneratedScriptShot[] {
+function listParts(unit: GeneratedScriptShot, isReleased: (rowId: string) => boolean): GeneratedScriptShot[] {
   const parts: GeneratedScriptShot[][] = [[]]
   for (const [at, row] of expandGeneratedScriptGenerationUnit(unit).entries()) {
     if (isReleased(row.id)) parts.push([])
-    else parts.at(-1)!.push(playAlone(script, row, unit.timelineSegments?.[at]))
+    else parts.at(-1)!.push(playAlone(row, unit.timelineSegments?.[at]))
   }
   return parts.flatMap((rows) => mergeGeneratedScriptShots(rows)?.shot ?? rows)
 }
 
-/** Its clip is as long as before it played with others. None can be as short as a short cut, which keeps its length in the film. */
-function playAlone(
-  { editorialShots }: GeneratedScript,
-  row: GeneratedScriptShot,
-  segment: GeneratedScriptTimelineSegment | undefined,
-): GeneratedScriptShot {
+/** A clip can't be as short as a short cut, which keeps its length in the film. */
+function playAlone(row: GeneratedScriptShot, segment: GeneratedScriptTimelineSegment | undefined): GeneratedScriptShot {
   const editorialDurationSeconds = resolveGeneratedScriptEditorialDurationSeconds(row)
-  const { durationSeconds: ownSeconds, intendedCut } = editorialShots?.find(({ id }) => id === row.id) ?? { ...row, durationSeconds: 0 }
-  const durationSeconds = Math.max(MIN_GENERATION_SECONDS, editorialDurationSeconds, ownSeconds)
+  const durationSeconds = Math.max(MIN_GENERATION_SECONDS, editorialDurationSeconds)
   const timelineSegments = segment && [{ ...segment, startSeconds: 0, endSeconds: durationSeconds, durationSeconds }]
-  return { ...row, unitRole: 'generation_unit', durationSeconds, editorialDurationSeconds, intendedCut, timelineSegments }
+  return { ...row, unitRole: 'generation_unit', durationSeconds, editorialDurationSeconds, timelineSegments }
 }
 
 /** The script as it would be. An over-long merge is planned all the same, and refused by its warning. */

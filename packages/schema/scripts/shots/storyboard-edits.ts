@@ -14,7 +14,7 @@ import { speakGivenLines } from './given-lines'
 import { settlePromptStatuses } from '../prompt-sources/prompt-source'
 import { syncScriptShotAssetReferences } from '../mentions/script-asset-mentions'
 import { leaveNamesToNewcomers } from './renamed-asset'
-import { MIN_GENERATION_SECONDS, renumberShots } from './shot-merging'
+import { renumberShots } from './shot-merging'
 
 /** A storyboard row as the unit that plays it has it now. */
 interface PlayedRow {
@@ -114,10 +114,7 @@ function carryIntoRow(row: GeneratedScriptShot, previous: PlayedRow | undefined,
     ...pickChanges(previous.row, played.row, ROW_FIELDS),
     ...(playedAlone && pickChanges(previous.unit, played.unit, UNIT_FIELDS)),
   }
-  // A clip that was only as long as its row becomes shorter with it, too.
-  const followsRow = !playedAlone && row.durationSeconds === previous.row.editorialDurationSeconds
-  const ownSeconds = followsRow ? Math.min(edited.durationSeconds, MIN_GENERATION_SECONDS) : edited.durationSeconds
-  return { ...edited, durationSeconds: Math.max(ownSeconds, edited.editorialDurationSeconds ?? 0) }
+  return { ...edited, durationSeconds: Math.max(edited.durationSeconds, edited.editorialDurationSeconds ?? 0) }
 }
 
 function mapPlayedRows(units: readonly GeneratedScriptShot[]): Map<string, PlayedRow> {
