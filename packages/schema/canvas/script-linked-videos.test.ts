@@ -13,6 +13,7 @@ import { hashStableValue, stableStringify } from './stable-hash'
 import { settleCanvasDocument } from './settle-canvas-document'
 import { isOutdatedVideo } from './video-order/outdated-video'
 import { planVideoOrder } from './video-order/planned-order'
+import { hasShotChangedBeside } from './video-order/told-shot'
 import { sampleHash } from './world-assets/sample-world'
 
 const mara = createSampleAsset({ id: 'mara', name: 'Mara', promotedEntityId: 'entity-mara' })
@@ -223,6 +224,26 @@ for (const { name, mentioned, characters, without } of ownPromptCases) {
     }
   })
 }
+
+test.each<{ change: string; shot: Partial<GeneratedScriptShot>; expected: boolean }>([
+  { change: 'nothing', shot: {}, expected: false },
+  { change: 'its number', shot: { index: 3 }, expected: false },
+  { change: "a model's words for the same", shot: { finalPrompt: 'The lamp is lit by Mara.' }, expected: false },
+  { change: 'the same prompt, typed by hand', shot: { finalPromptSource: 'user' }, expected: false },
+  { change: 'a prompt of the user', shot: { finalPrompt: 'Mara runs.', finalPromptSource: 'user' }, expected: true },
+  { change: 'a line', shot: { dialogueOrNarration: 'Mara: "Late."' }, expected: true },
+])('whether its shot says something else beside the own prompt of a finished video, after $change: $expected', ({ shot, expected }) => {
+  const composed = { finalPromptSource: 'optimized' } as const
+  const own = { prompt: 'A storm.', promptSource: 'user' }
+  const made = finish(open(canvas(own, [composed])))
+  const { shotBeside: _unknown, ...generatedOrder } = videoOf(made).data.generatedOrder as JsonRecord
+  const ofEarlierVersion = open(canvas({ ...videoOf(made).data, generatedOrder }, [composed]))
+  const madeAsShot = finish(open(canvas({}, [composed])))
+  for (const document of [made, ofEarlierVersion, madeAsShot]) {
+    const changed = settleCanvasDocument(canvas({ ...videoOf(document).data, ...own }, [{ ...composed, ...shot }]))
+    expect(hasShotChangedBeside(videoOf(changed).data, changed)).toBe(expected)
+  }
+})
 
 test('a video finds the nodes of its references whatever comes, goes or changes on the canvas', () => {
   const asset = (id: string, entityId: string) =>

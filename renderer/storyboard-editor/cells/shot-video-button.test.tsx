@@ -18,7 +18,7 @@ test.each<{ name: string; video: VideoGenerationData | undefined; label: string 
     <I18nProvider>
       <TooltipProvider>
         <ShotVideoButton
-          {...{ video, submitting: false, disabled: false, ready: true, isOutdated: false }}
+          {...{ video, submitting: false, disabled: false, ready: true, isOutdated: false, hasShotChanged: false }}
           price={undefined}
           {...{ onCreate: ignore, onFollowStoryboard: ignore, onUnavailable: ignore }}
         />

@@ -198,7 +198,8 @@ function DirectionCells({ unit, composing, operations, rowSpan }: UnitRowsProps 
 }
 
 function FixedCells(props: UnitRowsProps & { rowSpan: number }) {
-  const { unit, composing, mergeableNextId: sourceId, operations, rowSpan, submitting, disabled, ready, video, isOutdated } = props
+  const { unit, composing, mergeableNextId: sourceId, operations, rowSpan } = props
+  const { submitting, disabled, ready, video, isOutdated, hasShotChanged } = props
   return (
     <>
       <td rowSpan={rowSpan} data-fixed="prompt">
@@ -211,7 +212,7 @@ function FixedCells(props: UnitRowsProps & { rowSpan: number }) {
         />
       </td>
       <td rowSpan={rowSpan} data-fixed="video">
-        <PricedShotVideoButton shotId={unit.id} {...{ submitting, disabled, ready, video, isOutdated, operations }} />
+        <PricedShotVideoButton shotId={unit.id} {...{ submitting, disabled, ready, video, isOutdated, hasShotChanged, operations }} />
       </td>
       <td rowSpan={rowSpan} data-fixed="actions">
         <ShotActionMenu
