@@ -195,11 +195,13 @@ function withoutNames({ prompt, references }: Told): string {
   return normalize(told + replace(text.slice(end)))
 }
 
+/** What is sent, whatever it is called. */
+export const tellReference = ({ media, kind, role, boundary = '', entityId = '', voiceWish = '' }: OrderedReference): string =>
+  [media, kind, role, boundary, entityId, voiceWish].join(' ')
+
 /** Each medium is bound to what it shows, so their order tells nothing unless the prompt counts them. */
 function listMedia(references: readonly OrderedReference[], inOrder: boolean): string[] {
-  const media = references.map(({ media: address, kind, role, boundary = '', entityId = '', voiceWish = '' }) =>
-    [address, kind, role, boundary, entityId, voiceWish].join(' '),
-  )
+  const media = references.map(tellReference)
   return inOrder ? media : [...new Set(media)].sort()
 }
 
