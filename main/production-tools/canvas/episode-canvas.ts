@@ -147,7 +147,7 @@ export function layOutEpisode(
   const isKept = (window: CanvasWindow) => laidOut.includes(window.id) || !ids.ownsWindow(window.id) || holdsWork(window)
   const before = { ...stored, windows: stored.windows.filter(isKept) }
   const managed = buildEpisodeWindows(contents, layout, before)
-  const managedConnections = buildEpisodeConnections(contents, before)
+  const managedConnections = buildEpisodeConnections(contents, { ...before, windows: managed })
   const rebuilt = new Set(managed.map(({ id }) => id))
   const others = before.windows.filter(({ id }) => !rebuilt.has(id))
   const present = new Set([...rebuilt, ...others.map(({ id }) => id)])
@@ -264,7 +264,7 @@ function changeStoryboard(store: LocalStore, canvas: LoadedCanvas, episode: Epis
   if (rewritten.length === 0 && isEqual(script, storyboard.data.script)) return document
   const told = patchWindow(storyboard, { script, ...recordReplacedWork('script', storyboard.data, { script }) })
   const edited = rewritten.reduce(
-    (shown, { clip, prompt }) => withWindow(shown, patchWindow(clip, followShotAgain(clip.data, prompt))),
+    (shown, { clip, prompt }) => withWindow(shown, patchWindow(clip, followShotAgain(clip.data, prompt, world))),
     withWindow(document, told),
   )
   const settled = settleAgentEdit(document, followStoryboardEdits(document.windows, edited))

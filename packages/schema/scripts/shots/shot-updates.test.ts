@@ -162,7 +162,7 @@ test('a row mentions what it did before its clip was put together with others, u
   const request = { targetId: 'shot-1', sourceId: 'shot-2' }
   const merged = editScript(script, (given) => planShotMerge(given, request, () => 'new')!.script)
   expect(merged.editorialShots![1]!.mentionRefs).toEqual(mentionOfTom)
-  const edit = { field: 'visualDescription', text: 'A gull cries.', mentionRefs: [] } as const
+  const edit = { field: 'visualDescription' as const, text: 'A gull cries.', mentionRefs: [] }
   const reworded = editScript(merged, (given) => updateShot(given, 'shot-1', (unit) => createSegmentTextPatch(given, unit, 1, edit)))
   expect(reworded.editorialShots![1]!.mentionRefs).toBeUndefined()
 })
