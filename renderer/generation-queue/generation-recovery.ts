@@ -181,6 +181,8 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
     examine,
     followStopped,
     takeUpSent,
+    /** Such a run may go on at its provider. */
+    isAsking: (key: string) => beingAsked.has(key),
     reconnect: () => {
       Object.assign(reconnection, { epoch: reconnection.epoch + 1, at: new Date().toISOString() })
       review()

@@ -13,6 +13,7 @@ import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { editStoryboard } from '#interface-rules/script-prompts/index'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import { appToast } from '../foundation/toasts'
 import { isLeftQueued, leftQueuedVideos } from '../workbench/features/generation-task-slot'
 import { cancelScriptBatchById, generationTaskActions } from '.'
 import { MAX_CONCURRENT_GENERATIONS } from './generation-runner'
@@ -803,6 +804,57 @@ test('of the videos that were left in the queue, one that was sent all the same 
   await expect.poll(() => dataOf('sent')).toMatchObject({ status: 'complete', videoBlobHash: 'paid' })
   expect([dataOf('left')?.status, calls]).toEqual(['queued', []])
   expect(isLeftQueued(leftQueuedVideos.get(editor), 'left', left)).toBe(true)
+})
+
+test('clips that waited when their project was left go on once it is open again, with what they waited for', async () => {
+  const { call } = installTestBridge()
+  const tell = vi.spyOn(appToast, 'info')
+  const first = openTestQueue([mediaNode('video', 'clip'), mediaNode('image', 'picture')])
+  first.editor.saveDocument({ ...first.editor.documentRef.current, connections: [createSampleConnection('picture', 'clip')] })
+  for (const id of ['clip', 'picture']) first.queue(id)
+  const { finish } = await call(0)
+  const windows = first.leave()
+  expect(tell).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/: 1\..* open again/), expect.anything())
+  finish('new')
+  await nextTurn()
+  const { editor, dataOf } = openTestQueue([...windows, mediaNode('video', 'left', queuedRun())])
+  editor.saveDocument({ ...editor.documentRef.current, connections: first.editor.documentRef.current.connections })
+  expect((await call(1)).request).toMatchObject({ windowId: 'clip', referenceMedia: [{ blobHash: 'new' }] })
+  expect(dataOf('left')?.status).toBe('queued')
+})
+
+test('clips that still wait when their project is open again let those go first that are being made', async () => {
+  const { call, calls } = installTestBridge()
+  const ids = Array.from({ length: MAX_CONCURRENT_GENERATIONS.video }, (_, index) => `n${index}`)
+  const first = openTestQueue(['waits', ...ids].map((id) => mediaNode('video', id, { generationMode: 'local_byok' })))
+  for (const id of ids) first.queue(id)
+  await call(ids.length - 1)
+  for (const { report, request } of calls) report({ stage: 'submitted', taskId: request.runId })
+  first.queue('waits')
+  openTestQueue(first.leave())
+  const { finish } = await call(2 * ids.length - 1)
+  await nextTurn()
+  expect(calls.slice(ids.length).map(({ request }) => request.resumeTaskId)).toEqual(
+    calls.slice(0, ids.length).map(({ request }) => request.runId),
+  )
+  finish('made')
+  expect((await call(2 * ids.length)).request).toMatchObject({ windowId: 'waits' })
+})
+
+test('a clip that was about to begin when its project was left begins once it is open again', async () => {
+  const { call, calls } = installTestBridge()
+  const routing = pending<{ video: string }>()
+  const getRouting = vi.fn<() => Promise<unknown>>(() => routing.promise)
+  Object.assign(window.tovan!, { byok: { getRouting, getProvider: async () => ({}) } })
+  const first = openTestQueue([mediaNode('video', 'a')])
+  first.queue('a')
+  await vi.waitUntil(() => getRouting.mock.calls.length > 0)
+  const windows = first.leave()
+  routing.resolve({ video: 'kie' })
+  await nextTurn()
+  expect(calls).toEqual([])
+  openTestQueue(windows)
+  expect((await call(0)).request.windowId).toBe('a')
 })
 
 test.each([

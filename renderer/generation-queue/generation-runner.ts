@@ -21,15 +21,12 @@ import { leftQueuedVideos } from '../workbench/features/generation-task-slot'
 import { perEditor } from '../workbench/features/per-editor'
 import { createGenerationRecovery } from './generation-recovery'
 import { runQueuedImageGeneration } from './image/image-run'
-import { storeTaskAfterLeaving } from './left-runs'
-import { executedRuns, findRunOfSameOrder, getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
+import { noteWaitingVideos, storeTaskAfterLeaving, takeUpWaitingVideos } from './left-runs'
+import { executedRuns, findRunOfSameOrder, getRunMode, needsCloudAccount, purchasedRunKeys, queueSurroundings } from './queue-state'
 import { failRun, findCurrentRun, patchRun, type RunPatch } from './run-writes'
 import { completeVideoRun, runQueuedVideoGeneration } from './video/video-run'
 
 export const MAX_CONCURRENT_GENERATIONS = { image: 4, video: 4 }
-
-/** The runs that this page has begun. Like the undo history it outlives the editor: redo can bring a node back as it was queued. */
-const purchasedRunKeys = new Set<string>()
 
 const generationRunner = perEditor(createGenerationRunner)
 
@@ -37,7 +34,7 @@ const PROGRESS = ignoredCanvasHistoryCommit('generation.progress')
 
 /** Executes what is queued on the canvas. A run that has begun goes on to its end, also when the project is left. */
 export function followGenerationQueue(editor: CanvasEditor): () => void {
-  const { review, reconnect, applyProgress } = generationRunner(editor)
+  const { review, reconnect, applyProgress, leave } = generationRunner(editor)
   const capabilities = window.tovan?.capabilities
   const stops = [
     editor.store.subscribe((state, before) => {
@@ -55,12 +52,13 @@ export function followGenerationQueue(editor: CanvasEditor): () => void {
   return () => {
     window.removeEventListener('online', reconnect)
     for (const stop of stops) stop?.()
+    leave()
   }
 }
 
 function createGenerationRunner(editor: CanvasEditor) {
   const claimed = executedRuns(editor)
-  /** Opening a project never starts the videos that were queued in it: they are dear, and nobody is asked. */
+  /** Opening a project never starts the videos that an earlier session has queued in it: they are dear, and nobody is asked. */
   let leftKeys: ReadonlySet<string> | undefined
   let hasFollowedStopped = false
   let isReviewDue = false
@@ -89,20 +87,30 @@ function createGenerationRunner(editor: CanvasEditor) {
     })
   }
 
+  const listQueuedVideos = () =>
+    readRuns().filter(({ kind, state }) => kind === 'video' && state.status === 'queued' && !isQueuedProviderTaskRecovery(state))
+
   function noteLeftVideos() {
-    const left = readRuns().filter(
-      ({ kind, state }) => kind === 'video' && state.status === 'queued' && !isQueuedProviderTaskRecovery(state),
-    )
+    const waiting = takeUpWaitingVideos(editor)
+    const left = listQueuedVideos().filter(({ key }) => !waiting.has(key) || purchasedRunKeys.has(key))
     if (left.length > 0) leftQueuedVideos.set(editor, new Map(left.map(({ node, state }) => [node.id, state.queuedAt])))
     for (const run of left) void recovery.takeUpSent(run)
     return new Set(left.map(({ key }) => key))
   }
 
+  function leave() {
+    if (!leftKeys) return
+    const waiting = listQueuedVideos().filter(({ key }) => !leftKeys?.has(key))
+    noteWaitingVideos(editor, waiting)
+  }
+
   function startQueued(runs: readonly MediaRun[]) {
     // A run that was stopped or deleted gives up its place at once, long before its request is answered.
     const free = { ...MAX_CONCURRENT_GENERATIONS }
-    for (const { kind, key, state } of runs) if (claimed.has(key) && isGenerationRunning(state)) free[kind]--
-    const queued = runs.filter(({ key, state }) => state.status === 'queued' && !claimed.has(key) && !leftKeys?.has(key))
+    for (const { kind, key, state } of runs) if ((claimed.has(key) || recovery.isAsking(key)) && isGenerationRunning(state)) free[kind]--
+    const queued = runs
+      .filter(({ key, state }) => state.status === 'queued' && !claimed.has(key) && !leftKeys?.has(key))
+      .toSorted((first, second) => Number(isResuming(second)) - Number(isResuming(first)))
     needsCloudAccount.set(editor, queued.some(takesCloudAccount))
     for (const run of queued) {
       const underWay = findRunOfSameOrder(editor, run)
@@ -167,7 +175,7 @@ function createGenerationRunner(editor: CanvasEditor) {
     if (generationProviderStatus) patchRun(editor, run, { generationProviderStatus }, PROGRESS)
   }
 
-  return { review, applyProgress, reconnect: recovery.reconnect }
+  return { review, applyProgress, leave, reconnect: recovery.reconnect }
 }
 
 /** With this, a queued run goes on as the one that makes its picture or clip already. By its order a clip is known to be out of date, and a small one is still enhanced. */

@@ -25,6 +25,9 @@ export const queueSurroundings = createFeatureState<QueueSurroundings>({ canRun:
 /** The runs that are being executed here, by their keys and as they were queued; a video as it was ordered. */
 export const executedRuns = perEditor(() => new Map<string, MediaRun>())
 
+/** The runs that this page has begun. Like the undo history it outlives the editor: redo can bring a node back as it was queued. */
+export const purchasedRunKeys = new Set<string>()
+
 /** Whether the user has stopped waiting for the node's picture while it goes on being made, and paid for. */
 export function isStoppedImageComing(editor: CanvasEditor, windowId: string): boolean {
   const run = findMediaRun(editor.documentRef.current, windowId)
