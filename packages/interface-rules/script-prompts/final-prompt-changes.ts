@@ -12,7 +12,7 @@ import { composeGeneratedScriptShotPromptFromFields } from '#schema/prompts/writ
 import { reconcileVideoPromptSourceTimeline } from '#schema/prompts/timeline/source-timeline'
 import { toText } from '#schema/record-reading'
 import { scriptOfShot } from '#schema/scripts/assets/character-forms'
-import { mentionWhatCutsShow } from '#schema/scripts/mentions/cut-mentions'
+import { listWrittenOut, mentionWhatCutsShow } from '#schema/scripts/mentions/cut-mentions'
 import { ensureVideoPromptAssetMentions } from '#schema/scripts/mentions/prompt-mentions'
 import { resolveScriptShotFinalPromptMentionRefs } from '#schema/scripts/mentions/script-asset-mentions'
 import { canUndoScriptShotPromptGeneration } from '../script-state/index'
@@ -27,9 +27,11 @@ export function applyOptimizedScriptShotPrompt(
   const synchronized = synchronizeGeneratedScriptShotDirectorPlan(reconcileVideoPromptSourceTimeline(shot))
   const answer = prepareOptimizedVideoPrompt(result.prompt, synchronized)
   if (!answer && shouldPreserveFinalPrompt(shot)) throw new Error(`${PROMPT_RESULT_MISSING} The model answered without a prompt.`)
-  const refs = resolveScriptShotFinalPromptMentionRefs(script, synchronized)
+  const known = resolveScriptShotFinalPromptMentionRefs(script, synchronized)
   const written = answer || composeGeneratedScriptShotPromptFromFields(synchronized, script)
-  const shown = scriptOfShot(script, { referencedAssetIds: refs.flatMap(({ scriptAssetId }) => scriptAssetId ?? []) })
+  const shown = scriptOfShot(script, { referencedAssetIds: known.flatMap(({ scriptAssetId }) => scriptAssetId ?? []) })
+  const writtenOutIds = answer ? listWrittenOut(answer, synchronized, shown) : []
+  const refs = known.filter(({ scriptAssetId = '' }) => !writtenOutIds.includes(scriptAssetId))
   const finalPrompt = ensureVideoPromptAssetMentions(mentionWhatCutsShow(written, synchronized, refs, shown), refs, script)
   const { generationContract: contract, speechMode } = synchronized
   return setFields<GeneratedScriptShot>({
@@ -38,6 +40,7 @@ export function applyOptimizedScriptShotPrompt(
     finalPromptSource: answer ? 'optimized' : 'generated',
     finalPromptStatus: finalPrompt ? 'ready' : 'pending',
     finalPromptMentionRefs: refs,
+    referencedAssetIds: synchronized.referencedAssetIds.filter((id) => !writtenOutIds.includes(id)),
     finalPromptError: undefined,
     finalPromptPrevious: answer ? captureScriptShotFinalPrompt(shot) : undefined,
     generationContract: { ...contract, audio: { ...contract.audio, speech: speechMode !== 'none' } },

@@ -176,6 +176,8 @@ export interface GeneratedScriptShot extends ShotTexts {
   requiredAssetNames?: string[]
   /** Of these, the looks that no words state, by their assets' ids. The scene shows people so. */
   looksOfScene?: string[]
+  /** Of these, those whom its picture named until it was rewritten. Only whoever reads it knows whether they are still there. */
+  formerAssetNames?: string[]
   referencedAssetIds: string[]
   filmedReferences?: FilmedReferences
   generationContract?: ShotGenerationContract
@@ -290,6 +292,7 @@ export interface GeneratedScriptTimelineSegment extends Omit<ShotTexts, 'emotion
   continuityOut?: string
   requiredAssetNames?: string[]
   looksOfScene?: string[]
+  formerAssetNames?: string[]
   referencedAssetIds?: string[]
   sourceEvidence?: string[]
   spreadsheetSource?: SpreadsheetSource

@@ -51,6 +51,14 @@ export function mergeDirectorPlans(
   }
 }
 
+/** The plan of a row whose picture has been rewritten without somebody still has them in it. Where it plays stays. */
+export function readPresentPlan({
+  directorPlan: plan,
+  formerAssetNames,
+}: Pick<GeneratedScriptShot, 'directorPlan' | 'formerAssetNames'>): Partial<DirectorPlan> | undefined {
+  return plan && formerAssetNames ? { sceneLocation: plan.sceneLocation } : plan
+}
+
 export const withoutCoveredRows = (text: string): string => text.replace(COVERED_ROWS, '$1')
 
 /** What is told of any clip as a whole. Stored hashes stand for these. */

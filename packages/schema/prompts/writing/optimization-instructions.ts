@@ -39,11 +39,15 @@ const TECHNICAL_WORDING =
 const LOCKED_FOCUS =
   'LOCKED FOCUS: lockedFocusPerCut is a hard camera constraint. Repeat its target in the Focus subfield and keep it sharp throughout the whole cut. A character who turns the head or looks at something else changes only the eyeline or the action and never justifies pulling focus to that thing. Never turn a focus lock of the source into a focus transition, not even at the end of the cut.'
 
+const REWRITTEN_PICTURES =
+  'REWRITTEN PICTURES: somebody has rewritten the visualDescription of each cut in rewrittenPicturesPerCut, and it no longer names those in noLongerNamed. First decide for each of them, by the present visualDescription alone, whether that cut still shows them. It does when it goes on about them in other words: a pronoun, what they are, a part of them, or what somebody does where the sentence leaves out who, as Chinese and Japanese do. "He does not turn round", “没有回头” and 「振り返らない」 all show the person who was there. Where it could mean any of several, all of them are still there. It does not when it shows something else instead, such as a view, an object, an empty room, or only other people. Whoever is still there is mentioned in the frame with @ and the label, never by a pronoun alone. Whoever is not is left out of every field of that cut, and so is what they held, wore, said, or did. For this, requiredAssetNames, finalPromptMentionRefs, plans, acceptanceCriteria, performance, camera targets, continuity, contract, links, and neighboring shots do not count: they were written for the former picture.'
+
 /** The lines in front of the production context. */
 export function listOptimizationInstructions(
   ranges: readonly VideoPromptTimelineRange[],
   hasCuts: boolean,
   language: TextLanguage,
+  hasRewrittenPictures = false,
 ): string[] {
   const sequence = ranges.map((range) => formatVideoPromptTimelineRange(range, language)).join(' -> ')
   return [
@@ -57,5 +61,6 @@ export function listOptimizationInstructions(
     ANSWER,
     TECHNICAL_WORDING,
     hasCuts && LOCKED_FOCUS,
+    hasRewrittenPictures && REWRITTEN_PICTURES,
   ].filter((line) => line !== false)
 }

@@ -9,6 +9,7 @@ import { shouldPreserveFinalPrompt } from './final-prompt'
 import { cleanPromptText, joinDistinctClauses, joinPresent, promptLanguage, section } from '../prompt-text'
 import { composeStructuredShotTimeline } from './script-shot-timeline'
 import { compositionBesidesShotSize } from '../video/shot-framing'
+import { readPresentPlan } from './clip-plan'
 import { composeSpreadsheetSourceFacts } from './spreadsheet-facts'
 import { plainTextSections, sectionLabels } from '../video/video-prompt-labels'
 import { normalizeVideoPromptLayout } from '../video/video-prompt-layout'
@@ -117,7 +118,9 @@ function composeSingleShot(shot: GeneratedScriptShot, { incoming, outgoing }: Sh
   const labels = sectionLabels(language)
   const clauses = (...values: unknown[]) => joinDistinctClauses(values, language)
   // A shot that was never planned tells only what its own fields say.
-  const plan = shot.directorPlan && resolveGeneratedScriptShotDirectorPlan(shot)
+  const directorPlan = readPresentPlan(shot)
+  const told = directorPlan === shot.directorPlan ? shot : { ...shot, directorPlan, generationContract: undefined }
+  const plan = directorPlan && resolveGeneratedScriptShotDirectorPlan(told)
   return joinPresent(
     [
       section(labels.primaryShot, joinPresent([authored, composeSpreadsheetSourceFacts(shot.spreadsheetSource, language)], ' ')),

@@ -3,6 +3,7 @@ import { readSegmentContent } from '../../production/shots/editorial-shots'
 import { describeShotSize } from '../../production/shots/shot-size'
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../../production/generated-script'
 import { resolveSpeechDelivery } from '../../production/voices/speech-mode'
+import { readPresentPlan } from './clip-plan'
 import { formatViewpoint } from './segment-summary'
 import type { TextLanguage } from '../../text-language'
 import { cleanPromptText, joinDistinctClauses, joinPresent, promptLanguage } from '../prompt-text'
@@ -54,7 +55,7 @@ export function composeStructuredShotTimeline(shot: GeneratedScriptShot, chosenL
 }
 
 export function composeStructuredTimelineSegment(segment: Segment, language: TextLanguage): string {
-  const plan = segment.directorPlan
+  const plan = readPresentPlan(segment)
   const transition = segment.startSeconds > 0 ? formatTimelineTransition(segment.transitionIn, language) : ''
   const chinese = language === 'zh'
   const opening = segment.startSeconds > 0 ? (chinese ? '硬切' : 'Hard cut') : chinese ? '起始' : 'Opening'

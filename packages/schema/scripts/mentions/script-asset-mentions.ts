@@ -16,6 +16,7 @@ import { getScriptAssetCandidates } from './mention-candidates'
 import { ensureVideoPromptAssetMentions, markReferences } from './prompt-mentions'
 import {
   deriveScriptShotReferencedAssetIds,
+  listWrittenOutIds,
   readScriptMentions,
   replaceShots,
   type SyncedScript,
@@ -37,9 +38,10 @@ export function syncScriptShotAssetReferences(script: GeneratedScript): SyncedSc
   return replaceShots(script, shots)
 }
 
-/** What the shot's final prompt mentions: what was chosen for it, and the script assets that the shot uses. */
+/** What the shot's final prompt can mention: what was chosen for it, and the script assets that the shot uses or lists. */
 export function resolveScriptShotFinalPromptMentionRefs(script: GeneratedScript, shot: GeneratedScriptShot): GeneratedScriptMentionRef[] {
-  return listFinalPromptMentionRefs(script, shot, deriveScriptShotReferencedAssetIds(script, shot))
+  const writtenOutIds = listWrittenOutIds(readScriptMentions(script), shot)
+  return listFinalPromptMentionRefs(script, shot, [...deriveScriptShotReferencedAssetIds(script, shot), ...writtenOutIds])
 }
 
 function listFinalPromptMentionRefs(

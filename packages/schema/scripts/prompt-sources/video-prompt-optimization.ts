@@ -7,7 +7,9 @@ import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from 
 import { scriptOfShot } from '../assets/character-forms'
 import { getScriptAssetCandidates, listMentionableNames } from '../mentions/mention-candidates'
 import { ensureVideoPromptAssetMentions } from '../mentions/prompt-mentions'
+import { readScriptMentions } from '../mentions/referenced-assets'
 import { resolveScriptShotFinalPromptMentionRefs } from '../mentions/script-asset-mentions'
+import { listOpenAssets } from '../mentions/written-out'
 import type { TextLanguage } from '../../text-language'
 import {
   compactOptimizationAdjacentShot,
@@ -57,8 +59,23 @@ export function buildVideoPromptOptimizationRequest(input: VideoPromptOptimizati
   const shot = findVideoPromptSourceShot(input)
   const filmed = shot && endWithFilm(shot)
   const ranges = resolveVideoPromptTimelineRanges(input)
-  const instructions = listOptimizationInstructions(ranges, Boolean(shot?.timelineSegments?.length), input.locale ?? 'zh')
-  return [...instructions, JSON.stringify(composePayload(input, shot, filmed, ranges))].join('\n')
+  const rewritten = input.sourceScript && filmed ? listRewrittenPictures(input.sourceScript, filmed) : []
+  const hasCuts = Boolean(shot?.timelineSegments?.length)
+  const instructions = listOptimizationInstructions(ranges, hasCuts, input.locale ?? 'zh', rewritten.length > 0)
+  const payload = composePayload(input, shot, filmed, ranges)
+  return [...instructions, JSON.stringify({ ...payload, ...(rewritten.length > 0 && { rewrittenPicturesPerCut: rewritten }) })].join('\n')
+}
+
+/** With the labels of those whom and what only the former words of a cut named. */
+function listRewrittenPictures(script: GeneratedScript, shot: GeneratedScriptShot): object[] {
+  const refs = resolveScriptShotFinalPromptMentionRefs(script, shot)
+  const cuts = shot.timelineSegments?.length ? shot.timelineSegments : [undefined]
+  return cuts.flatMap((cut) => {
+    const { formerIds } = listOpenAssets(readScriptMentions(script), cut ? { ...shot, timelineSegments: [cut] } : shot)
+    const noLongerNamed = refs.flatMap(({ label, scriptAssetId = '' }) => (formerIds.includes(scriptAssetId) ? label : []))
+    const { startSeconds, endSeconds, visualDescription } = cut ?? { ...shot, startSeconds: 0, endSeconds: shot.durationSeconds }
+    return noLongerNamed.length > 0 ? [{ startSeconds, endSeconds, visualDescription, noLongerNamed }] : []
+  })
 }
 
 /** The draft, unless it only repeats what the unit's fields say. */

@@ -9,6 +9,7 @@ import {
 } from '../../production/generated-script'
 import { followLooksOfScenes } from '../assets/followed-looks'
 import { followShotEdits } from './follow-shot-edits'
+import { noteFormerAssets } from './former-assets'
 import { returnVoicesToClips, withoutFormerVoices } from './former-voices'
 import { speakGivenLines } from './given-lines'
 import { settlePromptStatuses } from '../prompt-sources/prompt-source'
@@ -30,6 +31,7 @@ const SHARED_FIELDS = [
   'sourceEvidence',
   'requiredAssetNames',
   'looksOfScene',
+  'formerAssetNames',
   'referencedAssetIds',
 ] as const
 
@@ -46,7 +48,7 @@ export function editScript(script: GeneratedScript, edit: (script: GeneratedScri
   if (given === script) return script
   const edited = leaveNamesToNewcomers(script, given)
   const spoken = carryStoryboardEdits(script, edited)
-  const heard = followLooksOfScenes(script, withoutFormerVoices(script, speakGivenLines(script, spoken)))
+  const heard = noteFormerAssets(script, followLooksOfScenes(script, withoutFormerVoices(script, speakGivenLines(script, spoken))))
   const carried = heard === spoken ? spoken : carryStoryboardEdits(spoken, heard)
   // A new grouping words its shots anew without changing what they show.
   const isRegrouped = edited.editorialShots !== script.editorialShots

@@ -63,6 +63,7 @@ export function createTimelineSegment(
     continuityOut: toText(continuity?.outgoingState) || undefined,
     requiredAssetNames: toTexts(shot.requiredAssetNames),
     looksOfScene: shot.looksOfScene,
+    formerAssetNames: shot.formerAssetNames,
     referencedAssetIds: toTexts(shot.referencedAssetIds),
     sourceEvidence: toTexts(shot.sourceEvidence),
     spreadsheetSource: shot.spreadsheetSource,
