@@ -236,10 +236,11 @@ test.each<{ change: string; shot: Partial<GeneratedScriptShot>; expected: boolea
   const composed = { finalPromptSource: 'optimized' } as const
   const own = { prompt: 'A storm.', promptSource: 'user' }
   const made = finish(open(canvas(own, [composed])))
-  const { shotBeside: _unknown, ...generatedOrder } = videoOf(made).data.generatedOrder as JsonRecord
-  const ofEarlierVersion = open(canvas({ ...videoOf(made).data, generatedOrder }, [composed]))
+  const ofEarlierVersion = open(canvas({ ...videoOf(made).data, generationSource: {} }, [composed]))
+  // Earlier versions compare all that they don't know of an order.
+  expect(videoOf(ofEarlierVersion).data.generatedOrder).toEqual(videoOf(made).data.generatedOrder)
   const madeAsShot = finish(open(canvas({}, [composed])))
-  for (const document of [made, ofEarlierVersion, madeAsShot]) {
+  for (const document of [ofEarlierVersion, madeAsShot]) {
     const changed = settleCanvasDocument(canvas({ ...videoOf(document).data, ...own }, [{ ...composed, ...shot }]))
     expect(hasShotChangedBeside(videoOf(changed).data, changed)).toBe(expected)
   }

@@ -8,6 +8,7 @@ import { asNode } from './node-data'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
 import { renameInOtherTakes } from './take-names'
 import { readOrderSources } from './video-order/planned-order'
+import { findShotBeside, readShotBeside } from './video-order/told-shot'
 import { readStoredOrder } from './video-order/video-order'
 
 /** The canvas in which assets of a storyboard, by their ids, are called otherwise. No clip is out of date for a name. */
@@ -44,7 +45,11 @@ function followNewWords(window: CanvasWindow, scriptId: string, before: CanvasGr
     const fitting = Object.entries({ ...is }).filter(([part]) => isEqual(Object(order)[part], Object(was)[part]))
     return order ? [[field, { ...order, ...Object.fromEntries(fitting) }]] : []
   })
-  return orders.length > 0 ? { ...window, data: { ...data, ...Object.fromEntries(orders) } } : window
+  if (orders.length === 0) return window
+  const [shotBefore, shotBeside] = [before, after].map((document) => findShotBeside(data, document))
+  const isBesideSame = shotBefore !== undefined && isEqual(readShotBeside(data), shotBefore)
+  const source = isBesideSame && { generationSource: { ...data.generationSource, shotBeside } }
+  return { ...window, data: { ...data, ...Object.fromEntries(orders), ...source } }
 }
 
 /**

@@ -123,6 +123,7 @@ export function createSuperResolutionRetryPatch(
       maxCredits: credits,
       superResolution: true,
       baseTaskId: data.superResolution?.baseTaskId,
+      shotBeside: data.generationSource?.shotBeside,
     }),
     superResolution: setFields({ ...data.superResolution, ...forgotten, phase: 'enhancing', enhancementRunId: runId }),
   }
