@@ -1,7 +1,8 @@
-import { useEffect } from 'react'
+import { useContext, useEffect } from 'react'
 import { Confirmation } from '../foundation/overlays/confirmation'
 import { useI18n } from '../foundation/texts/i18n'
 import { useCloudGenerationAccountQuery, useGenerationSettingsQuery } from '../generation-controls'
+import { AuthContext } from '../library/account/account-context'
 import { requestCreditRecharge } from '../library/account/credit-recharge-request'
 import { useOptionalLocalWorkspaceFolder } from '../library/workspace-folder/workspace-folder-context'
 import { takesChanges } from '../library/workspace-folder/workspace-folder-session'
@@ -14,9 +15,14 @@ export function GenerationQueueLayer() {
   const folder = useOptionalLocalWorkspaceFolder()
   const { data: settings, isLoading } = useGenerationSettingsQuery()
   const { data: cloudAccount } = useCloudGenerationAccountQuery({ enabled: needsCloudAccount.useValue() })
+  const account = useContext(AuthContext)?.state
+  const accountId = account?.status === 'authenticated' ? account.user.id : undefined
   const canRun = !isLoading && (!folder || takesChanges(folder))
 
-  useEffect(() => queueSurroundings.set(editor, { canRun, settings, cloudAccount }), [editor, canRun, settings, cloudAccount])
+  useEffect(
+    () => queueSurroundings.set(editor, { canRun, settings, cloudAccount, accountId }),
+    [editor, canRun, settings, cloudAccount, accountId],
+  )
   useEffect(() => followGenerationQueue(editor), [editor])
   return <InsufficientCreditsDialog />
 }

@@ -824,6 +824,22 @@ test('clips that waited when their project was left go on once it is open again,
   expect(dataOf('left')?.status).toBe('queued')
 })
 
+test.each<{ change: string; data?: VideoGenerationData; accountId?: string; isStarted: boolean }>([
+  { change: 'nothing', isStarted: true },
+  { change: 'its prompt', data: { prompt: 'Somebody else is writing th' }, isStarted: false },
+  { change: 'the video on show', data: { videoBlobHash: 'uploaded' }, isStarted: false },
+  { change: 'the account that pays', accountId: 'lan', isStarted: false },
+])('a clip that waited when its project was left goes on by itself, after a change of $change: $isStarted', async (given) => {
+  const { data, accountId = 'mei', isStarted } = given
+  const { call } = installTestBridge()
+  const first = openTestQueue([mediaNode('video', 'clip'), mediaNode('video', 'other')], { accountId: 'mei' })
+  first.queue('clip', { generationMode: 'cloud' })
+  const windows = first.leave().map((node) => (node.id === 'clip' ? { ...node, data: { ...node.data, ...data } } : node))
+  const { queue } = openTestQueue(windows, { accountId, cloudAccount })
+  queue('other', { generationMode: 'local_byok' })
+  expect((await call(0)).request.windowId).toBe(isStarted ? 'clip' : 'other')
+})
+
 test('clips that still wait when their project is open again let those go first that are being made', async () => {
   const { call, calls } = installTestBridge()
   const ids = Array.from({ length: MAX_CONCURRENT_GENERATIONS.video }, (_, index) => `n${index}`)

@@ -91,8 +91,9 @@ function createGenerationRunner(editor: CanvasEditor) {
     readRuns().filter(({ kind, state }) => kind === 'video' && state.status === 'queued' && !isQueuedProviderTaskRecovery(state))
 
   function noteLeftVideos() {
-    const waiting = takeUpWaitingVideos(editor)
-    const left = listQueuedVideos().filter(({ key }) => !waiting.has(key) || purchasedRunKeys.has(key))
+    const queued = listQueuedVideos()
+    const waiting = takeUpWaitingVideos(editor, queued)
+    const left = queued.filter(({ key }) => !waiting.has(key) || purchasedRunKeys.has(key))
     if (left.length > 0) leftQueuedVideos.set(editor, new Map(left.map(({ node, state }) => [node.id, state.queuedAt])))
     for (const run of left) void recovery.takeUpSent(run)
     return new Set(left.map(({ key }) => key))

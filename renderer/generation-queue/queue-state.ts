@@ -18,6 +18,8 @@ export interface QueueSurroundings {
   canRun: boolean
   settings?: GenerationSettings | undefined
   cloudAccount?: CloudGenerationAccount | undefined
+  /** Whose credits pay. */
+  accountId?: string | undefined
 }
 
 export const queueSurroundings = createFeatureState<QueueSurroundings>({ canRun: false })
