@@ -12,9 +12,11 @@ import { composeGeneratedScriptShotPromptFromFields } from '#schema/prompts/writ
 import { reconcileVideoPromptSourceTimeline } from '#schema/prompts/timeline/source-timeline'
 import { toText } from '#schema/record-reading'
 import { scriptOfShot } from '#schema/scripts/assets/character-forms'
-import { listWrittenOut, mentionWhatCutsShow } from '#schema/scripts/mentions/cut-mentions'
+import { mentionWhatCutsShow } from '#schema/scripts/mentions/cut-mentions'
 import { ensureVideoPromptAssetMentions } from '#schema/scripts/mentions/prompt-mentions'
+import { readScriptMentions } from '#schema/scripts/mentions/referenced-assets'
 import { resolveScriptShotFinalPromptMentionRefs } from '#schema/scripts/mentions/script-asset-mentions'
+import { listLeftOut } from '#schema/scripts/mentions/written-out'
 import { canUndoScriptShotPromptGeneration } from '../script-state/index'
 import { PROMPT_RESULT_MISSING } from './prompt-tasks'
 
@@ -30,8 +32,8 @@ export function applyOptimizedScriptShotPrompt(
   const known = resolveScriptShotFinalPromptMentionRefs(script, synchronized)
   const written = answer || composeGeneratedScriptShotPromptFromFields(synchronized, script)
   const shown = scriptOfShot(script, { referencedAssetIds: known.flatMap(({ scriptAssetId }) => scriptAssetId ?? []) })
-  const writtenOutIds = answer ? listWrittenOut(answer, synchronized, shown) : []
-  const refs = known.filter(({ scriptAssetId = '' }) => !writtenOutIds.includes(scriptAssetId))
+  const leftOutIds = answer ? listLeftOut(readScriptMentions(script), synchronized, answer) : []
+  const refs = known.filter(({ scriptAssetId = '' }) => !leftOutIds.includes(scriptAssetId))
   const finalPrompt = ensureVideoPromptAssetMentions(mentionWhatCutsShow(written, synchronized, refs, shown), refs, script)
   const { generationContract: contract, speechMode } = synchronized
   return setFields<GeneratedScriptShot>({
@@ -40,7 +42,6 @@ export function applyOptimizedScriptShotPrompt(
     finalPromptSource: answer ? 'optimized' : 'generated',
     finalPromptStatus: finalPrompt ? 'ready' : 'pending',
     finalPromptMentionRefs: refs,
-    referencedAssetIds: synchronized.referencedAssetIds.filter((id) => !writtenOutIds.includes(id)),
     finalPromptError: undefined,
     finalPromptPrevious: answer ? captureScriptShotFinalPrompt(shot) : undefined,
     generationContract: { ...contract, audio: { ...contract.audio, speech: speechMode !== 'none' } },

@@ -16,12 +16,12 @@ import { getScriptAssetCandidates } from './mention-candidates'
 import { ensureVideoPromptAssetMentions, markReferences } from './prompt-mentions'
 import {
   deriveScriptShotReferencedAssetIds,
-  listWrittenOutIds,
   readScriptMentions,
   replaceShots,
   type SyncedScript,
   syncScriptShotReferencedAssetIds,
 } from './referenced-assets'
+import { listWrittenOut } from './written-out'
 
 /**
  * Brings the asset references of every shot, its final prompt and what that mentions in step with the script's assets.
@@ -40,7 +40,7 @@ export function syncScriptShotAssetReferences(script: GeneratedScript): SyncedSc
 
 /** What the shot's final prompt can mention: what was chosen for it, and the script assets that the shot uses or lists. */
 export function resolveScriptShotFinalPromptMentionRefs(script: GeneratedScript, shot: GeneratedScriptShot): GeneratedScriptMentionRef[] {
-  const writtenOutIds = listWrittenOutIds(readScriptMentions(script), shot)
+  const writtenOutIds = listWrittenOut(readScriptMentions(script), shot)
   return listFinalPromptMentionRefs(script, shot, [...deriveScriptShotReferencedAssetIds(script, shot), ...writtenOutIds])
 }
 
