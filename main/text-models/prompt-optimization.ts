@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { failureMessage } from '#schema/generation/generation-error'
 import type { VideoPromptOptimizationResult } from '#schema/generation/results'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
+import { readNotShown } from '#schema/prompts/writing/not-shown'
 import { prepareOptimizedVideoPrompt } from '#schema/prompts/writing/optimized-video-prompt'
 import { findVideoPromptSourceShot } from '#schema/prompts/timeline/timed-video-prompt'
 import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video/video-prompt-length'
@@ -46,10 +47,10 @@ export async function optimizeVideoPrompt(
 
   console.info(JSON.stringify({ ...entry, phase: 'request' }))
   try {
-    const written = await askForPrompt(model, call)
+    const { prompt: written, ...read } = readNotShown(await askForPrompt(model, call))
     const prompt = isPolish ? preparePolishedVideoPrompt(written, request) : prepareOptimizedVideoPrompt(written, shot)
     console.info(JSON.stringify({ ...response(true), outputCharacters: prompt.length }))
-    return { ...model.receipt, optimizedAt: new Date().toISOString(), prompt }
+    return { ...model.receipt, optimizedAt: new Date().toISOString(), prompt, ...read }
   } catch (failure) {
     console.error(JSON.stringify({ ...response(false), error: failureMessage(failure) }))
     throw failure

@@ -19,6 +19,7 @@ interface ProductionContext {
   outputLanguage: TextLanguage
   currentShot?: Partial<GeneratedScriptShot>
   timelineContract: { ranges: VideoPromptTimelineRange[] }
+  rewrittenPicturesPerCut?: { startSeconds: number; visualDescription: string; noLongerNamed: string[] }[]
 }
 
 const CUT_WORDS = {
@@ -48,10 +49,15 @@ export function answerPromptOptimization(user: string) {
     outputLanguage: language,
     currentShot: shot,
     timelineContract,
+    rewrittenPicturesPerCut: rewritten = [],
   } = readPayload(user) as unknown as ProductionContext
   const manner = chooseManner(language)
   if (shot?.timelineSegments?.length) {
-    return { prompt: shot.timelineSegments.map((segment) => writeCut(segment, language, manner)).join('\n') }
+    const cuts = shot.timelineSegments.map((segment) => {
+      const gone = rewritten.filter(({ startSeconds }) => startSeconds === segment.startSeconds).map(tellWhoIsGone)
+      return [writeCut(segment, language, manner), ...gone].join('\n')
+    })
+    return { prompt: cuts.join('\n') }
   }
 
   const told = shot
@@ -64,6 +70,11 @@ export function answerPromptOptimization(user: string) {
   })
   return { prompt: phases.join('\n') || action }
 }
+
+const SOMEBODY = /\b(?:he|she|they|his|her|their|him|them)\b|[他她彼]/iu
+
+const tellWhoIsGone = ({ visualDescription, noLongerNamed }: { visualDescription: string; noLongerNamed: string[] }) =>
+  `NOT SHOWN: ${SOMEBODY.test(visualDescription) ? 'nobody' : noLongerNamed.join('; ')}`
 
 /** Tidies blanks and ends the last sentence. */
 export function answerPromptPolish(user: string) {

@@ -15,6 +15,7 @@ import type {
   VideoPromptBillingBatch,
   VideoPromptOptimizationRequest,
 } from '#schema/generation/text-requests'
+import { readNotShown } from '#schema/prompts/writing/not-shown'
 import { prepareOptimizedVideoPrompt } from '#schema/prompts/writing/optimized-video-prompt'
 import { findVideoPromptSourceShot } from '#schema/prompts/timeline/timed-video-prompt'
 import {
@@ -111,7 +112,7 @@ export async function optimizeCloudVideoPrompt(
   }
   const compose = async (key: string) => followTask(run, await submit(key))
   const task = await (billingBatch ? composeInBatch(billingBatch) : orderOnce(run, order, `video-prompt:${randomUUID()}`, compose))
-  const written = readString(task.outputJson, 'prompt')
+  const { prompt: written, ...read } = readNotShown(toText(task.outputJson.prompt))
   if (!written) throw new CloudGenerationError('Cloud video prompt optimization task succeeded without a prompt.')
   return {
     ...receiptOf(task, modelId),
@@ -119,6 +120,7 @@ export async function optimizeCloudVideoPrompt(
     prompt: isPolish
       ? preparePolishedVideoPrompt(written, request)
       : prepareOptimizedVideoPrompt(written, findVideoPromptSourceShot(request)),
+    ...read,
   }
 }
 

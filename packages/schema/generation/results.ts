@@ -1,4 +1,5 @@
 import type { GeneratedScript } from '../production/generated-script'
+import type { PromptNotShown } from '../prompts/writing/not-shown'
 import type { JsonRecord } from '../record-reading'
 import type { StoredAsset } from '../records/stored-asset'
 import type { OrganizedAssetDescription } from '../scripts/assets/asset-organizer'
@@ -64,6 +65,7 @@ export interface SpreadsheetColumnAnalysisResult extends TextModelResult {
 export interface VideoPromptOptimizationResult extends TextModelResult {
   optimizedAt: string
   prompt: string
+  notShown?: PromptNotShown[]
 }
 
 export interface PromptRunCancellation {

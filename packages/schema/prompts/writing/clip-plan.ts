@@ -4,6 +4,7 @@ import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../../
 import { expandGeneratedScriptGenerationUnit } from '../../production/shots/editorial-shots'
 import { toText, toTexts } from '../../record-reading'
 import { readTextLanguage, readWrittenLanguage } from '../../text-language'
+import { holdsAssetName } from '../mentions/asset-name-search'
 import { formatSegmentRange, joinClauses, uniqueClauses } from './segment-summary'
 
 // A clip of several shots has a director's plan of its own. It says what theirs say, until the user writes something else there.
@@ -51,12 +52,14 @@ export function mergeDirectorPlans(
   }
 }
 
-/** The plan of a row whose picture has been rewritten without somebody still has them in it. Where it plays stays. */
+/** The plan of a row without what it tells of those whom only the former words of its picture named. Where it plays stays. */
 export function readPresentPlan({
   directorPlan: plan,
-  formerAssetNames,
+  formerAssetNames: former,
 }: Pick<GeneratedScriptShot, 'directorPlan' | 'formerAssetNames'>): Partial<DirectorPlan> | undefined {
-  return plan && formerAssetNames ? { sceneLocation: plan.sceneLocation } : plan
+  if (!plan || !former) return plan
+  const isPresent = (told: unknown) => !former.some((name) => holdsAssetName(JSON.stringify(told) ?? '', name))
+  return Object.fromEntries(Object.entries(plan).filter(([field, told]) => field === 'sceneLocation' || isPresent(told)))
 }
 
 export const withoutCoveredRows = (text: string): string => text.replace(COVERED_ROWS, '$1')
