@@ -104,12 +104,15 @@ test.each([
   expect(paidSteps().filter((step) => step === 'script-repair')).toEqual([])
 })
 
-test('what the model says of whom a rewritten picture no longer shows is no part of the prompt', async () => {
-  const { client, standIn } = await testTextModel()
-  standIn.rewriteNext('optimize', () => JSON.stringify({ prompt: '[0-5秒] 渡船离岸。\nNOT SHOWN: @林夏；船灯' }))
-  const { prompt, notShown } = await client.optimizeVideoPrompt({ prompt: '渡船离岸' })
-  expect({ prompt, notShown }).toEqual({ prompt: '[0-5秒] 渡船离岸。', notShown: [{ startSeconds: 0, labels: ['林夏', '船灯'] }] })
-})
+test.each(['\nNOT SHOWN: @林夏；船灯', '\n**NOT SHOWN:** 林夏、船灯。', ' NOT SHOWN: 林夏; 船灯', '\n[Not shown: "林夏"; "船灯"]'])(
+  'what the model says of whom a rewritten picture no longer shows is no part of the prompt: %j',
+  async (told) => {
+    const { client, standIn } = await testTextModel()
+    standIn.rewriteNext('optimize', () => JSON.stringify({ prompt: `[0-5秒] 渡船离岸。${told}` }))
+    const { prompt, notShown } = await client.optimizeVideoPrompt({ prompt: '渡船离岸' })
+    expect({ prompt, notShown }).toEqual({ prompt: '[0-5秒] 渡船离岸。', notShown: [{ startSeconds: 0, labels: ['林夏', '船灯'] }] })
+  },
+)
 
 test('a bare prompt is taken as it is, and a refusal never', async () => {
   const { client, standIn } = await testTextModel()

@@ -6,14 +6,16 @@ export interface PromptNotShown {
   labels: string[]
 }
 
-const NOT_SHOWN = /^[^\S\n]*NOT SHOWN[^\S\n]*[:：](.*)(?:\n|$)/gimu
+/** Models also mark the line, or write it behind the last field. Only in capitals can't it be a part of a sentence there. */
+const NOT_SHOWN = /[\s*_([（【-]*(?:NOT SHOWN|(?<=^[^\p{L}\p{N}\n]*)[Nn]ot [Ss]hown)[*_ ]*[:：]([^\n[]*)/gmu
+const AROUND_LABEL = /^[\s*_"“「@＠]+|[\s*_"”」.。\]】]+$/gu
 
 /** An answer without the lines in which the model says whom a rewritten picture no longer shows, and what those say. */
 export function readNotShown(answer: string): { prompt: string; notShown?: PromptNotShown[] } {
   const starts = Array.from(answer.matchAll(blockMarkerPattern), ({ index, 1: start }) => ({ index, startSeconds: Number(start) }))
   const notShown = Array.from(answer.matchAll(NOT_SHOWN), ({ index, 1: told = '' }) => ({
     startSeconds: starts.findLast((start) => start.index < index)?.startSeconds ?? 0,
-    labels: told.split(/[;；]/u).map((label) => label.trim().replace(/^[@＠]/u, '')),
+    labels: told.split(/[;；、]/u).map((label) => label.replace(AROUND_LABEL, '')),
   }))
-  return notShown.length > 0 ? { prompt: answer.replace(NOT_SHOWN, '').trimEnd(), notShown } : { prompt: answer }
+  return notShown.length > 0 ? { prompt: answer.replace(NOT_SHOWN, '').trim(), notShown } : { prompt: answer }
 }
