@@ -81,11 +81,13 @@ test.each<{ name: string; text: string; frame: string; fields?: Partial<Generate
   expect(composed.shots[0]!.finalPrompt!.includes('Jonas')).toBe(sent.includes('Jonas'))
 })
 
-test('former words bring everybody back, and the edit of a neighbour nobody', () => {
+test('former words bring everybody back, and an edit of a neighbour or of the light nobody', () => {
   const first = compose(film(), JONAS)
   const rainy = compose(write(first, RAIN), RAIN)
   const beside = write(rainy, 'Jonas waits with Mara.', 1)
-  expect([beside.shots[0]!.finalPromptStatus, listSent(beside)]).toEqual(['stale', ['workshop']])
+  for (const edited of [beside, write(rainy, 'dim', 0, 'lightingMood')]) {
+    expect([edited.shots[0]!.finalPromptStatus, listSent(edited)]).toEqual(['stale', ['workshop']])
+  }
   expect(listSent(compose(beside, RAIN))).toEqual(['workshop'])
   const back = write(rainy, JONAS)
   const { finalPrompt, finalPromptStatus } = first.shots[0]!
