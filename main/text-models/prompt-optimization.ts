@@ -47,7 +47,7 @@ export async function optimizeVideoPrompt(
 
   console.info(JSON.stringify({ ...entry, phase: 'request' }))
   try {
-    const { prompt: written, ...read } = readNotShown(await askForPrompt(model, call))
+    const { prompt: written, ...read } = readNotShown(await askForPrompt(model, call), call.user)
     const prompt = isPolish ? preparePolishedVideoPrompt(written, request) : prepareOptimizedVideoPrompt(written, shot)
     console.info(JSON.stringify({ ...response(true), outputCharacters: prompt.length }))
     return { ...model.receipt, optimizedAt: new Date().toISOString(), prompt, ...read }

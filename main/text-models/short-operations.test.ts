@@ -3,7 +3,9 @@ import {
   createScriptSpreadsheetDurationPlanningRequest,
   mergeScriptSpreadsheetDurationPlan,
 } from '#schema/scripts/spreadsheets/import-duration-planning'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createScriptShotGroupingRequest } from '#schema/scripts/grouping/shot-grouping'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheets/spreadsheet-import'
 import { testTextModel } from './test-text-model'
 
@@ -109,10 +111,24 @@ test.each(['\nNOT SHOWN: @林夏；船灯', '\n**NOT SHOWN:** 林夏、船灯。
   async (told) => {
     const { client, standIn } = await testTextModel()
     standIn.rewriteNext('optimize', () => JSON.stringify({ prompt: `[0-5秒] 渡船离岸。${told}` }))
-    const { prompt, notShown } = await client.optimizeVideoPrompt({ prompt: '渡船离岸' })
+    const names = ['林夏', '船灯']
+    const assets = names.map((name, at) => createSampleAsset({ id: name, kind: at === 0 ? 'character' : 'prop', name }))
+    const listed = { requiredAssetNames: names, formerAssetNames: names, referencedAssetIds: names }
+    const shot = createSampleShot({ index: 1, durationSeconds: 5, visualDescription: '渡船离岸。', ...listed })
+    const sourceScript = createSampleScript([shot], { characters: assets.slice(0, 1), props: assets.slice(1) })
+    const order = { prompt: '渡船离岸', sourceScript, sourceScriptShotId: shot.id }
+    const { prompt, notShown } = await client.optimizeVideoPrompt(order)
     expect({ prompt, notShown }).toEqual({ prompt: '[0-5秒] 渡船离岸。', notShown: [{ startSeconds: 0, labels: ['林夏', '船灯'] }] })
   },
 )
+
+test('what the user has written of whom a picture is not to show stays', async () => {
+  const { client, standIn } = await testTextModel()
+  const prompt = 'The ferry leaves.\nNot shown: the ferryman.'
+  expect((await client.optimizeVideoPrompt({ prompt, optimizationMode: 'polish' })).prompt).toBe(prompt)
+  standIn.rewriteNext('optimize', () => JSON.stringify({ prompt }))
+  expect((await client.optimizeVideoPrompt({ prompt })).prompt).toBe(prompt)
+})
 
 test('a bare prompt is taken as it is, and a refusal never', async () => {
   const { client, standIn } = await testTextModel()

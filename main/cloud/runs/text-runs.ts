@@ -112,7 +112,7 @@ export async function optimizeCloudVideoPrompt(
   }
   const compose = async (key: string) => followTask(run, await submit(key))
   const task = await (billingBatch ? composeInBatch(billingBatch) : orderOnce(run, order, `video-prompt:${randomUUID()}`, compose))
-  const { prompt: written, ...read } = readNotShown(toText(task.outputJson.prompt))
+  const { prompt: written, ...read } = readNotShown(toText(task.outputJson.prompt), order.userPrompt)
   if (!written) throw new CloudGenerationError('Cloud video prompt optimization task succeeded without a prompt.')
   return {
     ...receiptOf(task, modelId),

@@ -1,4 +1,5 @@
 import { blockMarkerPattern } from '../timeline/timed-video-prompt'
+import { REWRITTEN_PICTURES } from './optimization-instructions'
 
 /** Whom and what the cut that begins there no longer shows, of those whom only its former words named. */
 export interface PromptNotShown {
@@ -10,8 +11,12 @@ export interface PromptNotShown {
 const NOT_SHOWN = /[\s*_([（【-]*(?:NOT SHOWN|(?<=^[^\p{L}\p{N}\n]*)[Nn]ot [Ss]hown)[*_ ]*[:：]([^\n[]*)/gmu
 const AROUND_LABEL = /^[\s*_"“「@＠]+|[\s*_"”」.。\]】]+$/gu
 
-/** An answer without the lines in which the model says whom a rewritten picture no longer shows, and what those say. */
-export function readNotShown(answer: string): { prompt: string; notShown?: PromptNotShown[] } {
+/**
+ * An answer without the lines in which the model says whom a rewritten picture no longer shows, and what those say. Where the request didn't
+ * ask for them, they are the user's own words.
+ */
+export function readNotShown(answer: string, request: string): { prompt: string; notShown?: PromptNotShown[] } {
+  if (!request.includes(REWRITTEN_PICTURES)) return { prompt: answer }
   const starts = Array.from(answer.matchAll(blockMarkerPattern), ({ index, 1: start }) => ({ index, startSeconds: Number(start) }))
   const notShown = Array.from(answer.matchAll(NOT_SHOWN), ({ index, 1: told = '' }) => ({
     startSeconds: starts.findLast((start) => start.index < index)?.startSeconds ?? 0,
