@@ -17,7 +17,7 @@ import { mentionWhatCutsShow } from '#schema/scripts/mentions/cut-mentions'
 import { ensureVideoPromptAssetMentions } from '#schema/scripts/mentions/prompt-mentions'
 import { readScriptMentions } from '#schema/scripts/mentions/referenced-assets'
 import { resolveScriptShotFinalPromptMentionRefs } from '#schema/scripts/mentions/script-asset-mentions'
-import { listLeftOut, readAsAnswered } from '#schema/scripts/mentions/written-out'
+import { listLeftOut, readAsAnswered, withPerhapsGone } from '#schema/scripts/mentions/written-out'
 import { canUndoScriptShotPromptGeneration } from '../script-state/index'
 import { PROMPT_RESULT_MISSING } from './prompt-tasks'
 
@@ -36,7 +36,7 @@ export function applyOptimizedScriptShotPrompt(
   const written = answer || composeGeneratedScriptShotPromptFromFields(synchronized, script)
   const shown = scriptOfShot(script, { referencedAssetIds: known.flatMap(({ scriptAssetId }) => scriptAssetId ?? []) })
   const mentions = readScriptMentions(script)
-  const read = readAsAnswered(mentions, synchronized, result.notShown ?? [], known)
+  const read = readAsAnswered(mentions, withPerhapsGone(mentions, synchronized), result.notShown ?? [], known)
   const leftOutIds = answer ? listLeftOut(mentions, read, answer) : []
   const refs = known.filter(({ scriptAssetId = '' }) => !leftOutIds.includes(scriptAssetId))
   const finalPrompt = ensureVideoPromptAssetMentions(mentionWhatCutsShow(written, read, refs, shown), refs, script)

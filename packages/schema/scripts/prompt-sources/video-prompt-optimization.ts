@@ -9,7 +9,7 @@ import { getScriptAssetCandidates, listMentionableNames } from '../mentions/ment
 import { ensureVideoPromptAssetMentions } from '../mentions/prompt-mentions'
 import { readScriptMentions } from '../mentions/referenced-assets'
 import { resolveScriptShotFinalPromptMentionRefs } from '../mentions/script-asset-mentions'
-import { listOpenAssets } from '../mentions/written-out'
+import { listOpenAssets, withPerhapsGone } from '../mentions/written-out'
 import type { TextLanguage } from '../../text-language'
 import {
   compactOptimizationAdjacentShot,
@@ -66,12 +66,14 @@ export function buildVideoPromptOptimizationRequest(input: VideoPromptOptimizati
   return [...instructions, JSON.stringify({ ...payload, ...(rewritten.length > 0 && { rewrittenPicturesPerCut: rewritten }) })].join('\n')
 }
 
-/** With the labels of those whom and what only the former words of a cut named. */
-function listRewrittenPictures(script: GeneratedScript, shot: GeneratedScriptShot): object[] {
+/** With the labels of those whom and what the words of a cut no longer name, or never did. */
+function listRewrittenPictures(script: GeneratedScript, given: GeneratedScriptShot): object[] {
+  const mentions = readScriptMentions(script)
+  const shot = withPerhapsGone(mentions, given)
   const refs = resolveScriptShotFinalPromptMentionRefs(script, shot)
   const cuts = shot.timelineSegments?.length ? shot.timelineSegments : [undefined]
   return cuts.flatMap((cut) => {
-    const { formerIds } = listOpenAssets(readScriptMentions(script), cut ? { ...shot, timelineSegments: [cut] } : shot)
+    const { formerIds } = listOpenAssets(mentions, cut ? { ...shot, timelineSegments: [cut] } : shot)
     const noLongerNamed = refs.flatMap(({ label, scriptAssetId = '' }) => (formerIds.includes(scriptAssetId) ? label : []))
     const { startSeconds, endSeconds, visualDescription } = cut ?? { ...shot, startSeconds: 0, endSeconds: shot.durationSeconds }
     return noLongerNamed.length > 0 ? [{ startSeconds, endSeconds, visualDescription, noLongerNamed }] : []
