@@ -8,7 +8,7 @@ import { withWrittenLooks } from './written-looks'
 const BARE = ['Mara']
 const BLACK = ['Mara (in mourning)']
 
-test.each([
+test.each<{ name: string; rows: string[]; lists?: string[][]; looks: string[][] }>([
   { name: 'goes on in the next rows', rows: ['Mara (in mourning) waits.', 'Mara turns.', 'She leaves.'], looks: [BLACK, BLACK, BLACK] },
   {
     name: 'begins in the row that has it',
@@ -20,11 +20,28 @@ test.each([
     rows: ['Mara (in mourning) waits.', '@Mara turns.', 'She leaves.'],
     looks: [BLACK, BARE, BARE],
   },
-])('within a clip, a look that a row is given $name', ({ rows, looks }) => {
-  const shots = rows.map((visualDescription, place) => createSampleShot({ index: place + 1, visualDescription, requiredAssetNames: BARE }))
+  {
+    name: 'is listed there, though only another row lists her',
+    rows: ['Mara waits.', 'Mara(in mourning) turns.'],
+    lists: [BARE, []],
+    looks: [BARE, BLACK],
+  },
+])('within a clip, a look that a row is given $name', ({ rows, lists, looks }) => {
+  const shots = rows.map((visualDescription, place) =>
+    createSampleShot({ index: place + 1, visualDescription, requiredAssetNames: lists?.[place] ?? BARE }),
+  )
   const clip = mergeGeneratedScriptShots(shots)!.shot
   const script = createSampleScript([clip], { characters: [...BARE, ...BLACK].map((name) => createSampleAsset({ id: name, name })) })
   const told = withWrittenLooks(readScriptMentions(script), clip)
   expect(told.timelineSegments!.map(({ requiredAssetNames }) => requiredAssetNames)).toEqual(looks)
   expect(told.requiredAssetNames!.toSorted()).toEqual([...new Set(looks.flat())].toSorted())
+})
+
+test('a look of somebody that is only told of, as in a photo, leaves the listed one there', () => {
+  const visualDescription = 'She looks at a photo of Mara (in mourning).'
+  const shot = createSampleShot({ index: 1, visualDescription, requiredAssetNames: BARE })
+  const framesWithUnseen = [{ shotId: shot.id, visualDescription, unseenNames: BLACK }]
+  const characters = [...BARE, ...BLACK].map((name) => createSampleAsset({ id: name, name }))
+  const script = createSampleScript([shot], { characters, framesWithUnseen })
+  expect(withWrittenLooks(readScriptMentions(script), shot).requiredAssetNames).toEqual(BARE)
 })
