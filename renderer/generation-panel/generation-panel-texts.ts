@@ -79,6 +79,11 @@ export const generationPanelTexts = {
         zh: '不会发送，因为音色由模型自动生成。如需发送，请改为使用角色音色。',
         ja: '声をモデルに任せているため送信されません。送信するには「キャラクターの声」を選んでください。',
       },
+      replacedHint: {
+        en: 'Not sent, because another picture takes its place. Remove that one to send this.',
+        zh: '不会发送，因为已由另一张图片代替。如需发送，请移除那张图片。',
+        ja: '別の画像が代わりに送信されるため、送信されません。送信するには、その画像を外してください。',
+      },
       mentionedHint: { en: 'Mentioned in the prompt', zh: '已在提示词中引用', ja: 'プロンプトで指定済み' },
       insertHint: { en: 'Click to mention it in the prompt', zh: '点击在提示词中引用', ja: 'クリックしてプロンプトに挿入' },
       emptyPreview: { en: 'No description', zh: '暂无描述', ja: '説明はありません' },

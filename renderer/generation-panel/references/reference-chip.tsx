@@ -28,6 +28,7 @@ export function ReferenceChip({ item, isDragged, disabled, onInsert, onRemove, o
   const KindIcon = mediaKind ? KIND_ICONS[mediaKind] : item.type === 'image-generation' ? Image : FileText
   const isUnsent = zone === 'candidate'
   const Mark = isUnsent ? Ban : isContinuity ? Film : mentioned ? Check : pinned ? Pin : undefined
+  const unsentHint = item.isSilenced ? 'silencedHint' : item.isReplaced ? 'replacedHint' : 'candidateHint'
   const hint = mentioned ? t('canvas.references.mentionedHint') : onInsert && t('canvas.references.insertHint')
 
   return (
@@ -92,7 +93,7 @@ export function ReferenceChip({ item, isDragged, disabled, onInsert, onRemove, o
         <p className="line-clamp-3 wrap-anywhere text-fg-secondary">
           {isContinuity ? t('canvas.references.continuityHint') : item.preview || t('canvas.references.emptyPreview')}
         </p>
-        {isUnsent && <p className="text-fg-warn">{t(`canvas.references.${item.isSilenced ? 'silencedHint' : 'candidateHint'}`)}</p>}
+        {isUnsent && <p className="text-fg-warn">{t(`canvas.references.${unsentHint}`)}</p>}
         {onTogglePin && (
           <Button type="button" variant="secondary" size="sm" onClick={onTogglePin}>
             <Pin size={14} fill={pinned ? 'currentColor' : 'none'} />

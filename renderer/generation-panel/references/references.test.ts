@@ -76,6 +76,31 @@ test('what the shot of a video contributes is shown as sent, also when its promp
   expect(items.flatMap(({ nodeId, zone }) => (zone === 'selected' ? nodeId : [])).toSorted()).toEqual(['guide', 'mara', 'named'])
 })
 
+test.each([
+  { name: 'while a clip has it', looks: ['mara', 'pier', 'lamp'], sent: ['tom'] },
+  { name: 'until it is removed', looks: ['mara'], sent: ['lamp', 'pier', 'tom'] },
+  { name: 'and not otherwise', looks: [], sent: ['lamp', 'mara', 'pier', 'tom'] },
+])("another look is sent in place of the World's picture $name, whether a prompt names whom it shows or not", ({ looks, sent }) => {
+  const roles = { mara: 'character', tom: 'character', pier: 'scene', lamp: 'prop' } as const
+  const sources = Object.entries(roles).map(([id, entityType]) =>
+    createSampleWindow({ id, title: id, type: 'world-asset', data: { entityType, entityId: id, previewBlobHash: `sha256:${id}` } }),
+  )
+  const manualReferenceMedia = looks.map((id) => ({
+    ...{ id: `passed:${id}`, blobHash: `sha256:other ${id}`, mediaKind: 'image' as const, label: `${id}·torn` },
+    ...{ worldEntityId: id, referenceRole: roles[id as keyof typeof roles] },
+  }))
+  const pinnedReferenceIds = looks.map((id) => `manual-reference:passed:${id}`)
+  const referencePolicy = { characterRefs: [{ id: 'mara' }, { id: 'tom' }], sceneRef: { id: 'pier' }, propRefs: [{ id: 'lamp' }] }
+  for (const prompt of ['rain', '@mara waits', '@tom waits', '@mara on the @pier with the @lamp']) {
+    const data = { prompt, referencePolicy, manualReferenceMedia, pinnedReferenceIds }
+    const node = createSampleWindow({ id: 'shot', type: 'video-generation', data })
+    const graph = { windows: [...sources, node], connections: sources.map(({ id }) => createSampleConnection(id, 'shot')) }
+    const items = listStripItems(node, { text: '', options: [], graph, inputs: getNodeInputReferences(node, graph) })
+    const shown = items.flatMap(({ nodeId, zone }) => (zone === 'selected' ? nodeId : []))
+    expect(shown.toSorted(), prompt).toEqual([...sent, ...looks.map((id) => `passed:${id}`)].toSorted())
+  }
+})
+
 test('a place that two nodes of the canvas show is removed with one click, and is back with one undo', () => {
   const pier = (id: string) => createSampleWindow({ id, type: 'world-asset', data: { entityType: 'scene', entityId: 'pier' } })
   const windows = [pier('pier'), pier('pier again'), createSampleWindow({ id: 'shot', type: 'video-generation' })]

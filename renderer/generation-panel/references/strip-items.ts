@@ -1,16 +1,19 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import {
   type CanvasGraph,
+  getConnectedVideoReferenceInputs,
   getPinnedReferenceIds,
   getPromptMentionReferenceWindowIds,
   getVideoGenerationReferenceInputs,
   getVideoManualReferences,
+  joinUploads,
   type ManualReference,
   manualReferenceId,
   type NodeReferenceItem,
   orderItemsByExplicitIds,
   readManualReferences,
   toContinuityIncomingReferenceInputs,
+  toManualVideoReferenceInputs,
 } from '#schema/canvas/generation-inputs/index'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
@@ -30,6 +33,8 @@ export interface StripItem extends NodeReferenceItem {
   mentioned?: boolean
   /** Audio that isn't sent, since the model makes the voices itself. */
   isSilenced?: boolean
+  /** An upload shows the same in another look, and is sent in its place. */
+  isReplaced?: boolean
   /** The option that stands for it in the prompt. */
   mentionId?: string | undefined
 }
@@ -59,6 +64,7 @@ export function listStripItems(node: Node, prompt: Pick<NodePrompt, 'text' | 'op
   const chosenIds = getPromptMentionReferenceWindowIds(node.data, node.id, graph)
   const hasOwnPlace = sent.some(({ referenceRole, worldEntityId }) => referenceRole === 'scene' && !worldEntityId)
   const isOfShot = openShotReferences(node.data, graph, hasOwnPlace)
+  const replacedIds = listReplacedEntities(node, graph)
   // A chip stays where it was dragged to, also while it isn't sent.
   const zoned = inUsersOrder(orderItemsByExplicitIds(items, sentIds, idOf)).map((item): StripItem => {
     const pinned = pinnedIds.includes(item.connectionId) || pinnedIds.includes(item.nodeId)
@@ -66,7 +72,8 @@ export function listStripItems(node: Node, prompt: Pick<NodePrompt, 'text' | 'op
     const isChosen =
       sentIds.includes(item.connectionId) || pinned || chosenIds.length === 0 || chosenIds.includes(item.nodeId) || isOfShot(item.nodeId)
     const isSilenced = !includeAudio && item.mediaKind === 'audio'
-    return { ...item, pinned, isSilenced, zone: isChosen && !isSilenced ? 'selected' : 'candidate' }
+    const isReplaced = replacedIds.includes(toText(indexWindows(graph.windows).get(item.nodeId)?.data.entityId))
+    return { ...item, pinned, isSilenced, isReplaced, zone: isChosen && !isSilenced && !isReplaced ? 'selected' : 'candidate' }
   })
   return [...continuityItems(node), ...zoned]
 }
@@ -82,6 +89,13 @@ function openShotReferences(data: JsonRecord, { windows }: CanvasGraph, hasOwnPl
     if (isStoryboardGuideBoard(source)) return !imageBlobHash || imageBlobHash === motionBoardBlobHash
     return source.type === 'world-asset' && entityIds.includes(toText(entityId))
   }
+}
+
+/** Of whom and what the World's picture isn't sent, whatever the prompt names, because an upload shows them in another look. */
+function listReplacedEntities({ id, data }: Node, graph: CanvasGraph): string[] {
+  const connected = getConnectedVideoReferenceInputs(id, graph)
+  const joined = joinUploads(connected, toManualVideoReferenceInputs(getVideoManualReferences(data), id), toText(data.prompt))
+  return connected.flatMap((reference) => (joined.includes(reference) ? [] : toText(reference.worldEntityId)))
 }
 
 function toManualReferenceItems(uploads: readonly ManualReference[]): NodeReferenceItem[] {
