@@ -170,6 +170,15 @@ describe("a video's references", () => {
     expect(getVideoGenerationReferenceInputs(target, undefined)).toMatchObject([{ blobHash: 'dora', mentionText: '@Ann·in red' }])
   })
 
+  it("don't show somebody's usual look for one that has no node yet", () => {
+    const ann = node('ann', 'world-asset', { entityName: 'Ann', entityType: 'character', entityId: 'ann', previewBlobHash: 'ann' })
+    const inRed = createSampleAsset({ id: 'asset', name: 'Ann·in red', promotedEntityId: 'red' })
+    const script = node('script', 'script', { script: createSampleScript([], { characters: [inRed] }) })
+    const target = generating({ prompt: '@Ann·in red laughs.' }, [], [ann, script])
+    const ofWorld = assembled(fromWorld('character_sheet', 'red', 'Ann·in red'))
+    expect(hashes(getVideoGenerationReferenceInputs(target, ofWorld))).toEqual(['red'])
+  })
+
   it('hold a sheet once, where it is mentioned, and a shared voice once for each speaker', async () => {
     const world = assembled(
       fromWorld('character_sheet', 'sheet', 'Lin'),

@@ -6,6 +6,7 @@ import { withoutBindingLine } from '../../prompts/video/video-reference-bindings
 import { extractDialogueFromVideoPrompt } from '../../prompts/video/video-prompt-layout'
 import type { ScriptName } from '../../prompts/mentions/world-entity-mentions'
 import { toText } from '../../record-reading'
+import { nameInShots } from '../../scripts/assets/character-forms'
 import type { CanvasWindow } from '../canvas-document'
 import { once } from '../canvas-index'
 import { asNode } from '../node-data'
@@ -67,6 +68,11 @@ export const listScriptNames = once((windows: readonly CanvasWindow[]): ScriptNa
     return name && entityId ? [{ name, entityId }] : []
   }),
 )
+
+/** What prompts call the assets of the canvas's scripts. */
+export const listNamesInScripts = once((windows: readonly CanvasWindow[]): string[] => [
+  ...new Set(listScriptAssets(windows).flatMap((asset) => nameInShots(asset).trim() || [])),
+])
 
 const listScriptAssets = (windows: readonly CanvasWindow[]) =>
   windows.flatMap((window) => {
