@@ -179,6 +179,15 @@ describe("a video's references", () => {
     expect(hashes(getVideoGenerationReferenceInputs(target, ofWorld))).toEqual(['red'])
   })
 
+  it('show the coat that a shot has now, whose prompt was written before', () => {
+    const ann = node('ann', 'world-asset', { entityName: 'Ann', entityType: 'character', entityId: 'ann', previewBlobHash: 'ann' })
+    const ofShot = assembled(fromWorld('character_sheet', 'yellow', 'Ann (yellow coat)'))
+    const ask = (data: JsonRecord, connected: CanvasWindow[] = []) =>
+      getVideoGenerationReferenceInputs(generating({ prompt: '@Ann laughs.', ...data }, connected, [ann]), ofShot)
+    expect(ask({ promptSource: 'script' })).toMatchObject([{ blobHash: 'yellow', mentionText: '@Ann' }])
+    expect([ask({ promptSource: 'user' }), ask({ promptSource: 'script' }, [ann])].map((sent) => sent.length)).toEqual([2, 2])
+  })
+
   it('hold a sheet once, where it is mentioned, and a shared voice once for each speaker', async () => {
     const world = assembled(
       fromWorld('character_sheet', 'sheet', 'Lin'),
