@@ -23,7 +23,7 @@ import type { CanvasNode, VideoGenerationData } from '../node-data'
 import { mapScriptAssets, tellPlace } from '../script-shot-reference-policy'
 import { VIDEO_UPSCALE } from '../video-upscale'
 import { findHeardCharacters } from './heard-characters'
-import { findShotBeside, findToldShot } from './told-shot'
+import { findOrderedShot, findShotBeside, findToldShot } from './told-shot'
 import { type OrderSources, readStoredOrder, readVideoOrder, type VideoOrder } from './video-order'
 
 type VideoNode = CanvasNode<'video-generation'>
@@ -71,7 +71,11 @@ export async function createVideoOrder(
     unresolvedSpeakerLabels,
     generationReferenceImageCount: request.referenceImages?.length,
     generationReferenceMediaCount: request.referenceMedia?.length,
-    generationOrder: readVideoOrder(request, { ...readOrderSources(data, document), cloudLimits: plan.inCloud ? limits : undefined }),
+    generationOrder: readVideoOrder(request, {
+      ...readOrderSources(data, document),
+      shot: findOrderedShot(data, document),
+      cloudLimits: plan.inCloud ? limits : undefined,
+    }),
   }
   return { request, record }
 }
