@@ -162,10 +162,18 @@ export function keepReferencesOfFilmedShots(
     const { referencedAssetIds: assetIds } = shot
     if (!filmedShotIds.has(shot.id)) return shot.filmedReferences ? setFields({ ...shot, filmedReferences: undefined }) : shot
     if (!shotIdsToldAsFilmed.has(shot.id) || !Array.isArray(assetIds)) return shot
-    if (hasSameIds(deriveReferencedAssetIds(mentions, shot), assetIds)) return shot
+    const isKnown = shot.filmedReferences !== undefined || !willChangeLook(mentions, shot, assetIds)
+    if (isKnown && hasSameIds(deriveReferencedAssetIds(mentions, shot), assetIds)) return shot
     return { ...shot, filmedReferences: { assetIds, ...readShotWords(mentions, shot) } }
   })
   return replaceShots(script, shots).script
+}
+
+/** Earlier versions didn't read which coat a row's words name. While the prompt fits, that has the last word, and an edit of a neighbour ends it. */
+function willChangeLook(mentions: ScriptMentions, shot: GeneratedScriptShot, assetIds: readonly string[]): boolean {
+  const { subjectOf } = mentions
+  const others = findReferencedAssetIds(mentions, { ...shot, finalPromptStatus: 'stale' }).filter((id) => !assetIds.includes(id))
+  return others.some((id) => assetIds.some((known) => subjectOf.get(known) === subjectOf.get(id)))
 }
 
 function findFilmedReferences(mentions: ScriptMentions, shot: GeneratedScriptShot): string[] | undefined {

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { createSampleAsset } from '../assets/sample-assets'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
 import { mergeGeneratedScriptShots } from '../shots/shot-merging'
-import { readScriptMentions } from './referenced-assets'
+import { deriveScriptShotReferencedAssetIds, keepReferencesOfFilmedShots, readScriptMentions } from './referenced-assets'
+import { createAssetMentionRef } from './script-asset-mentions'
 import { withWrittenLooks } from './written-looks'
 
 const BARE = ['Mara']
@@ -44,4 +45,17 @@ test('a look of somebody that is only told of, as in a photo, leaves the listed 
   const characters = [...BARE, ...BLACK].map((name) => createSampleAsset({ id: name, name }))
   const script = createSampleScript([shot], { characters, framesWithUnseen })
   expect(withWrittenLooks(readScriptMentions(script), shot).requiredAssetNames).toEqual(BARE)
+})
+
+test('a clip that an earlier version made in the usual coat keeps it until its words change, also when a neighbour does', () => {
+  const characters = [...BARE, ...BLACK].map((name) => createSampleAsset({ id: name, name }))
+  const shot = createSampleShot({
+    ...{ index: 1, visualDescription: 'Mara (in mourning) waits.', requiredAssetNames: BARE, referencedAssetIds: BARE },
+    ...{ finalPrompt: '@Mara waits.', finalPromptSource: 'optimized', finalPromptStatus: 'ready' },
+    finalPromptMentionRefs: [createAssetMentionRef(characters[0]!)],
+  })
+  const opened = keepReferencesOfFilmedShots(createSampleScript([shot], { characters }), new Set([shot.id]))
+  const stale = { ...opened.shots[0]!, finalPromptStatus: 'stale' } as const
+  const reworded = { ...stale, visualDescription: 'Mara (in mourning) turns.' }
+  expect([stale, reworded].map((told) => deriveScriptShotReferencedAssetIds(opened, told))).toEqual([BARE, BLACK])
 })
