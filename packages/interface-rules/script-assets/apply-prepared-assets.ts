@@ -39,7 +39,7 @@ export function applyPreparedScriptAssetsToCanvas({
   const merged = syncScriptShotAssetReferences(patchScriptAssets(current, (asset) => prepared.get(asset.id) ?? asset)).script
   let document = before
   const script = patchScriptAssets(merged, (asset) => {
-    const data = createScriptWorldAssetData(asset, worldBundle)
+    const data = prepared.has(asset.id) && createScriptWorldAssetData(asset, worldBundle)
     if (!data) return asset
     const shown = showEntity(document, scriptNode, data, asset.worldAssetWindowId)
     document = shown.document

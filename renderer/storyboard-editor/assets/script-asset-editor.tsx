@@ -1,5 +1,6 @@
 import { useState } from 'react'
-import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { createId } from '#schema/canvas/create-id'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import type { WorldBundle } from '#schema/records/world'
 import { findScriptAsset } from '#interface-rules/materialization/script-asset-links'
@@ -8,6 +9,7 @@ import { resolveScriptAssetVoiceProfile } from '#interface-rules/script-prompts/
 import { getLinkedEntityId, worldEntityExists } from '#interface-rules/script-state/index'
 import type { AssetCard } from '#interface-rules/world-assets/index'
 import { useWorldQuery } from '../../library/worlds/world-queries'
+import { placeLinkedAsset } from '../../script-workflows/assets/prepare-assets'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { WorldAssetWorkspace } from '../../world-library'
 import { batchDeletion } from './batch-deletion'
@@ -42,11 +44,15 @@ function LoadedEditor({ windowId, asset, bundle, onClose }: ScriptAssetEditorPro
     if (await batchDeletion(editor)(windowId, [asset], [selection])) onClose()
   }
 
-  /** The script follows its assets in the World, whose own edit is the step. Here only a new link is one. */
+  /** The script follows its assets in the World, whose own edit is the step. Here only a new link is one, together with its node. */
   function linkSaved(card: AssetCard) {
     const known = findScriptAsset(editor.documentRef.current, windowId, asset.id)?.asset
-    const commit = getLinkedEntityId(known) === card.id ? ignoredCanvasHistoryCommit('system.world-reference-sync') : undefined
-    updateAssets(editor, windowId, (script) => linkSavedScriptAsset(script, asset, card), commit)
+    const isLinked = getLinkedEntityId(known) === card.id
+    const commit = isLinked
+      ? ignoredCanvasHistoryCommit('system.world-reference-sync')
+      : recordedCanvasHistoryCommit('script.update', { screen: windowId, transactionId: createId('history') })
+    const isSaved = updateAssets(editor, windowId, (script) => linkSavedScriptAsset(script, asset, card), commit)
+    if (isSaved && !isLinked) placeLinkedAsset(editor, windowId, asset.id, commit)
   }
 
   function remove() {
