@@ -17,6 +17,7 @@ import { mentionWhatCutsShow } from '#schema/scripts/mentions/cut-mentions'
 import { ensureVideoPromptAssetMentions } from '#schema/scripts/mentions/prompt-mentions'
 import { readScriptMentions } from '#schema/scripts/mentions/referenced-assets'
 import { resolveScriptShotFinalPromptMentionRefs } from '#schema/scripts/mentions/script-asset-mentions'
+import { openWrittenLooks } from '#schema/scripts/mentions/written-looks'
 import { listLeftOut, readAsAnswered, withPerhapsGone } from '#schema/scripts/mentions/written-out'
 import { canUndoScriptShotPromptGeneration } from '../script-state/index'
 import { PROMPT_RESULT_MISSING } from './prompt-tasks'
@@ -29,13 +30,13 @@ export function applyOptimizedScriptShotPrompt(
   result: PromptAnswer,
   script: GeneratedScript,
 ): GeneratedScriptShot {
-  const synchronized = synchronizeGeneratedScriptShotDirectorPlan(reconcileVideoPromptSourceTimeline(shot))
+  const mentions = readScriptMentions(script)
+  const synchronized = synchronizeGeneratedScriptShotDirectorPlan(reconcileVideoPromptSourceTimeline(openWrittenLooks(mentions, shot)))
   const answer = prepareOptimizedVideoPrompt(result.prompt, synchronized)
   if (!answer && shouldPreserveFinalPrompt(shot)) throw new Error(`${PROMPT_RESULT_MISSING} The model answered without a prompt.`)
   const known = resolveScriptShotFinalPromptMentionRefs(script, synchronized)
   const written = answer || composeGeneratedScriptShotPromptFromFields(synchronized, script)
   const shown = scriptOfShot(script, { referencedAssetIds: known.flatMap(({ scriptAssetId }) => scriptAssetId ?? []) })
-  const mentions = readScriptMentions(script)
   const read = readAsAnswered(mentions, withPerhapsGone(mentions, synchronized), result.notShown ?? [], known)
   const leftOutIds = answer ? listLeftOut(mentions, read, answer) : []
   const refs = known.filter(({ scriptAssetId = '' }) => !leftOutIds.includes(scriptAssetId))
