@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { AssembledReferences, WorldShotReference } from '../../production/shots/shot-reference-assembly'
+import type { AssembledReferences, ShotReferenceInput, WorldShotReference } from '../../production/shots/shot-reference-assembly'
 import { DEFAULT_VOICE_CATALOG } from '../../production/voices/voice-catalogue'
 import { createCharacterVoiceProfile } from '../../production/voices/voice-profile'
 import type { JsonRecord } from '../../record-reading'
@@ -186,6 +186,15 @@ describe("a video's references", () => {
       getVideoGenerationReferenceInputs(generating({ prompt: '@Ann laughs.', ...data }, connected, [ann]), ofShot)
     expect(ask({ promptSource: 'script' })).toMatchObject([{ blobHash: 'yellow', mentionText: '@Ann' }])
     expect([ask({ promptSource: 'user' }), ask({ promptSource: 'script' }, [ann])].map((sent) => sent.length)).toEqual([2, 2])
+  })
+
+  it('show the present picture, also while the node tells of a former one', async () => {
+    const target = generating({ referencePolicy: { characterRefs: [{ id: 'Ann', revision: 1 }] } }, [])
+    const show = ({ characterRefs: [ann] = [] }: ShotReferenceInput) =>
+      Promise.resolve(assembled(fromWorld('character_sheet', ann?.revision ? 'former' : 'present', 'Ann')))
+    const store = { ...storeOf(assembled()), assembleShotReferences: show }
+    const built = await buildVideoGenerationReferences(target, { store, worldId: 'w', world: null, speechEnabled: false })
+    expect(hashes(built.referenceMedia)).toEqual(['present'])
   })
 
   it('hold a sheet once, where it is mentioned, and a shared voice once for each speaker', async () => {
