@@ -185,7 +185,9 @@ describe("a video's references", () => {
     const ask = (data: JsonRecord, connected: CanvasWindow[] = []) =>
       getVideoGenerationReferenceInputs(generating({ prompt: '@Ann laughs.', ...data }, connected, [ann]), ofShot)
     expect(ask({ promptSource: 'script' })).toMatchObject([{ blobHash: 'yellow', mentionText: '@Ann' }])
-    expect([ask({ promptSource: 'user' }), ask({ promptSource: 'script' }, [ann])].map((sent) => sent.length)).toEqual([2, 2])
+    expect(ask({ promptSource: 'script' }, [ann])).toHaveLength(2)
+    expect(hashes(ask({ promptSource: 'user' }))).toEqual(['ann'])
+    expect(hashes(ask({ promptSource: 'user', prompt: '@Ann (yellow coat) meets @Ann.' }))).toEqual(['ann', 'yellow'])
   })
 
   it('show the present picture, also while the node tells of a former one', async () => {
