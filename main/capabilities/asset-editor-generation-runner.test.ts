@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { stoppedImageGenerationPatch } from '#schema/canvas/generation-state/index'
 import type { JsonRecord } from '#schema/record-reading'
 import type { WorkspaceFolderState } from '../shell/services'
-import { openTestStore } from '../store/test-store'
+import { addTestBlob, openTestStore } from '../store/test-store'
 import { openTestCapabilities, settle } from './test-capabilities'
 
 afterEach(() => void vi.useRealTimers())
@@ -183,7 +183,7 @@ test.each(['the project was left', 'its node was deleted'])(
   },
 )
 
-test('a run that a newer one has superseded writes nothing', async () => {
+test('a run that a newer one has superseded leaves the state to that, and its picture only joins the history', async () => {
   const { store, request, write, state, images } = queueImage()
   const { ask, calls } = openTestCapabilities({ store })
   const outcome = ask('generateImage', request)
@@ -192,7 +192,42 @@ test('a run that a newer one has superseded writes nothing', async () => {
   calls[0]!.succeed()
   await outcome
   expect(await ask('generateImage', request)).toBe('Asset generation was superseded before submission.')
-  expect([state(), images()]).toEqual([newer, []])
+  expect(state()).toEqual(newer)
+  expect(images()).toMatchObject([{ isCurrent: false }])
+})
+
+test.each([
+  { comes: 'before the next one', steps: ['stopped one', 'next one'], shown: 'Ann in red' },
+  { comes: 'after the next one', steps: ['next one', 'stopped one'], shown: 'Ann in red' },
+  { comes: 'after the next one has failed', steps: ['failure', 'stopped one'], shown: undefined },
+  { comes: 'while its asset is deleted', steps: ['next one', 'deletion', 'stopped one', 'return'], shown: 'Ann in red' },
+] as const)('a picture that was stopped, and another one ordered, joins the history when it comes $comes', async ({ steps, shown }) => {
+  const { store, request, write, state, images } = queueImage()
+  const { ask, calls } = openTestCapabilities({ store })
+  void ask('generateImage', request)
+  await settle()
+  write({ ...state(), ...stoppedImageGenerationPatch(state()) })
+  const next = { ...request, runId: 'next', prompt: 'Ann in red' }
+  write({ status: 'queued', queuedAt: new Date(Date.now() + 2000).toISOString(), generationRunId: 'next', assetEditorRequest: next })
+  void ask('generateImage', next)
+  await settle()
+  const { worldId, entityId } = request.generationSource.assetEditorTarget
+  const remove = () => store.worldAssetDeletion.deleteWorldAssetsWithSnapshot({ worldId, assets: [{ kind: 'character', entityId }] })
+  let deleted: ReturnType<typeof remove> | undefined
+  const happen = {
+    'stopped one': () => calls[0]!.succeed(),
+    'next one': () => calls[1]!.succeed({ blobHash: addTestBlob(store, 'red'), mimeType: 'image/png', sizeBytes: 3 }),
+    failure: () => calls[1]!.fail(new Error('Refused')),
+    deletion: () => void (deleted = remove()),
+    return: () => store.worldAssetDeletion.restoreWorldAssetsFromRecycleBin(deleted!.snapshot),
+  }
+  for (const step of steps) {
+    happen[step]()
+    await settle()
+  }
+  expect(images().find(({ isCurrent }) => isCurrent)?.generationPrompt).toBe(shown)
+  expect(images().filter(({ isCurrent }) => !isCurrent)).toMatchObject([{ generationPrompt: 'Ann' }])
+  expect(state()).toMatchObject({ generationRunId: 'next', status: shown ? 'complete' : 'failed' })
 })
 
 test('a stopped run is not failed by the end of its cancelled task', async () => {

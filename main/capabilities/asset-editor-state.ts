@@ -17,9 +17,6 @@ interface AssetEditorTarget {
   kind: WorldAssetKind
 }
 
-/** What of a generated image is needed to attach it. */
-type AttachedImage = Pick<GeneratedImageAsset, 'blobHash' | 'mimeType' | 'sizeBytes' | 'imageUrl' | 'generationSource'>
-
 const ASSET_LISTS = { character: 'characters', scene: 'scenes', prop: 'props' } as const
 
 /** The stored generation state of a world's asset, as one run sees it: once a newer run has taken it over, nothing is written. */
@@ -128,12 +125,11 @@ export class AssetEditorState {
     if (generationProviderStatus) this.#write({ generationProviderStatus })
   }
 
-  /** False when the run is superseded. */
-  saveResult(image: GeneratedImageAsset): boolean {
-    return this.#write({ assetEditorResult: image })
-  }
-
-  attach({ blobHash, mimeType, sizeBytes, imageUrl, generationSource }: AttachedImage): void {
+  /** What comes after another run was ordered for the asset only joins its history. */
+  attach(image: GeneratedImageAsset): void {
+    // Saved first: if attaching fails, the next start tries again.
+    const isCurrent = this.#write({ assetEditorResult: image })
+    const { blobHash, mimeType, sizeBytes, imageUrl, generationSource } = image
     const asset = this.findAsset()
     if (!asset) throw new Error('Asset was deleted before generation completed.')
     const { runId, prompt } = this.#request
@@ -146,7 +142,7 @@ export class AssetEditorState {
       mimeType,
       sizeBytes,
       generationSource: { ...generationSource, generationRunId: runId },
-      imageVersion: { source: 'generated', basePrompt: null, generationPrompt: prompt },
+      imageVersion: { source: 'generated', basePrompt: null, generationPrompt: prompt, isCurrent },
     })
     this.#write({
       status: 'complete',
