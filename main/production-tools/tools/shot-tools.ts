@@ -8,7 +8,7 @@ import { changeShot, refreshMaterializedEpisodeCanvas } from '../canvas/episode-
 import { forgetUndoneTake } from '../canvas/failed-take'
 import { followChange } from '../canvas/follow-change'
 import { refreshSkillRunTrace } from '../canvas/skill-traces'
-import { warnOfUnnamedCharacters } from '../canvas/unnamed-characters'
+import { warnOfUnnamedAssets } from '../canvas/unnamed-assets'
 import { findClip, findNewerText, findStoryboardText } from '../canvas/video-target'
 import { normalizeShotPolicy, settleContract } from '../generation/shot-policy'
 import { blobHash, id, jsonObject, text } from '../input-fragments'
@@ -52,7 +52,7 @@ export const shotTools = {
       const warnings = [
         wasOlder && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
         untoldText && `${PROMPT_IS_OLDER}\n${untoldText}`,
-        isReworded && !given.referencePolicy && followChange(() => warnOfUnnamedCharacters(store, shotId)),
+        isReworded && followChange(() => warnOfUnnamedAssets(store, stored, change)),
         warnOfOlderClip(store, shotId),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
