@@ -131,14 +131,17 @@ function resolveSpeakers(node: GeneratingNode, { speechEnabled, world, includeVo
 function speakAsShown(speech: VideoSpeakerResolution, node: GeneratingNode): VideoSpeakerResolution {
   const otherLooks = listOtherLooks(node)
   const isUnseen = (name: string) => speech.speechMode !== 'dialogue' || speaksOverPicture(toText(node.data.prompt), name)
-  const speakingCharacters = speech.speakingCharacters.map((speaker) => {
-    const entityId = otherLooks.get(speaker.entityId)
-    if (!entityId) return speaker
-    return isUnseen(speaker.name) ? { ...speaker, isOnlyHeard: true } : { ...speaker, entityId }
-  })
-  const speakerIds = speech.speakingCharacters.map(({ entityId }) => entityId)
-  const others = speech.possibleSpeakerIds.filter((id) => !speakerIds.includes(id))
-  return { ...speech, speakingCharacters, possibleSpeakerIds: others.map((id) => otherLooks.get(id) ?? id) }
+  const heardIds = speech.speakingCharacters.flatMap(({ entityId, name }) => (otherLooks.has(entityId) && isUnseen(name) ? entityId : []))
+  const speakAs = (id: string) => (heardIds.includes(id) ? id : (otherLooks.get(id) ?? id))
+  return {
+    ...speech,
+    speakingCharacters: speech.speakingCharacters.map((speaker) => ({
+      ...speaker,
+      entityId: speakAs(speaker.entityId),
+      ...(heardIds.includes(speaker.entityId) && { isOnlyHeard: true }),
+    })),
+    possibleSpeakerIds: speech.possibleSpeakerIds.map(speakAs),
+  }
 }
 
 function selectReferences(
