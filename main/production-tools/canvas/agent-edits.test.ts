@@ -606,6 +606,7 @@ test('an agent hears of whoever and whatever is sent with a clip without being n
   const bramId = await create('character', 'Bram')
   const [pierId, kitchenId, keyId] = [await create('scene', 'Pier'), await create('scene', 'Kitchen'), await create('prop', 'Key')]
   await create('scene', 'Kitchen garden')
+  await create('prop', 'Lantern')
   const referencePolicy = { characterRefs: [characterId, bramId] }
   const [{ id: shotId }] = await call('replace_episode_shots', {
     episodeId,
@@ -626,13 +627,13 @@ test('an agent hears of whoever and whatever is sent with a clip without being n
     [{ emotion: 'calm' }, undefined],
     [{ prompt: '@Ann waits', sceneId: pierId, referencePolicy: withKey }, undefined],
     [{ prompt: '@Ann walks to the end of the pier with a key' }, undefined],
-    [{ prompt: '@Ann cooks by the light of a lantern' }, areUnnamed('Pier, Key')],
-    [{ prompt: '@Ann cooks in a kitchen', referencePolicy: withKey }, areUnnamed('Pier')],
+    [{ prompt: '@Ann looks up and smiles' }, undefined],
+    [{ prompt: '@Ann lights a lantern' }, areUnnamed('Key')],
+    [{ prompt: '@Ann cooks in a kitchen by the light of a lantern', referencePolicy: withKey }, areUnnamed('Pier')],
     // Which is sent in place of the pier.
-    [{ prompt: '@Ann cooks in the @Kitchen' }, areUnnamed('Key')],
-    [{ prompt: '@Ann cooks', sceneId: kitchenId }, areUnnamed('Key')],
-    [{ prompt: '@Ann cooks with her key' }, undefined],
-    [{ prompt: '@Ann locks the kitchen garden' }, areUnnamed('Kitchen, Key')],
+    [{ prompt: '@Ann cooks in the @Kitchen' }, undefined],
+    [{ prompt: '@Ann cooks', sceneId: kitchenId }, undefined],
+    [{ prompt: '@Ann digs in the kitchen garden' }, areUnnamed('Kitchen')],
     [{ referencePolicy }, undefined],
   ])
     expect([change, (await call('update_shot', { shotId, ...change })).warning]).toEqual([change, warning])

@@ -30,6 +30,7 @@ test("an agent hears what is still sent with a clip of the user's storyboard, th
   film.editStoryboard((before) => ({ ...before, scenes: [{ ...pier!, aliases: ['栈桥'] }], props: [key!] }))
   await film.generateVideos()
   const { entityId: lanternId } = await create('prop', '灯笼')
+  await create('scene', '厨房')
 
   for (const { warning, ...change } of [
     { prompt: '厨房里放着灯笼。', referencePolicy: { propRefs: [lanternId] }, warning: /name 码头, 钥匙, but .*ask the user/ },

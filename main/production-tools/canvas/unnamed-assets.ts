@@ -12,6 +12,7 @@ import { splitFormName } from '#schema/scripts/assets/character-forms'
 import { getScriptAssetCandidates, listMentionableNames } from '#schema/scripts/mentions/mention-candidates'
 import type { LocalStore } from '../../store'
 import { resolveMcpVideoEntities } from '../generation/request-entities'
+import { readListedReferences } from '../generation/shot-policy'
 import { findWindow, requireCanvas } from './project-canvas'
 import { isUsersFilm } from './users-film'
 import { placeVideoNode, resolveVideoCanvasTarget } from './video-target'
@@ -20,8 +21,7 @@ import { placeVideoNode, resolveVideoCanvasTarget } from './video-target'
  * Whoever and whatever a shot lists comes into its clip, also when its words neither name them, in whatever look, nor let them speak. What
  * the agent has listed in the same call is meant.
  */
-export function warnOfUnnamedAssets(store: LocalStore, before: ShotRecord, given: ShotPatch): string | undefined {
-  const shotId = before.id
+export function warnOfUnnamedAssets(store: LocalStore, shotId: string, given: ShotPatch): string | undefined {
   const { shot, episode, worldBundle: world } = resolveMcpVideoEntities(store, { shotId })
   const target = resolveVideoCanvasTarget(store, { shotId })
   if (!shot || !episode || !world || !target) return undefined
@@ -35,11 +35,13 @@ export function warnOfUnnamedAssets(store: LocalStore, before: ShotRecord, given
 
   const { script } = findVideoSourceShot(clip.data, document) ?? {}
   const named = listNamedIds(shot, world, script)
-  const everNamed = [...named, ...listNamedIds(before, world, script)]
-  // Many prompts never say where they play.
-  const scenes = world.scenes.some(({ id }) => everNamed.includes(id)) ? world.scenes : []
-  const meant = [...named, ...listIds(given)]
-  const unnamed = [...world.characters, ...scenes, ...world.props].filter(
+  const added = listIds(given)
+  const listed = listIds({ referencePolicy: readListedReferences(shot), sceneId: shot.sceneId }).filter((id) => !added.includes(id))
+  // Few prompts repeat where they play and what is there. Only another place or thing may stand for the listed one.
+  const isAnother = ({ id }: { id: string }) => named.includes(id) && !listed.includes(id)
+  const [scenes, props] = [world.scenes, world.props].map((assets) => (assets.some(isAnother) ? assets : []))
+  const meant = [...named, ...added]
+  const unnamed = [...world.characters, ...scenes!, ...props!].filter(
     ({ id, name }) => (sentIds.includes(id) || undrawn.includes(name)) && (isOfUser || listIds(shot).includes(id)) && !meant.includes(id),
   )
   if (unnamed.length === 0) return undefined

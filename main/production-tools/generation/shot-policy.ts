@@ -37,12 +37,12 @@ export function normalizeShotPolicy(shot: ShotRecord | undefined, bundle: WorldB
   }
 }
 
-/** The characters whom an agent lists as seen in a shot, without those whom its prompt alone names. */
-export function listSeenCharacters({ referencePolicy }: ShotRecord): string[] {
-  const policy = normalizeReferencePolicy(referencePolicy)
-  const { characterRefs } = removeShotReferencePolicy(policy, normalizeReferencePolicy(referencePolicy.namedInPrompt))
-  return characterRefs.map(({ id }) => id)
-}
+/** What an agent lists for a shot, without what its prompt alone names. */
+export const readListedReferences = ({ referencePolicy }: ShotRecord): ReferencePolicy =>
+  removeShotReferencePolicy(normalizeReferencePolicy(referencePolicy), normalizeReferencePolicy(referencePolicy.namedInPrompt))
+
+/** The characters whom an agent lists as seen in a shot. */
+export const listSeenCharacters = (shot: ShotRecord): string[] => readListedReferences(shot).characterRefs.map(({ id }) => id)
 
 /** In the form that video nodes hold, with the entities' present revisions. */
 export function toShotReferencePolicy(

@@ -52,7 +52,7 @@ export const shotTools = {
       const warnings = [
         wasOlder && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
         untoldText && `${PROMPT_IS_OLDER}\n${untoldText}`,
-        isReworded && followChange(() => warnOfUnnamedAssets(store, stored, change)),
+        isReworded && followChange(() => warnOfUnnamedAssets(store, shotId, change)),
         warnOfOlderClip(store, shotId),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
