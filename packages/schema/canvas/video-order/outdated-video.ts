@@ -139,7 +139,10 @@ function withoutOtherLooks(
     const { media, kind, entityId = '' } = reference
     const shownId = otherLooks.get(entityId)
     if (!shownId || next.references.some((one) => one.media === media && one.entityId === entityId)) return reference
-    return kind === 'image' ? [] : (next.references.find((one) => one.kind === kind && one.entityId === shownId) ?? reference)
+    const shown = next.references.find((one) => one.kind === kind && one.entityId === shownId)
+    // Some sent the storyboard's look by the name of the one that a prompt mentions.
+    if (kind === 'image') return shown?.name === reference.name ? (shown ?? []) : []
+    return shown ?? reference
   })
   return { ...made, references }
 }
