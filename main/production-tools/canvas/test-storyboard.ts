@@ -5,11 +5,14 @@ import { episodeIds } from '#schema/canvas/episode-ids'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import type { WorldAssetKind } from '#schema/records/world'
+import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { applyOptimizedScriptShotPrompt } from '#interface-rules/script-prompts/index'
 import { planScriptVideoNodes, reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
+import { addTestBlob } from '../../store/test-store'
 import { openTestTools } from '../test-tools'
 
 interface StoryboardOptions {
@@ -84,8 +87,31 @@ export async function openTestStoryboard(shots: readonly Partial<GeneratedScript
     return prompts
   }
 
+  /** A World with assets that have their pictures, on the canvas and in the storyboard. `create` makes others in the World alone. */
+  async function openWorld(names: readonly (readonly [WorldAssetKind, string])[]) {
+    const { id: worldId } = await call('create_world', { name: 'Harbour' })
+    await call('set_project_active_world', { projectId, worldId })
+    const create = async (kind: WorldAssetKind, name: string) => {
+      const { id: entityId } = await call(`create_${kind}`, { worldId, name, description: name })
+      await call(`attach_${kind}_asset`, { worldId, entityId, blobHash: addTestBlob(store, name) })
+      return { kind, name, entityId: entityId as string }
+    }
+    const assets: Awaited<ReturnType<typeof create>>[] = []
+    for (const [kind, name] of names) assets.push(await create(kind, name))
+    const nodes = assets.map(({ kind, name, entityId }) =>
+      createSampleWindow({ id: name, type: 'world-asset', data: { worldId, entityType: kind, entityId, entityName: name } }),
+    )
+    save({ ...canvas(), windows: [...canvas().windows, ...nodes] })
+    const list = (wanted: WorldAssetKind) =>
+      assets.flatMap(({ kind, name, entityId }) =>
+        kind === wanted ? createSampleAsset({ id: name, kind, name, promotedEntityId: entityId, worldAssetWindowId: name }) : [],
+      )
+    editStoryboard((before) => ({ ...before, characters: list('character'), scenes: list('scene'), props: list('prop') }))
+    return { assets, create }
+  }
+
   return {
-    ...{ ...tools, projectId, canvas, save, script, clips, editNode, editStoryboard, generateVideos, order },
+    ...{ ...tools, projectId, canvas, save, openWorld, script, clips, editNode, editStoryboard, generateVideos, order },
     shotIds: clips().map(({ data }) => data.shotId!),
     shots: () => script().shots,
     rowIds: script().shots.map(({ id }) => id),
