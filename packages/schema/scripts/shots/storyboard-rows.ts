@@ -1,0 +1,104 @@
+import type { GeneratedScript, GeneratedScriptMentionRef, GeneratedScriptShot, ShotTextField } from '../../production/generated-script'
+import { resolveGeneratedScriptEditorialDurationSeconds } from '../../production/shots/editorial-shots'
+import { deleteShot, insertShot } from './shot-arrangement'
+import { MAX_MERGED_SHOT_DURATION_SECONDS } from './shot-merging'
+import { createDurationPatch, createSegmentDurationPatch, createSegmentTextPatch, createTextPatch, type ShotPatch } from './shot-patches'
+import { updateShot } from './shot-updates'
+import { moveGeneratedScriptTimelineSegment, removeTimelineSegment } from './timeline-segments'
+
+// What the storyboard table does, for whoever knows a row by its id and not by the clip that plays it. Stored through `editScript`.
+
+/** Where the storyboard plays a row. The position in the unit is left out for a unit that plays the row alone. */
+export interface PlayedPlace {
+  shotId: string
+  segmentIndex?: number
+}
+
+export function findPlace({ shots }: GeneratedScript, rowId: string | undefined): PlayedPlace | undefined {
+  for (const { id: shotId, timelineSegments = [] } of shots) {
+    const segmentIndex = timelineSegments.findIndex(({ sourceShotId }) => sourceShotId === rowId)
+    if (timelineSegments.length > 1 && segmentIndex >= 0) return { shotId, segmentIndex }
+    if (timelineSegments.length > 1 ? false : segmentIndex === 0 || (timelineSegments.length === 0 && shotId === rowId)) return { shotId }
+  }
+  return undefined
+}
+
+/** With mentions, they take the place of the frame's former ones. */
+export function writeRow(
+  script: GeneratedScript,
+  rowId: string,
+  field: ShotTextField,
+  text: string,
+  mentionRefs?: GeneratedScriptMentionRef[],
+): GeneratedScript {
+  return editRow(script, rowId, (unit, { segmentIndex }) => {
+    const isAlone = segmentIndex === undefined
+    if (field === 'emotionChange')
+      return isAlone ? { emotionChange: text } : patchSegment(unit, segmentIndex, () => ({ performance: text }))
+    const edit = { field, text, mentionRefs }
+    return isAlone ? createTextPatch(script, unit, edit) : createSegmentTextPatch(script, unit, segmentIndex, edit)
+  })
+}
+
+/** How long the row plays. A clip that is too short for it becomes longer, and `neededSeconds` is the least that it can have then. */
+export function retimeRow(script: GeneratedScript, rowId: string, seconds: number, neededSeconds: number): GeneratedScript {
+  return editRow(script, rowId, (unit, { segmentIndex }) =>
+    segmentIndex === undefined
+      ? { ...createDurationPatch(unit, fitClip(unit, seconds, neededSeconds)), editorialDurationSeconds: seconds }
+      : createSegmentDurationPatch(unit, segmentIndex, seconds),
+  )
+}
+
+/** Where the row plays, as its plan says it. */
+export function moveRow(script: GeneratedScript, rowId: string, sceneLocation: string | undefined): GeneratedScript {
+  const move = ({ directorPlan }: Pick<GeneratedScriptShot, 'directorPlan'>) => ({
+    directorPlan: { ...directorPlan, ...(sceneLocation !== undefined && { sceneLocation }) },
+  })
+  return editRow(script, rowId, (unit, { segmentIndex }) =>
+    segmentIndex === undefined ? move(unit) : patchSegment(unit, segmentIndex, move),
+  )
+}
+
+/** Between two cuts of one clip it becomes another cut of it, unless no clip can be as long. */
+export function insertRow(script: GeneratedScript, row: GeneratedScriptShot, previousId: string | undefined): GeneratedScript {
+  const place = findPlace(script, previousId)
+  const position = script.shots.findIndex(({ id }) => id === place?.shotId)
+  const inserted = insertShot(script, row, position + 1)
+  const unit = script.shots[position]
+  const segmentIndex = (unit?.timelineSegments ?? []).findIndex(({ sourceShotId }) => sourceShotId === previousId) + 1
+  if (!unit || segmentIndex === 0 || segmentIndex === unit.timelineSegments?.length) return inserted
+  const seconds = [unit, row].map(resolveGeneratedScriptEditorialDurationSeconds)
+  if (seconds[0]! + seconds[1]! > MAX_MERGED_SHOT_DURATION_SECONDS) return inserted
+  const target = { shotId: unit.id, segmentIndex }
+  return moveGeneratedScriptTimelineSegment(inserted, { shotId: row.id, segmentIndex: 0 }, target) ?? inserted
+}
+
+/** Its clip goes with it unless that plays others, too. */
+export function deleteRow(script: GeneratedScript, rowId: string): GeneratedScript | undefined {
+  const place = findPlace(script, rowId)
+  if (!place) return undefined
+  const { shotId, segmentIndex } = place
+  return segmentIndex === undefined ? deleteShot(script, shotId) : removeTimelineSegment(script, { shotId, segmentIndex })
+}
+
+function editRow(
+  script: GeneratedScript,
+  rowId: string,
+  createPatch: (unit: GeneratedScriptShot, place: PlayedPlace) => ShotPatch,
+): GeneratedScript {
+  const place = findPlace(script, rowId)
+  return (place && updateShot(script, place.shotId, (unit) => createPatch(unit, place))) ?? script
+}
+
+/** The seconds of a clip whose row plays that long. One that was made longer for its row gets its own length back with it. */
+function fitClip({ durationSeconds, intendedCut }: GeneratedScriptShot, rowSeconds: number, neededSeconds: number): number {
+  const planned = intendedCut?.seconds === rowSeconds ? intendedCut.clipSeconds : undefined
+  return planned ?? Math.max(durationSeconds, neededSeconds)
+}
+
+type Segment = NonNullable<GeneratedScriptShot['timelineSegments']>[number]
+
+function patchSegment(unit: GeneratedScriptShot, index: number, createPatch: (row: Segment) => Partial<Segment>): ShotPatch {
+  const segment = unit.timelineSegments?.[index]
+  return segment ? { timelineSegments: unit.timelineSegments?.with(index, { ...segment, ...createPatch(segment) }) } : {}
+}
