@@ -1,6 +1,6 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { type RecordedCanvasCommitKind, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { createWindowFromModule } from '#interface-rules/canvas/create-window-from-module'
+import { createWindowFromModule } from '#schema/canvas/create-window-from-module'
 import { rectsIntersect } from '#interface-rules/layout/canvas-selection'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import {

@@ -11,7 +11,8 @@ import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scr
 import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { applyOptimizedScriptShotPrompt } from '#interface-rules/script-prompts/index'
-import { planScriptVideoNodes, reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
+import { planScriptVideoNodes } from '#schema/canvas/script-videos/batch-plan'
+import { reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
 import { addTestBlob } from '../../store/test-store'
 import { openTestTools } from '../test-tools'
 

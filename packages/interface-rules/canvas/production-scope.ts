@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/rec
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getScriptAssetGroupId, getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
 import { indexWindows } from '#schema/canvas/canvas-index'
-import { SCRIPT_ASSET_GROUP_KINDS } from '../layout/script-batches'
+import { SCRIPT_ASSET_GROUP_KINDS } from '#schema/canvas/layout/script-batches'
 
 /** What belongs to the production of one script. */
 export interface CanvasProductionScope {

@@ -10,7 +10,7 @@ import { setFields } from '#schema/production/set-fields'
 import { isOneOf, numberOr, toText, toTexts } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
 import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/referenced-assets'
-import { getReferenceWindowsForScriptAssets, getScriptConnectedReferenceWindows, readNodeSubject } from '../script-assets/asset-windows'
+import { getReferenceWindowsForScriptAssets, getScriptConnectedReferenceWindows, readNodeSubject } from '#schema/canvas/asset-windows'
 import type { ReferenceBinding } from './board-prompt'
 
 // A board must show the same people, place and props as the video that follows it.

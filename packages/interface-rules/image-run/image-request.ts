@@ -32,7 +32,7 @@ import { worldAssetKindToGeneratedImageTargetKind } from '#schema/records/canoni
 import { DRAFT_TARGET_KINDS, type DraftTargetKind } from '#schema/records/draft-asset'
 import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import type { TextLanguage } from '#schema/text-language'
-import { readNodeSubject } from '../script-assets/asset-windows'
+import { readNodeSubject } from '#schema/canvas/asset-windows'
 import { composeAssetImageRefinementPrompt, createAssetImageRefinementReference } from '../world-assets/refinement'
 import { resolveImageRunStyle } from './image-style'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
-import { getArrangedPositions, getSquareGridLayoutSize } from './arrange-boxes'
+import { getArrangedPositions, getSquareGridLayoutSize } from '#schema/canvas/layout/arrange-boxes'
 import { getBoundsForWindowSelection, getMarqueeSelectionWindowIds } from './canvas-selection'
 
 const box = (width: number, height: number) => ({ width, height })

@@ -1,7 +1,7 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { createId } from '#schema/canvas/create-id'
-import { getScriptAssetWindowIdsByKind } from '../layout/script-batches'
+import { getScriptAssetWindowIdsByKind } from '#schema/canvas/layout/script-batches'
 import { asNode, type WorldAssetData } from '#schema/canvas/node-data'
 import { getWorldAssetIdentity } from '../canvas/world-asset-names'
 import type { GeneratedScript } from '#schema/production/generated-script'

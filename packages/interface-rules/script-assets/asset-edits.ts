@@ -14,7 +14,7 @@ import { shouldPreserveFinalPrompt } from '#schema/prompts/writing/final-prompt'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
 import type { AssetCard } from '#schema/canvas/world-assets/asset-card'
 import { getAssetImagePrompt, getAssetVisualDescription } from '../world-assets/asset-form'
-import { isScriptAssetSourceImageWindow } from './asset-windows'
+import { isScriptAssetSourceImageWindow } from '#schema/canvas/asset-windows'
 
 /** An asset that was removed, and where it stood in the list of its kind. */
 export interface RemovedScriptAsset {

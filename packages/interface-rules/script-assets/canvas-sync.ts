@@ -2,8 +2,12 @@ import type { CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/c
 import { getScriptAssetGroupId, getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
 import { indexWindows, once } from '#schema/canvas/canvas-index'
 import { isScriptNodeGenerationActive } from '../canvas/is-canvas-node-workflow-active'
-import { upsertAutomaticScriptAssetGroups } from '../layout/automatic-groups'
-import { arrangeNewScriptAssetWindowsByKind, getScriptAssetWindowIdsByKind, type WindowIdsByAssetKind } from '../layout/script-batches'
+import { upsertAutomaticScriptAssetGroups } from '#schema/canvas/layout/automatic-groups'
+import {
+  arrangeNewScriptAssetWindowsByKind,
+  getScriptAssetWindowIdsByKind,
+  type WindowIdsByAssetKind,
+} from '#schema/canvas/layout/script-batches'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from '#schema/canvas/script-shots'
 import type { GeneratedScript } from '#schema/production/generated-script'

@@ -19,7 +19,7 @@ import {
   resolveScriptAssetImageResolution,
 } from '../script-state/script-assets'
 import { findScriptAssetRun, type GenerationsByIdentity } from './asset-state-sync'
-import { findScriptAssetGenerationWindow } from './asset-windows'
+import { findScriptAssetGenerationWindow } from '#schema/canvas/asset-windows'
 import { findAssetEntityId, linkPreparedAsset } from './prepare-identities'
 
 export interface DueAssetImage {

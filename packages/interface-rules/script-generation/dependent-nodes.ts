@@ -7,7 +7,7 @@ import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/direc
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/writing/script-shot-prompt'
 import { resolveScriptShotSpeakers } from '#schema/scripts/mentions/dialogue-speakers'
-import { resolveScriptVideoDurationSettings } from '../script-videos/video-settings'
+import { resolveScriptVideoDurationSettings } from '#schema/canvas/script-videos/video-settings'
 import { createShotIdentitySignature } from './shot-identities'
 
 export interface ScriptChange {

@@ -3,7 +3,7 @@ import { isCanvasNodeWorkflowActive } from '../canvas/is-canvas-node-workflow-ac
 import { indexInputs } from '#schema/canvas/canvas-index'
 import { withoutNodes } from '#schema/canvas/without-nodes'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { findScriptAssetForImageWindow } from '../script-assets/asset-windows'
+import { findScriptAssetForImageWindow } from '#schema/canvas/asset-windows'
 import { getAllScriptAssets } from '../script-state/script-assets'
 import type { ScriptChange } from './dependent-nodes'
 

@@ -1,7 +1,6 @@
 export * from './asset-voice'
 export * from './edit-storyboard'
 export * from './final-prompt-changes'
-export * from './generation-selection'
 export * from './optimization-request'
 export * from './prompt-outcomes'
 export * from './prompt-start'

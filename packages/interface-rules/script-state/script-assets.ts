@@ -1,12 +1,12 @@
 import type { ScriptData } from '#schema/canvas/node-data'
 import { DEFAULT_KIE_IMAGE_RESOLUTION } from '#schema/generation/resolutions'
-import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
+import { type GeneratedScript, type GeneratedScriptAsset, getLinkedEntityId } from '#schema/production/generated-script'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import { getScriptAssetCandidates as getAllScriptAssets } from '#schema/scripts/mentions/mention-candidates'
 import { listShownAssets } from '#schema/scripts/shots/shown-assets'
 import { type CurrentStyle, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
 
-export { getAllScriptAssets }
+export { getAllScriptAssets, getLinkedEntityId }
 
 type GenerationStatus = GeneratedScriptAsset['generationStatus']
 
@@ -38,9 +38,6 @@ export function listUnreadyScriptAssets(script: GeneratedScript): GeneratedScrip
   const ungenerated = getUngeneratedScriptAssets(script)
   return getAllScriptAssets(script).filter((asset) => !isScriptAssetIdentityReady(asset) || ungenerated.includes(asset))
 }
-
-export const getLinkedEntityId = (asset: GeneratedScriptAsset | null | undefined): string | undefined =>
-  asset?.promotedEntityId ?? asset?.worldMatch?.entityId
 
 /** The very same script when the function gives every asset back. */
 export function patchScriptAssets(script: GeneratedScript, patch: (asset: GeneratedScriptAsset) => GeneratedScriptAsset): GeneratedScript {

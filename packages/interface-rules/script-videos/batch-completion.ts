@@ -2,7 +2,7 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { asNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
-import { listShotVideos } from '../canvas/script-video-lookups'
+import { listShotVideos } from '#schema/canvas/script-video-lookups'
 
 export interface ScriptVideoBatchCompletionState {
   createdShotIds: Set<string>

@@ -10,8 +10,8 @@ import { estimateVideoRun } from '#schema/generation/run-estimates'
 import type { VideoCreditInput } from '#schema/generation/video-billing'
 import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { chosenSettings } from './shot-video-settings'
-import { resolveFinishedVideoDurations, resolveScriptVideoDurationSettings } from './video-settings'
+import { chosenSettings } from '#schema/canvas/script-videos/shot-video-settings'
+import { resolveFinishedVideoDurations, resolveScriptVideoDurationSettings } from '#schema/canvas/script-videos/video-settings'
 
 export interface ScriptVideoCreditEstimate {
   cloudTasks: number

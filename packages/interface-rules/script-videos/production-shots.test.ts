@@ -5,7 +5,7 @@ import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scr
 import { carryProductionShotChange, generatedScriptToShotInputs } from '#schema/canvas/production-shots'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
-import { createShotVideoPromptContext } from './prompt-context'
+import { createShotVideoPromptContext } from '#schema/canvas/script-videos/prompt-context'
 
 const SPOKEN = { dialogueOrNarration: '林夏：是谁？', speechMode: 'dialogue', emotionChange: '警惕' } as const
 const USERS = { finalPrompt: '门开了。', finalPromptSource: 'user', finalPromptStatus: 'ready' } as const

@@ -9,7 +9,7 @@ import {
 } from '#schema/canvas/generation-state/index'
 import { asNode } from '#schema/canvas/node-data'
 import { setFields } from '#schema/production/set-fields'
-import type { ScriptVideoOptions } from './shot-video-batch'
+import type { ScriptVideoOptions } from '#schema/canvas/script-videos/shot-video-batch'
 
 /**
  * Queues the nodes in the given order, each with its settings and its price frozen. One that is running by now is left alone, and one

@@ -4,9 +4,9 @@ import { canFetchPaidResult, createNewVideoRunPatch, freezeVideoSettings } from 
 import { readVideoOperation } from '#schema/canvas/video-operation-patch'
 import type { CloudVideoModel } from '#schema/generation/cloud-account'
 import { distinctVideoReferences } from '#schema/generation/video-operation'
-import { indexExistingScriptVideoWindows } from '../canvas/script-video-lookups'
-import type { ShotVideoBatch } from './shot-video-batch'
-import { resolveShotVideoSettings } from './shot-video-settings'
+import { indexExistingScriptVideoWindows } from '#schema/canvas/script-video-lookups'
+import type { ShotVideoBatch } from '#schema/canvas/script-videos/shot-video-batch'
+import { resolveShotVideoSettings } from '#schema/canvas/script-videos/shot-video-settings'
 
 interface CloudOffer {
   models: readonly CloudVideoModel[] | undefined

@@ -302,3 +302,6 @@ export interface GeneratedScriptTimelineSegment extends Omit<ShotTexts, 'emotion
 export function isGeneratedScript(value: unknown): value is GeneratedScript {
   return isRecord(value) && [value.characters, value.scenes, value.props, value.shots].every(Array.isArray)
 }
+
+export const getLinkedEntityId = (asset: GeneratedScriptAsset | null | undefined): string | undefined =>
+  asset?.promotedEntityId ?? asset?.worldMatch?.entityId

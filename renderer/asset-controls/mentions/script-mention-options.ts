@@ -9,7 +9,7 @@ import {
   findScriptAssetForImageWindow,
   findScriptAssetForWorldAssetWindow,
   findScriptAssetForWorldEntity,
-} from '#interface-rules/script-assets/asset-windows'
+} from '#schema/canvas/asset-windows'
 import type { Translate } from '../../foundation/texts/i18n'
 import {
   buildWorldAssetMentionOptions,

@@ -1,5 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { derivedModuleGap } from '#interface-rules/layout/layout-gaps'
+import { derivedModuleGap } from '#schema/canvas/layout/layout-gaps'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { readString } from '#schema/record-reading'

@@ -1,7 +1,7 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasBox } from '#schema/canvas/canvas-bounds'
 import { rectsIntersect } from '#interface-rules/layout/canvas-selection'
-import { DEFAULT_GROUP_LAYOUT_GAP as GAP } from '#interface-rules/layout/layout-gaps'
+import { DEFAULT_GROUP_LAYOUT_GAP as GAP } from '#schema/canvas/layout/layout-gaps'
 import { worldAssetNodeSize as CELL } from '#schema/canvas/node-sizes'
 
 const COLUMNS = 5

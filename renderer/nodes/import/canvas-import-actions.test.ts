@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { createWindowFromModule } from '#interface-rules/canvas/create-window-from-module'
+import { createWindowFromModule } from '#schema/canvas/create-window-from-module'
 import { createUserCanvasConnection } from '#interface-rules/canvas/connection-rules'
 import type { JsonRecord } from '#schema/record-reading'
 import { createTestEditor } from '../../workbench/editor/test-editor'

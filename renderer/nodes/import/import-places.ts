@@ -1,7 +1,7 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
 import { type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { DEFAULT_GROUP_LAYOUT_GAP as GAP } from '#interface-rules/layout/layout-gaps'
+import { DEFAULT_GROUP_LAYOUT_GAP as GAP } from '#schema/canvas/layout/layout-gaps'
 import { WORKBENCH_TEXT_NODE_DEFAULT_SIZE } from '#schema/canvas/node-sizes'
 import { settlePlace, type WantedPlace } from '../../workbench/node-actions/new-node'
 

@@ -3,7 +3,7 @@ import { indexWindows } from '#schema/canvas/canvas-index'
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
 import { asNode } from '#schema/canvas/node-data'
 import { canGenerateScriptNode } from '#interface-rules/canvas/is-canvas-node-workflow-active'
-import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
+import { resolveScriptGenerationSelection } from '#schema/canvas/generation-selection'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { writtenScripts, writtenScriptSlot } from '../../workbench/features/script-generation-slots'
 

@@ -7,10 +7,10 @@ import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/g
 import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
 import { createScriptAssetProvenance } from '#interface-rules/materialization/script-asset'
 import { createScriptAssetImageRun, type ScriptAssetImageOptions } from '#interface-rules/script-assets/asset-image-run'
-import { findScriptAssetGenerationWindow } from '#interface-rules/script-assets/asset-windows'
+import { findScriptAssetGenerationWindow } from '#schema/canvas/asset-windows'
 import { listDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
 import { createEntityRequest, findAssetEntityId, linkPreparedAsset } from '#interface-rules/script-assets/prepare-identities'
-import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
+import { resolveScriptGenerationSelection } from '#schema/canvas/generation-selection'
 import {
   getScriptAssetGenerationFailurePatch,
   getUngeneratedScriptAssets,

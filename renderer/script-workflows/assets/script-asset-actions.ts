@@ -1,7 +1,7 @@
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { resolveAvailableCloudAssetImageModelId } from '#schema/generation/cloud-model-choice'
 import type { ScriptAssetImageOptions } from '#interface-rules/script-assets/asset-image-run'
-import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
+import { resolveScriptGenerationSelection } from '#schema/canvas/generation-selection'
 import {
   DEFAULT_SCRIPT_ASSET_BATCH_IMAGE_RESOLUTION,
   getScriptWorkflowActionState,

@@ -9,7 +9,7 @@ import {
   SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES,
   type ScriptShotGroupingCapabilities,
 } from '#schema/scripts/grouping/shot-grouping-capabilities'
-import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
+import { resolveScriptGenerationSelection } from '#schema/canvas/generation-selection'
 import { byokQueryKey, cloudGenerationAccountQuery, useCloudGenerationAccountQuery } from '../../generation-controls'
 import { queryClient } from '../../library/query-cache'
 import { useEditorState } from '../../workbench/editor/editor-context'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { rowGap } from '#interface-rules/layout/layout-gaps'
+import { rowGap } from '#schema/canvas/layout/layout-gaps'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { isStoryboardGuideBoard } from '#schema/canvas/script-shots'
 import { createLighthouseScript } from '#schema/scripts/sample-scripts'

@@ -3,6 +3,7 @@ import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/ge
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import type { VideoPromptContext } from '#schema/prompts/video/video-prompt-context'
 import { openPromptSources } from '#schema/scripts/prompt-sources/prompt-source'
+import { resolveScriptGenerationSelection } from '#schema/canvas/generation-selection'
 import {
   buildScriptShotPromptOptimizationInput,
   createScriptShotStoryboardSignature,
@@ -13,7 +14,6 @@ import {
   planPromptStart,
   type PromptStart,
   recordPromptStart,
-  resolveScriptGenerationSelection,
   ShotChangedError,
 } from '#interface-rules/script-prompts/index'
 import { getScriptWorkflowActionState, getUncomposedScriptShots, isScriptShotPromptUnclear } from '#interface-rules/script-state/index'

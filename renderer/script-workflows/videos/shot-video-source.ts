@@ -1,6 +1,6 @@
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { asNode } from '#schema/canvas/node-data'
-import type { ShotVideoBatch } from '#interface-rules/script-videos/index'
+import type { ShotVideoBatch } from '#schema/canvas/script-videos/shot-video-batch'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { formatScriptVideoNodeTitle } from './video-node-title'
 

@@ -6,13 +6,9 @@ import type { GeneratedScript } from '#schema/production/generated-script'
 import { resolveScriptShotReferencedAssets } from '#schema/scripts/mentions/referenced-assets'
 import { applyPreparedScriptAssetsToCanvas } from '#interface-rules/script-assets/apply-prepared-assets'
 import { getScriptShotWorkflowActionState, getScriptWorkflowActionState } from '#interface-rules/script-state/index'
-import {
-  planScriptVideoNodes,
-  queueShotVideos,
-  reconcileScriptWithEpisode,
-  type ScriptVideoOptions,
-  type ScriptVideoPlan,
-} from '#interface-rules/script-videos/index'
+import { planScriptVideoNodes, type ScriptVideoPlan } from '#schema/canvas/script-videos/batch-plan'
+import type { ScriptVideoOptions } from '#schema/canvas/script-videos/shot-video-batch'
+import { queueShotVideos, reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
 import { localizeUserError } from '../../foundation/errors'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { MessageKey } from '../../foundation/texts/messages'

@@ -5,7 +5,7 @@ import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createId } from '#schema/canvas/create-id'
-import { clampWindowPositionToGroup } from '#interface-rules/layout/group-frames'
+import { clampWindowPositionToGroup } from '#schema/canvas/layout/group-frames'
 import type { CanvasEditor } from '../editor/canvas-editor'
 
 /** Moves and resizes nodes. What happens between a gesture's start and end is one undo step. */

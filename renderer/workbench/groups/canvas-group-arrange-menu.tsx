@@ -1,6 +1,6 @@
 import { Columns3, LayoutGrid, Rows3 } from 'lucide-react'
 import { useState } from 'react'
-import type { ArrangementMode } from '#interface-rules/layout/arrange-boxes'
+import type { ArrangementMode } from '#schema/canvas/layout/arrange-boxes'
 import { Button } from '../../foundation/controls'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'

@@ -1,7 +1,7 @@
 import { BrushCleaning, Clapperboard, FolderDown, Group, Trash2, Ungroup } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import type { CanvasGroupColor } from '#schema/canvas/canvas-document'
-import type { ArrangementMode } from '#interface-rules/layout/arrange-boxes'
+import type { ArrangementMode } from '#schema/canvas/layout/arrange-boxes'
 import { Button, type ButtonProps } from '../../foundation/controls'
 import { FloatingPanel, FloatingPanelContent, FloatingPanelTrigger } from '../../foundation/overlays'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'

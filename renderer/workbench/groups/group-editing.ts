@@ -2,7 +2,7 @@ import type { CanvasGroup, CanvasGroupColor, CanvasWindow } from '#schema/canvas
 import { getBoundsForWindows, groupFramePadding, isScriptVideoGroupId } from '#schema/canvas/canvas-group-rules'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createId } from '#schema/canvas/create-id'
-import { withoutMembers } from '#interface-rules/layout/automatic-groups'
+import { withoutMembers } from '#schema/canvas/layout/automatic-groups'
 import { toTexts } from '#schema/record-reading'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { CanvasEditor } from '../editor/canvas-editor'

@@ -1,7 +1,7 @@
 import type { CanvasBox } from '#schema/canvas/canvas-bounds'
 import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { clampWindowPositionToGroup } from '#interface-rules/layout/group-frames'
+import { clampWindowPositionToGroup } from '#schema/canvas/layout/group-frames'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { getSelectedGroup, getSelectedWindow } from '../editor/editor-selectors'
 import { isConnecting } from '../editor/editor-state'

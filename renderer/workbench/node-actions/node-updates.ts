@@ -1,6 +1,6 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { recalculateGroupBoundsForWindowResize } from '#interface-rules/layout/group-frames'
+import { recalculateGroupBoundsForWindowResize } from '#schema/canvas/layout/group-frames'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import type { GeneratedScript } from '#schema/production/generated-script'

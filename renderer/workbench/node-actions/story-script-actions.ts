@@ -4,7 +4,7 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createUserCanvasConnection } from '#interface-rules/canvas/connection-rules'
 import { findFreePosition } from '#schema/canvas/free-position'
-import { derivedModuleGap } from '#interface-rules/layout/layout-gaps'
+import { derivedModuleGap } from '#schema/canvas/layout/layout-gaps'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { selectOnlyWindow } from '../editor/editor-state'
 import { changeNodeText } from './change-node-text'

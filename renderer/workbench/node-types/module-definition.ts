@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { WindowModule } from '#interface-rules/canvas/create-window-from-module'
+import type { WindowModule } from '#schema/canvas/create-window-from-module'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { WorkbenchNodeType } from './node-definitions'

@@ -1,7 +1,7 @@
 import { clamp } from '#schema/record-reading'
 import { getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import type { CanvasPosition } from '../arrange-boxes'
+import type { CanvasPosition } from '#schema/canvas/layout/arrange-boxes'
 import { groupAlignedWorkflowBlocks } from './aligned-workflows'
 import { collectBy } from './collect-by'
 import { getFixedObstacles, translateAwayFromFixedObstacles } from './fixed-obstacles'

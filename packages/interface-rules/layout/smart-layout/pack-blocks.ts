@@ -1,5 +1,5 @@
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
-import type { CanvasPosition } from '../arrange-boxes'
+import type { CanvasPosition } from '#schema/canvas/layout/arrange-boxes'
 import { type LayoutBlock, type LayoutItem, moveItems } from './layout-block'
 import { COMPONENT_GAP } from './smart-layout-gaps'
 

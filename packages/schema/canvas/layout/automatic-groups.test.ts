@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { getScriptAssetGroupId, getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
-import { createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { getScriptAssetGroupId, getScriptBatchGroupId } from '../canvas-group-rules'
+import { createSampleGroup, createSampleWindow } from '../sample-canvas'
 import { upsertAutomaticGroupForWindowIds, upsertAutomaticScriptAssetGroups } from './automatic-groups'
 import { clampWindowPositionToGroup, recalculateGroupBoundsForWindowResize } from './group-frames'
 

@@ -1,8 +1,8 @@
-import { clamp } from '#schema/record-reading'
-import type { CanvasBox } from '#schema/canvas/canvas-bounds'
-import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
-import { getBoundsForWindows, groupFramePadding } from '#schema/canvas/canvas-group-rules'
-import { indexWindows } from '#schema/canvas/canvas-index'
+import { clamp } from '../../record-reading'
+import type { CanvasBox } from '../canvas-bounds'
+import type { CanvasGroup, CanvasWindow } from '../canvas-document'
+import { getBoundsForWindows, groupFramePadding } from '../canvas-group-rules'
+import { indexWindows } from '../canvas-index'
 import type { CanvasPosition } from './arrange-boxes'
 import { groupInnerPadding } from './layout-gaps'
 

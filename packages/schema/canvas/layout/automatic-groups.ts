@@ -1,13 +1,13 @@
-import type { WorldAssetKind } from '#schema/records/world'
-import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
+import type { WorldAssetKind } from '../../records/world'
+import type { CanvasGroup, CanvasWindow } from '../canvas-document'
 import {
   getMinimumCanvasGroupWindowCount,
   getScriptAssetGroupId,
   getScriptBatchGroupId,
   isAutomaticCanvasGroupId,
   normalizeCanvasGroupColor,
-} from '#schema/canvas/canvas-group-rules'
-import { indexWindows } from '#schema/canvas/canvas-index'
+} from '../canvas-group-rules'
+import { indexWindows } from '../canvas-index'
 import { fitGroupFrame } from './group-frames'
 import { SCRIPT_ASSET_GROUP_KINDS, type WindowIdsByAssetKind } from './script-batches'
 

@@ -1,12 +1,12 @@
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import type { WindowModule } from '../canvas/create-window-from-module'
-import type { CanvasNode } from '#schema/canvas/node-data'
-import type { GenerationMode } from '#schema/generation/media-requests'
-import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
-import type { GeneratedScript } from '#schema/production/generated-script'
-import type { ShotRecord } from '#schema/production/shots/shot'
-import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
-import type { WorldBundle } from '#schema/records/world'
+import type { CanvasDocument } from '../canvas-document'
+import type { WindowModule } from '../create-window-from-module'
+import type { CanvasNode } from '../node-data'
+import type { GenerationMode } from '../../generation/media-requests'
+import type { VideoGenerationParameters } from '../../generation/video-parameters'
+import type { GeneratedScript } from '../../production/generated-script'
+import type { ShotRecord } from '../../production/shots/shot'
+import type { VideoAspectRatioId } from '../../production/shots/shot-generation-contract'
+import type { WorldBundle } from '../../records/world'
 
 export interface ScriptVideoOptions {
   /** Queues the videos that are missing, failed or out of date. Otherwise their nodes are only made or refreshed. */

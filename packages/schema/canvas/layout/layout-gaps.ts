@@ -1,4 +1,4 @@
-import { groupFramePadding } from '#schema/canvas/canvas-group-rules'
+import { groupFramePadding } from '../canvas-group-rules'
 
 // World units. A node's title stands in the 28 units above it, so no gap between rows may be smaller.
 
@@ -10,7 +10,7 @@ export const derivedModuleGap = 96
 
 /** Between the shot videos of a script. */
 export const columnGap = 96
-export { rowGap } from '#schema/canvas/free-position'
+export { rowGap } from '../free-position'
 
 /** Between the frames of automatic groups that stand below each other, and below the script node. */
 export const scriptBatchGroupEdgeGap = 48

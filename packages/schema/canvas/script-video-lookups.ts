@@ -1,11 +1,11 @@
-import type { ReferencePolicy, RevisionRef } from '#schema/production/reference-policy'
-import { setFields } from '#schema/production/set-fields'
-import type { WorldBundle } from '#schema/records/world'
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { once } from '#schema/canvas/canvas-index'
-import { asNode, type CanvasNode } from '#schema/canvas/node-data'
-import { mapGeneratedScripts, readVideoShotId } from '#schema/canvas/script-shots'
-import { preserveReferencePolicyMetadata } from '#schema/canvas/sync-world-asset-references'
+import type { ReferencePolicy, RevisionRef } from '../production/reference-policy'
+import { setFields } from '../production/set-fields'
+import type { WorldBundle } from '../records/world'
+import type { CanvasWindow } from './canvas-document'
+import { once } from './canvas-index'
+import { asNode, type CanvasNode } from './node-data'
+import { mapGeneratedScripts, readVideoShotId } from './script-shots'
+import { preserveReferencePolicyMetadata } from './sync-world-asset-references'
 
 /** Pins every reference that has no revision yet to the one that its entity has now. */
 export function rebaseShotReferencePolicyToWorld<Policy extends ReferencePolicy>(

@@ -1,13 +1,12 @@
-import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
-import { indexInputs, indexWindows } from '#schema/canvas/canvas-index'
-import { getImageGenerationTaskData } from '#schema/canvas/generation-state/index'
-import { asNode } from '#schema/canvas/node-data'
-import type { GeneratedScriptAsset } from '#schema/production/generated-script'
-import { readEnum } from '#schema/record-reading'
-import { worldAssetKindToGeneratedImageTargetKind } from '#schema/records/canonical-image-role'
-import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
-import { normalizeMentionText } from '#schema/prompts/mentions/asset-name-search'
-import { getLinkedEntityId } from '../script-state/script-assets'
+import type { CanvasDocument, CanvasWindow } from './canvas-document'
+import { indexInputs, indexWindows } from './canvas-index'
+import { getImageGenerationTaskData } from './generation-state/index'
+import { asNode } from './node-data'
+import { type GeneratedScriptAsset, getLinkedEntityId } from '../production/generated-script'
+import { readEnum } from '../record-reading'
+import { worldAssetKindToGeneratedImageTargetKind } from '../records/canonical-image-role'
+import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
+import { normalizeMentionText } from '../prompts/mentions/asset-name-search'
 
 // Which nodes of a canvas stand for which assets of a script.
 

@@ -1,8 +1,8 @@
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { indexWindows } from '#schema/canvas/canvas-index'
-import { canFetchPaidResult, isGenerationRunning } from '#schema/canvas/generation-state/index'
-import { asNode } from '#schema/canvas/node-data'
-import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
+import type { CanvasDocument } from '../canvas-document'
+import { indexWindows } from '../canvas-index'
+import { canFetchPaidResult, isGenerationRunning } from '../generation-state/index'
+import { asNode } from '../node-data'
+import { isOutdatedVideo } from '../video-order/outdated-video'
 import type { ShotVideoBatch } from './shot-video-batch'
 import type { ShotVideo } from './shot-video-drafts'
 

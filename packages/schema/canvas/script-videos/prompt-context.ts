@@ -1,13 +1,13 @@
-import { toGeneratedScriptVideoPromptContext } from '#schema/canvas/generation-inputs/index'
-import type { VideoGenerationData } from '#schema/canvas/node-data'
-import { type GeneratedScript, type GeneratedScriptShot, mapShotTexts } from '#schema/production/generated-script'
-import { setFields } from '#schema/production/set-fields'
-import { resolveScriptSpeechMode } from '#schema/production/voices/speech-mode'
-import { normalizeForMatch } from '#schema/prompts/mentions/asset-name-search'
-import type { VideoPromptContext } from '#schema/prompts/video/video-prompt-context'
-import { shouldPreserveFinalPrompt } from '#schema/prompts/writing/final-prompt'
-import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/writing/script-shot-prompt'
-import { toText } from '#schema/record-reading'
+import { toGeneratedScriptVideoPromptContext } from '../generation-inputs/index'
+import type { VideoGenerationData } from '../node-data'
+import { type GeneratedScript, type GeneratedScriptShot, mapShotTexts } from '../../production/generated-script'
+import { setFields } from '../../production/set-fields'
+import { resolveScriptSpeechMode } from '../../production/voices/speech-mode'
+import { normalizeForMatch } from '../../prompts/mentions/asset-name-search'
+import type { VideoPromptContext } from '../../prompts/video/video-prompt-context'
+import { shouldPreserveFinalPrompt } from '../../prompts/writing/final-prompt'
+import { getGeneratedScriptShotVisiblePrompt } from '../../prompts/writing/script-shot-prompt'
+import { toText } from '../../record-reading'
 
 /** What the clip of a storyboard's shot is told besides its prompt. */
 export function createShotVideoPromptContext(script: GeneratedScript, shot: GeneratedScriptShot): VideoPromptContext {

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest'
-import { getBoundsForItems } from '#schema/canvas/canvas-bounds'
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { groupFramePadding } from '#schema/canvas/canvas-group-rules'
-import { createSampleWindow } from '#schema/canvas/sample-canvas'
-import { rectsIntersect } from './canvas-selection'
+import { getBoundsForItems, rectsIntersect } from '../canvas-bounds'
+import type { CanvasWindow } from '../canvas-document'
+import { groupFramePadding } from '../canvas-group-rules'
+import { createSampleWindow } from '../sample-canvas'
 import { columnGap, DEFAULT_GROUP_LAYOUT_GAP, derivedModuleGap, rowGap, scriptBatchGroupEdgeGap } from './layout-gaps'
 import { arrangeNewScriptAssetWindowsByKind, arrangeNewScriptVideoWindows, type WindowIdsByAssetKind } from './script-batches'
 

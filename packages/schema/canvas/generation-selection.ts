@@ -1,6 +1,6 @@
-import type { ScriptData } from '#schema/canvas/node-data'
-import type { GenerationMode } from '#schema/generation/media-requests'
-import { toText } from '#schema/record-reading'
+import type { ScriptData } from './node-data'
+import type { GenerationMode } from '../generation/media-requests'
+import { toText } from '../record-reading'
 
 export interface ScriptGenerationSelection {
   generationMode: GenerationMode

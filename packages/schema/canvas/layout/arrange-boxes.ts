@@ -1,4 +1,4 @@
-import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
+import type { CanvasBox, CanvasSize } from '../canvas-bounds'
 
 /** One row, one column or a grid as square as the number of boxes allows. */
 export type ArrangementMode = 'horizontal' | 'vertical' | 'grid'

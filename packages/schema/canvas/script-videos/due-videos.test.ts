@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleDocument, createSampleWindow } from '../sample-canvas'
 import { findDueVideos } from './due-videos'
 
 test('a clip that continues a new one is made again with it, but only when it was chosen', () => {

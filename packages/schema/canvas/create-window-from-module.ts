@@ -1,6 +1,6 @@
-import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { createId } from '#schema/canvas/create-id'
+import type { CanvasBox, CanvasSize } from './canvas-bounds'
+import type { CanvasWindow } from './canvas-document'
+import { createId } from './create-id'
 
 /** What has to be known of a node type to make a node of it. */
 export interface WindowModule {

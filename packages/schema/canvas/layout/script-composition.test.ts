@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
-import { createSampleClip } from '#schema/canvas/composition/sample-clip'
-import { createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
-import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { getScriptBatchGroupId } from '../canvas-group-rules'
+import { createSampleClip } from '../composition/sample-clip'
+import { createSampleGroup, createSampleWindow } from '../sample-canvas'
+import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
 import { derivedModuleGap } from './layout-gaps'
 import { createUniqueCompositionTitle, ensureAutomaticScriptComposition, listShotsOutOfFilm } from './script-composition'
 

@@ -1,6 +1,6 @@
-import type { VideoGenerationData } from '#schema/canvas/node-data'
-import type { GenerationMode } from '#schema/generation/media-requests'
-import { normalizeVideoDurationSecondsForModel, VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
+import type { VideoGenerationData } from '../node-data'
+import type { GenerationMode } from '../../generation/media-requests'
+import { normalizeVideoDurationSecondsForModel, VOLCENGINE_SEEDANCE_25_MODEL } from '../../generation/video-models'
 
 export interface ScriptVideoDurationSettings {
   videoDurationSeconds: number

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { VideoGenerationData } from '#schema/canvas/node-data'
-import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
-import { sampleWorld } from '#schema/canvas/world-assets/sample-world'
-import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import type { VideoGenerationData } from '../node-data'
+import { createSampleDocument, createSampleWindow } from '../sample-canvas'
+import { sampleWorld } from '../world-assets/sample-world'
+import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
 import type { ShotVideoBatch } from './shot-video-batch'
 import { resolveShotVideoReferences } from './shot-video-references'
 
