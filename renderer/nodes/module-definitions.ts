@@ -9,6 +9,7 @@ import {
   WORKBENCH_TEXT_NODE_DEFAULT_SIZE,
   worldAssetNodeSize,
 } from '#schema/canvas/node-sizes'
+import { createInitialComposition } from '#schema/canvas/script-videos/film-nodes'
 import { createInitialDirectorStageData } from '#schema/production/director-stage/director-stage'
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import type { ImageGenerationData, NodeDataByType, StoredNodeType } from '#schema/canvas/node-data'
@@ -118,7 +119,7 @@ const NODE_MODULES: { [Type in WorkbenchNodeType]: NodeModule<Type extends Store
     composition: {
       Component: CompositionModule,
       defaultSize: getDefaultMediaNodeSize(),
-      createData: () => ({ clips: [], clipOrderMode: 'automatic', aspectRatioId: 'auto' }),
+      createData: createInitialComposition,
     },
     'director-stage': {
       Component: createPlainModule('director-stage'),

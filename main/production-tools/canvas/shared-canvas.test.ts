@@ -41,16 +41,14 @@ async function openSharedFilm() {
       { ...source, episodeId },
       { ...stored, shots: edit(stored.shots) },
     )
-    const moduleOf = (type: string) => ({ type, title: type, defaultSize: { width: 569, height: 320 }, createInitialData: () => ({}) })
     const plan = planScriptVideoNodes(
       {
         ...{ document, scriptWindow, script, productionShots, worldId, world: store.worlds.getWorld(worldId), now: document.updatedAt },
         options: { autoGenerate: true, ensureComposition: true },
         defaultMode: 'local_byok',
-        videoModule: moduleOf('video-generation'),
-        formatTitle: String,
+        language: 'en',
       },
-      { episodeId, archivedShotIds, compositionModule: moduleOf('composition'), formatGroupTitle: String },
+      { episodeId, archivedShotIds },
     )
     store.canvas.saveCanvasDocument(projectId, settleCanvasDocument(plan.document))
     return plan.dueWindowIds

@@ -65,13 +65,12 @@ export async function openTestStoryboard(shots: readonly Partial<GeneratedScript
       scriptWindow.data.script!,
     )
     const { archivedShotIds, productionShots } = episode
-    const videoModule = { type: 'video-generation', title: '', defaultSize: { width: 569, height: 320 }, createInitialData: () => ({}) }
     const plan = planScriptVideoNodes(
       {
         ...{ document, scriptWindow, script: episode.script, productionShots, worldId: null, world: null, now: document.updatedAt },
-        ...{ videoModule, options: { autoGenerate: true }, defaultMode: 'local_byok', formatTitle: String },
+        ...{ options: { autoGenerate: true }, defaultMode: 'local_byok', language: 'en' as const },
       },
-      { episodeId, archivedShotIds, compositionModule: undefined, formatGroupTitle: String },
+      { episodeId, archivedShotIds },
     )
     save(plan.document)
     return plan.dueWindowIds.map((id) => clips().find((clip) => clip.id === id)?.data.prompt)

@@ -64,7 +64,7 @@ async function createNodesOfLatest(editor: CanvasEditor, windowId: string, optio
 }
 
 async function createNodes(editor: CanvasEditor, windowId: string, options: ScriptVideoOptions) {
-  const { t, moduleDefinitionMap } = editor.get()
+  const { t } = editor.get()
   const [store, found] = [localStore(), readShotVideoSource(editor, windowId)]
   if (!store || !found) return undefined
   const { data } = found.scriptWindow
@@ -116,11 +116,7 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   const productionShots = new Map([...episode.productionShots].filter(([id]) => shotIds.includes(id)))
   const script = { ...episode.script, ...assetsOf(source.script) }
   const batch = { ...source, script, productionShots, options, routedVideoModel: route.model }
-  const plan = planScriptVideoNodes(batch, {
-    ...{ episodeId, archivedShotIds },
-    compositionModule: moduleDefinitionMap.get('composition'),
-    formatGroupTitle: (count) => interpolateMessage(t('canvas.groups.defaultTitle'), { count }),
-  })
+  const plan = planScriptVideoNodes(batch, { episodeId, archivedShotIds })
   await Promise.all(plan.shotUpdates.map(({ shotId, referencePolicy }) => store.updateShot(shotId, { referencePolicy })))
   try {
     if (!(await checkAutomaticModels(editor, store, batch, plan))) throw new Error(t('canvas.videoControls.autoModelUnavailable'))

@@ -4,7 +4,6 @@ export const shotVideoTexts = {
   canvas: {
     scriptDialog: {
       videoCreation: {
-        nodeTitle: { en: 'Clip {index}', zh: '片段 {index}', ja: 'クリップ {index}' },
         batchCreateTitle: { en: 'Create video nodes', zh: '创建视频节点', ja: '動画ノードを作成' },
         batchCreateDescription: {
           en: 'Each clip you choose gets a video node on the canvas. Nothing is generated or charged yet.',

@@ -1,3 +1,4 @@
+import { FILM_NODE_TITLES } from '#schema/canvas/script-videos/film-nodes'
 import type { TextTree } from '../../foundation/texts/text-tree'
 
 /** The group panel, and what is told about groups. */
@@ -19,7 +20,7 @@ export const groupTexts = {
   },
   connectOutput: { en: 'Connect the group’s videos', zh: '连接分组中的视频', ja: 'グループの動画をつなぐ' },
   createComposition: { en: 'Make a composition', zh: '创建合成', ja: 'コンポジションを作る' },
-  defaultTitle: { en: 'Group of {count}', zh: '{count} 个节点的分组', ja: '{count}個のグループ' },
+  defaultTitle: FILM_NODE_TITLES.group,
   deleteGroup: { en: 'Delete the group and its nodes', zh: '删除分组及其节点', ja: 'グループをノードごと削除' },
   deleteSelection: { en: 'Delete the selection', zh: '删除所选节点', ja: '選択したノードを削除' },
   group: { en: 'Group', zh: '编组', ja: 'グループ化' },

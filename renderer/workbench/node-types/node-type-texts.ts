@@ -1,9 +1,10 @@
+import { FILM_NODE_TITLES } from '#schema/canvas/script-videos/film-nodes'
 import type { TextTree } from '../../foundation/texts/text-tree'
 
 /** What the types of nodes are called. */
 export const nodeTypeTexts = {
   audio: { title: { en: 'Audio', zh: '音频', ja: '音声' } },
-  composition: { title: { en: 'Composition', zh: '合成', ja: 'コンポジション' } },
+  composition: { title: FILM_NODE_TITLES.composition },
   directorStage: { title: { en: 'Director stage', zh: '导演台', ja: 'ディレクターステージ' } },
   imageGeneration: { title: { en: 'Image', zh: '图片', ja: '画像' } },
   script: { title: { en: 'Production', zh: '制片', ja: 'プロダクション' } },

@@ -1,5 +1,4 @@
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
-import type { WindowModule } from '../create-window-from-module'
 import { leaveFilms } from '../composition/film-members'
 import { markNodesOfRemovedShots } from '../removed-shots'
 import { awaitsResult } from '../generation-state/index'
@@ -13,6 +12,7 @@ import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '../../generation/media-aspect-rat
 import { normalizeReferencePolicy, type ReferencePolicy } from '../../production/reference-policy'
 import { toText } from '../../record-reading'
 import { findDueVideos } from './due-videos'
+import { compositionModule, titleClipGroup } from './film-nodes'
 import type { ShotVideoBatch } from './shot-video-batch'
 import { draftShotVideos, type ShotVideo } from './shot-video-drafts'
 import { findGuideBoardBlobHash } from './shot-video-references'
@@ -31,15 +31,12 @@ interface Surroundings {
   episodeId: string
   /** Production shots that the store has put away. */
   archivedShotIds: readonly string[]
-  compositionModule: WindowModule | undefined
-  formatGroupTitle: (count: number) => string
 }
 
 /** The canvas with one video node for each of the batch's shots, grouped beside the script node. */
-export function planScriptVideoNodes(given: ShotVideoBatch, surroundings: Surroundings): ScriptVideoPlan {
-  const { scriptWindow, script, options, now } = given
-  const { episodeId, compositionModule, formatGroupTitle } = surroundings
-  const cleared = removeOrphans(given, surroundings.archivedShotIds)
+export function planScriptVideoNodes(given: ShotVideoBatch, { episodeId, archivedShotIds }: Surroundings): ScriptVideoPlan {
+  const { scriptWindow, script, options, language, now } = given
+  const cleared = removeOrphans(given, archivedShotIds)
   const scriptNode = { ...scriptWindow, data: { ...scriptWindow.data, episodeId, script }, updatedAt: now }
   const batch = {
     ...given,
@@ -61,12 +58,12 @@ export function planScriptVideoNodes(given: ShotVideoBatch, surroundings: Surrou
   const groups = upsertAutomaticScriptVideoGroup({
     ...{ windows, now, groups: document.groups },
     scriptWindowId: scriptWindow.id,
-    formatTitle: formatGroupTitle,
+    formatTitle: (count) => titleClipGroup(count, language),
   })
-  if (options.ensureComposition && compositionModule) {
+  if (options.ensureComposition) {
     windows = ensureAutomaticScriptComposition({
       ...{ windows, groups, scriptWindow, now },
-      compositionDefinition: compositionModule,
+      compositionDefinition: compositionModule(language),
       aspectRatioId: options.aspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID,
       expectedShotCount: script.shots.length,
       wantedShotIds: videos.flatMap(({ existing, windowId, production }) =>

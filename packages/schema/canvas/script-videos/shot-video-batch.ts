@@ -1,5 +1,4 @@
 import type { CanvasDocument } from '../canvas-document'
-import type { WindowModule } from '../create-window-from-module'
 import type { CanvasNode } from '../node-data'
 import type { GenerationMode } from '../../generation/media-requests'
 import type { VideoGenerationParameters } from '../../generation/video-parameters'
@@ -7,6 +6,7 @@ import type { GeneratedScript } from '../../production/generated-script'
 import type { ShotRecord } from '../../production/shots/shot'
 import type { VideoAspectRatioId } from '../../production/shots/shot-generation-contract'
 import type { WorldBundle } from '../../records/world'
+import type { WrittenLanguage } from '../../text-language'
 
 export interface ScriptVideoOptions {
   /** Queues the videos that are missing, failed or out of date. Otherwise their nodes are only made or refreshed. */
@@ -50,8 +50,8 @@ export interface ShotVideoBatch {
   defaultMode: GenerationMode
   /** The model of the provider that serves the user's own videos. */
   routedVideoModel?: string | undefined
-  videoModule: WindowModule
-  formatTitle: (shotIndex: number) => string
+  /** Of the titles that nodes get. */
+  language: WrittenLanguage
   /** ISO-8601. */
   now: string
 }

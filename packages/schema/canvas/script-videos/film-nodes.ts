@@ -1,0 +1,27 @@
+import { getDefaultMediaNodeSize } from '../node-sizes'
+import type { WindowModule } from '../create-window-from-module'
+import type { WrittenLanguage } from '../../text-language'
+
+/** What the nodes of a storyboard's film are called until somebody names them. */
+export const FILM_NODE_TITLES = {
+  clip: { en: 'Clip', zh: '片段', ja: 'クリップ' },
+  group: { en: 'Group of {count}', zh: '{count} 个节点的分组', ja: '{count}個のグループ' },
+  composition: { en: 'Composition', zh: '合成', ja: 'コンポジション' },
+} satisfies Record<string, Record<WrittenLanguage, string>>
+
+export const titleClip = (index: number, language: WrittenLanguage): string => `${FILM_NODE_TITLES.clip[language]} ${index}`
+
+export const titleClipGroup = (count: number, language: WrittenLanguage): string =>
+  FILM_NODE_TITLES.group[language].replace('{count}', String(count))
+
+export const createInitialComposition = () => ({ clips: [], clipOrderMode: 'automatic', aspectRatioId: 'auto' }) as const
+
+export const videoModule: WindowModule = {
+  ...{ type: 'video-generation', title: '', defaultSize: getDefaultMediaNodeSize() },
+  createInitialData: () => ({}),
+}
+
+export const compositionModule = (language: WrittenLanguage): WindowModule => ({
+  ...{ type: 'composition', title: FILM_NODE_TITLES.composition[language], defaultSize: getDefaultMediaNodeSize() },
+  createInitialData: createInitialComposition,
+})
