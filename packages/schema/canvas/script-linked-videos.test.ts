@@ -122,6 +122,14 @@ test('a take of former words that is shown again keeps them until its shot says 
   expect(new Set(tellPrompts(show('user')))).toEqual(new Set(['Mara waits.']))
 })
 
+test('connects a video to whom no frame names for as long as they speak in it', () => {
+  const lampAlone = { visualDescription: 'The lamp burns.', referencedAssetIds: ['lamp'], requiredAssetNames: ['Lamp'] }
+  const spoken = settleCanvasDocument(canvas({}, [{ ...lampAlone, dialogueOrNarration: 'Mara: "Home."', speechMode: 'dialogue' }]))
+  expect(sourcesOf(spoken)).toEqual(['picture', 'mara', 'lamp'])
+  const silent = canvas(videoOf(spoken).data, [lampAlone])
+  expect(sourcesOf(settleCanvasDocument({ ...silent, connections: spoken.connections }))).toEqual(['picture', 'lamp'])
+})
+
 test('connects a video to what its shot refers to, and leaves the connections that the user drew', () => {
   const first = syncScriptLinkedVideoInputs(canvas({}))
   expect(sourcesOf(first)).toEqual(['picture', 'mara'])

@@ -7,6 +7,7 @@ import type { WorldAssetKind } from '../records/world'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
 import { listAssetNames } from '../scripts/mentions/mention-candidates'
 import { findMentionedAsset, findMentionedEntity } from '../scripts/mentions/mentioned-entity'
+import { listSpeakersSeenIn } from '../scripts/shots/shown-assets'
 import { isSceneAssetCompatibleWithLocation } from './scene-location'
 
 /** The world entities that a script's shot asks for, at whatever revision they are. */
@@ -40,6 +41,18 @@ export function buildReferencePolicy(
     sceneLocation: sceneLocation || undefined,
     sceneRef: scene && { id: scene.id },
   })
+}
+
+/** The same for the shot's clip, which is sent a picture of each speaker whom it shows. */
+export function buildClipReferencePolicy(
+  script: GeneratedScript,
+  shot: GeneratedScriptShot,
+  assetsById: ReadonlyMap<string, GeneratedScriptAsset>,
+  clip: JsonRecord,
+): ScriptShotReferencePolicy {
+  const policy = buildReferencePolicy(shot, assetsById, clip)
+  const speakers = listSpeakersSeenIn(script, shot).flatMap(({ promotedEntityId: id }) => (id ? { id } : []))
+  return { ...policy, characterRefs: uniteRevisionRefs([...policy.characterRefs, ...speakers]) }
 }
 
 /** Stands for all by which a shot's place is chosen. */
