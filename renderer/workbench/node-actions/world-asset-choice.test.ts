@@ -1,10 +1,17 @@
 import { expect, test } from 'vitest'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
-import { createTestEditor } from '../editor/test-editor'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { createTestEditor, type TestEditor } from '../editor/test-editor'
 import { worldAssetChoiceActions } from './world-asset-choice'
 
 const asset = (entityName: string) => ({ worldId: 'world', entityType: 'character', entityId: entityName, entityName })
 const COUNTS = { total: 0, image: 0, video: 0, audio: 0 }
+
+function choose(editor: TestEditor, name: string) {
+  const actions = worldAssetChoiceActions(editor)
+  actions.chooseReferences({ targetWindowId: 'shot', modelLabel: '', existingCounts: COUNTS, limits: COUNTS, speakingCharacterIds: [] })
+  actions.applyWorldAssetsFromDialog([asset(name)])
+}
 
 test.each([
   ['@Anna waits', 'Ann', '@Anna waits @Ann'],
@@ -14,10 +21,29 @@ test.each([
 ])('"%s" with the chosen asset %s becomes "%s"', (prompt, name, expected) => {
   const nodes = [name, '林月华'].map((id) => createSampleWindow({ id, type: 'world-asset', data: asset(id) }))
   const editor = createTestEditor({ windows: [createSampleWindow({ id: 'shot', type: 'image-generation', data: { prompt } }), ...nodes] })
-  const actions = worldAssetChoiceActions(editor)
-  actions.chooseReferences({ targetWindowId: 'shot', modelLabel: '', existingCounts: COUNTS, limits: COUNTS, speakingCharacterIds: [] })
-  actions.applyWorldAssetsFromDialog([asset(name)])
+  choose(editor, name)
   const { windows, connections } = editor.documentRef.current
   expect(windows[0]?.data.prompt).toBe(expected)
   expect(connections).toMatchObject([{ fromWindowId: name, toWindowId: 'shot' }])
+})
+
+test("a chosen asset stays in the prompt of a storyboard's clip, until one undo", () => {
+  const script = createSampleScript([
+    createSampleShot({ index: 1, finalPrompt: 'Fog.', finalPromptSource: 'user', finalPromptStatus: 'ready' }),
+  ])
+  const data = { prompt: 'Fog.', promptSource: 'script', sourceScriptWindowId: 'script', sourceScriptShotId: 'shot-1' }
+  const editor = createTestEditor({
+    windows: [
+      createSampleWindow({ id: 'shot', type: 'video-generation', data }),
+      createSampleWindow({ id: 'script', type: 'script', data: { script } }),
+      createSampleWindow({ id: 'Ann', type: 'world-asset', data: asset('Ann') }),
+    ],
+  })
+  const read = () => [editor.documentRef.current.windows[0]?.data.prompt, editor.documentRef.current.connections.length]
+  const relight = () => editor.updateScriptNodeScriptWithoutHistory('script', { ...script, summary: `${script.summary} ` })
+  choose(editor, 'Ann')
+  relight()
+  expect(read()).toEqual(['Fog. @Ann', 1])
+  editor.undo()
+  expect(read()).toEqual(['Fog.', 0])
 })

@@ -1,4 +1,5 @@
 import { getCanvasWindowMentionText } from '#schema/canvas/generation-inputs/index'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { appendMissingPromptMentions, worldAssetMentionReference } from '#interface-rules/canvas/world-asset-mentions'
 import type { AssetMentionReference } from '#schema/prompts/mentions/asset-mentions'
@@ -32,15 +33,17 @@ export const worldAssetChoiceActions = perEditor((editor) => {
   /** False when the node is gone or takes no changes. */
   function mentionAssets(windowId: string, assets: readonly JsonRecord[]): boolean {
     const { windows } = editor.documentRef.current
-    const data = indexWindows(windows).get(windowId)?.data
+    const { type, data } = indexWindows(windows).get(windowId) ?? {}
     if (!data) return false
     const known = toList(data.promptMentionReferences).filter(isRecord) as AssetMentionReference[]
     const chosen = assets.flatMap((asset) => worldAssetMentionReference(asset) ?? [])
     const named = windows.flatMap((window) => getCanvasWindowMentionText(window) ?? []).map((text) => ({ label: text.slice(1) }))
     const prompt = appendMissingPromptMentions(typeof data.prompt === 'string' ? data.prompt : '', chosen, named)
-    if (!editor.updateWindowData(windowId, { prompt })) return false
+    const mergeKey = `node:${windowId}:chosen-assets`
+    const patch = { prompt, ...(type === 'video-generation' && { promptSource: 'user' }) }
+    if (!editor.updateWindowData(windowId, patch, recordedCanvasHistoryCommit('node.data', { mergeKey }))) return false
     const merged = new Map([...known, ...chosen].map((reference) => [mentionReferenceIdentity(reference), reference]))
-    syncPromptMentionReferenceConnections(editor, windowId, [...merged.values()])
+    syncPromptMentionReferenceConnections(editor, windowId, [...merged.values()], mergeKey)
     return true
   }
 
