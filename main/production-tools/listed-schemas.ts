@@ -25,12 +25,23 @@ function withoutLimits(schema: unknown): unknown {
   if (!isRecord(schema)) return schema
   const says = ([key, value]: [string, unknown]) => !UNTOLD.has(key) && !(LIMITS.has(key) && isObvious(Number(value)))
   const { properties, ...rest } = schema
-  const told = Object.fromEntries(
-    Object.entries(rest)
-      .filter(says)
-      .map(([key, value]) => [key, withoutLimits(value)]),
+  const told = joinTypes(
+    Object.fromEntries(
+      Object.entries(rest)
+        .filter(says)
+        .map(([key, value]) => [key, withoutLimits(value)]),
+    ),
   )
   return isRecord(properties) ? { ...told, properties: mapValues(properties, withoutLimits) } : told
+}
+
+/** A choice between plain types is a list of them. */
+function joinTypes({ anyOf: choices, ...schema }: JsonRecord): JsonRecord {
+  const types = Array.isArray(choices)
+    ? choices.map((choice: JsonRecord) => (Object.keys(choice).join() === 'type' ? choice.type : undefined))
+    : []
+  if (types.length > 0 && types.every((type) => typeof type === 'string')) return { ...schema, type: types }
+  return choices === undefined ? schema : { ...schema, anyOf: choices }
 }
 
 /**

@@ -1,5 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import type { ShotRecord } from '#schema/production/shots/shot'
+import { episodeIds } from '#schema/canvas/episode-ids'
+import { mapGeneratedScripts } from '#schema/canvas/script-shots'
+import { listRowIds } from '#schema/production/shots/editorial-shots'
+import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import { toTexts } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { followChange } from './follow-change'
@@ -57,6 +60,17 @@ export function undoShotChange(store: LocalStore, episodeId: string, undoToken: 
     }
     if (canvas) followChange(() => returnToCanvas(store, store.production.requireEpisodeProject(episodeId), canvas))
     return store.production.listShots(episodeId)
+  })
+}
+
+/** For whoever has lost the answers: the changes of an episode's shots that can be taken back, the latest first, and how many shots it had. */
+export function listShotChanges(store: LocalStore, { id, sourceScriptWindowId }: EpisodeRecord) {
+  const tokens = toTexts(store.repositories.settings.getJson(KEY)).toReversed()
+  return tokens.flatMap((undoToken) => {
+    const { shots, canvas } = findChange(store, id, undoToken) ?? {}
+    const scripts = canvas && mapGeneratedScripts(canvas.before.windows)
+    const script = scripts?.get(sourceScriptWindowId ?? '') ?? scripts?.get(episodeIds(id).script)
+    return shots ? { undoToken, formerShots: script?.shots.flatMap(listRowIds).length ?? shots.before.length } : []
   })
 }
 

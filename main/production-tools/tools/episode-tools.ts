@@ -8,17 +8,22 @@ import type { LocalStore } from '../../store'
 import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
 import { addShot, replaceShots } from '../canvas/new-shot'
 import { followChange } from '../canvas/follow-change'
-import { undoShotChange } from '../canvas/undo-shots'
-import { findClip, listShotClips, placeShotVideos, withClips } from '../canvas/video-target'
+import { findCanvas } from '../canvas/project-canvas'
+import { tellShot } from '../canvas/shot-rows'
+import { listShotChanges, undoShotChange } from '../canvas/undo-shots'
+import { isUsersFilm } from '../canvas/users-film'
+import { findClip, findNewerText, listShotClips, placeShotVideos, withClips } from '../canvas/video-target'
 import { settleContract } from '../generation/shot-policy'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
-import { findProject, found } from '../lookups'
+import { findProject, findShot, found } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { defineTool, NotedAnswer } from '../tool'
 import { readShotReferences } from './shot-references'
 
 export const SHOT_PROMPT =
   'What is seen and heard, with camera, light, emotion and lines; World assets as @Name. A submitted clip is told no words of the other fields.'
+export const PROMPT_HAS_TO_FOLLOW =
+  'The prompt is from before this change, and no clip is made with it: pass it again with the change in it.'
 export const shotFields = {
   sceneId: id.nullable().optional().describe("A scene of the project's World."),
   dialogue: z.string().nullable().optional().describe('One line for each speaker: "Name: words".'),
@@ -45,6 +50,9 @@ function nameProject(store: LocalStore, { id: episodeId, projectId }: EpisodeRec
   store.projects.renameProject(projectId, createUniqueNumberedEntityName(title, store.projects.listProjects(), projectId))
 }
 
+const STORYBOARD_IS_USERS =
+  "This would take the place of the user's own storyboard. Change its rows with update_shot, and add some with create_shot. Only if the user asks for another storyboard, pass replacesStoryboard: true."
+
 export const episodeTools = {
   list_episodes: defineTool({
     description: 'List the episodes of a project. An episode is one film: a list of shots.',
@@ -57,7 +65,8 @@ export const episodeTools = {
     input: { episodeId: id },
     async run({ episodeId }, { localStore: store }) {
       const { episode, shots, ...others } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
-      return { ...others, episode, shots: await withClips(store, episode, shots) }
+      const changes = listShotChanges(store, episode)
+      return { ...others, episode, shots: await withClips(store, episode, shots), changes: changes.length > 0 ? changes : undefined }
     },
   }),
   upsert_episode: defineTool({
@@ -85,7 +94,7 @@ export const episodeTools = {
     },
   }),
   list_shots: defineTool({
-    description: "List an episode's shots in their order. clip says whether a shot's video is finished, outdated or missing.",
+    description: "List an episode's shots, each with its clip, which can play several rows of the storyboard: users count those.",
     input: { episodeId: id },
     run({ episodeId }, { localStore: store }) {
       const { episode, shots } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
@@ -93,27 +102,31 @@ export const episodeTools = {
     },
   }),
   get_shot: defineTool({
-    description: 'Read one shot.',
+    description: 'Read all of one shot.',
     input: { shotId: id },
-    run: ({ shotId }, { localStore }) => found(localStore.production.getShot(shotId), 'Shot', shotId),
+    run: ({ shotId }, { localStore: store }) => tellShot(store, found(store.production.getShot(shotId), 'Shot', shotId)),
   }),
   replace_episode_shots: defineTool({
     description:
-      'Replace ALL shots of an episode. Finished clips leave the film and stay on the canvas. Once clips exist, use update_shot and create_shot.',
+      'Replace ALL shots of an episode. Their clips leave the film and stay on the canvas. Later, use update_shot and create_shot.',
     input: {
       episodeId: id,
       shots: z
         .array(z.object({ index: shotIndex, prompt: text.describe(SHOT_PROMPT), ...shotFields }))
         .max(500)
         .optional(),
-      undoToken: id.optional().describe('In place of shots: takes that change back.'),
+      undoToken: id.optional().describe('Takes a change back, in place of shots. get_episode lists them.'),
+      replacesStoryboard: z.boolean().optional(),
     },
-    run({ episodeId, shots: given, undoToken }, { localStore: store }) {
+    run({ episodeId, shots: given, undoToken, replacesStoryboard }, { localStore: store }) {
       if ((given === undefined) === (undoToken === undefined)) throw new Error('Give either the new shots or an undoToken.')
       if (undoToken !== undefined) {
         const { result, undo } = undoShotChange(store, episodeId, undoToken)
         return new NotedAnswer(result, { undo })
       }
+      const { episode } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
+      const canvas = followChange(() => findCanvas(store, episode.projectId))
+      if (!replacesStoryboard && canvas && isUsersFilm(canvas.document, episode)) throw new Error(STORYBOARD_IS_USERS)
       const planned = given!.map((shot) => settleContract(readShotReferences(store, episodeId, shot)))
       const hadShots = store.production.listShots(episodeId).length > 0
       const removedClips = followChange(() => listShotClips(store, episodeId)) ?? []
@@ -127,11 +140,12 @@ export const episodeTools = {
     },
   }),
   create_shot: defineTool({
-    description: 'Add a shot to a film. Those from its index on move up, and its clip joins the others in the film.',
+    description: 'Add a shot to a film. Those from its index on move up.',
     input: { episodeId: id, index: shotIndex, prompt: text },
     run({ episodeId, ...shot }, { localStore: store }) {
       const { result, undo } = addShot(store, episodeId, shot)
-      return { ...result, undo }
+      const warning = followChange(() => findNewerText(store, found(findShot(store, result.id), 'Shot', result.id).episode, result.id))
+      return { ...tellShot(store, result), undo, warning: warning && PROMPT_HAS_TO_FOLLOW }
     },
   }),
   sync_episode_to_canvas: defineTool({

@@ -105,7 +105,7 @@ export const generationTools = {
     },
   }),
   submit_video_generation: defineTool({
-    description: `Make one video. Pass shotId so that it lands on the shot's node and in the film. A shot that the film has cut shorter is made as long as it plays there. ${ONCE} ${QUEUED}`,
+    description: `Make one video. Pass shotId so that it lands on the shot's node and in the film. ${ONCE} ${QUEUED}`,
     input: { ...videoRequest.shape, operationId },
     async run(input, services) {
       const tasks = await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)])

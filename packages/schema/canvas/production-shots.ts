@@ -18,6 +18,7 @@ import { holdsSpeech } from '../prompts/timeline/timeline-speech'
 import { findUntoldLines } from '../prompts/untold-lines'
 import { normalizeVideoPromptLayout } from '../prompts/video/video-prompt-layout'
 import { type JsonRecord, toRecord, toText } from '../record-reading'
+import { isPromptOlderThanShot } from '../scripts/prompt-sources/prompt-source'
 import { createClipLengthPatch, createClipLinesPatch } from '../scripts/shots/shot-patches'
 import { editScript } from '../scripts/shots/storyboard-edits'
 import type { CanvasWindow } from './canvas-document'
@@ -123,10 +124,24 @@ export function editScriptAsAgent(script: GeneratedScript, edit: (script: Genera
     const after = edit(before)
     return { ...after, shots: after.shots.map((shot) => reachRows(after, known.get(shot.id), shot)) }
   })
+  return keepPrompts(script, edited, (shot, before) => shot.finalPromptSource === 'user' && !speaksFormerLine(shot, before))
+}
+
+/** The same for the storyboard's rows. The prompts of their own clips have to follow, by whomever they are. */
+export const editRowsAsAgent = (script: GeneratedScript, edit: (script: GeneratedScript) => GeneratedScript): GeneratedScript =>
+  keepPrompts(script, editScript(script, edit), () => false)
+
+/** Whoever changes a shot means that one alone: what its neighbours' prompts were told of it puts none of them out of date. */
+function keepPrompts(
+  before: GeneratedScript,
+  edited: GeneratedScript,
+  isMeantToStay: (shot: GeneratedScriptShot, before: GeneratedScriptShot) => boolean,
+): GeneratedScript {
+  const known = new Map(before.shots.map((shot) => [shot.id, shot]))
   const shots = edited.shots.map((shot) => {
-    const before = known.get(shot.id)
-    const wasReady = before?.finalPromptStatus === 'ready' && shot.finalPromptStatus === 'stale'
-    const isKept = wasReady && shot.finalPromptSource === 'user' && !speaksFormerLine(shot, before)
+    const former = known.get(shot.id)
+    if (former?.finalPromptStatus !== 'ready' || shot.finalPromptStatus !== 'stale') return shot
+    const isKept = !isPromptOlderThanShot(shot) || isMeantToStay(shot, former)
     return isKept ? setFields<GeneratedScriptShot>({ ...shot, finalPromptStatus: 'ready', finalPromptWrittenFrom: undefined }) : shot
   })
   return { ...edited, shots }

@@ -30,10 +30,13 @@ export interface PlannedShotMerge extends ShotMerge {
 
 const NEW_SHOT_SECONDS = 5
 
-export function addShot(script: GeneratedScript, id: string): GeneratedScript {
-  const shot: GeneratedScriptShot = {
+export const addShot = (script: GeneratedScript, id: string) => insertShot(script, createShot(id), script.shots.length)
+
+/** One that says nothing yet. */
+export function createShot(id: string): GeneratedScriptShot {
+  return {
     id,
-    index: script.shots.length + 1,
+    index: 0,
     durationSeconds: NEW_SHOT_SECONDS,
     ...mapShotTexts(() => ''),
     shotSize: DEFAULT_SHOT_SIZE,
@@ -48,7 +51,6 @@ export function addShot(script: GeneratedScript, id: string): GeneratedScript {
     },
     generationContract: createDefaultShotGenerationContract({ hasSpeech: false, music: 'global_post' }),
   }
-  return insertShot(script, shot, script.shots.length)
 }
 
 export function insertShot(script: GeneratedScript, shot: GeneratedScriptShot, position: number): GeneratedScript {

@@ -1,6 +1,6 @@
 import type { GeneratedScript, GeneratedScriptMentionRef, GeneratedScriptShot, ShotTextField } from '../../production/generated-script'
 import { resolveGeneratedScriptEditorialDurationSeconds } from '../../production/shots/editorial-shots'
-import { deleteShot, insertShot } from './shot-arrangement'
+import { deleteShot, insertShot, releaseRows } from './shot-arrangement'
 import { MAX_MERGED_SHOT_DURATION_SECONDS } from './shot-merging'
 import { createDurationPatch, createSegmentDurationPatch, createSegmentTextPatch, createTextPatch, type ShotPatch } from './shot-patches'
 import { updateShot } from './shot-updates'
@@ -71,6 +71,19 @@ export function insertRow(script: GeneratedScript, row: GeneratedScriptShot, pre
   if (seconds[0]! + seconds[1]! > MAX_MERGED_SHOT_DURATION_SECONDS) return inserted
   const target = { shotId: unit.id, segmentIndex }
   return moveGeneratedScriptTimelineSegment(inserted, { shotId: row.id, segmentIndex: 0 }, target) ?? inserted
+}
+
+/** As a clip of its own, also between two cuts of another one, which becomes two. */
+export function insertRowAlone(
+  script: GeneratedScript,
+  row: GeneratedScriptShot,
+  previousId: string | undefined,
+  createShotId: () => string,
+): GeneratedScript {
+  // What a clip has before and after a row that is taken out of it becomes a clip each.
+  const parted = releaseRows(insertRow(script, row, previousId), (rowId) => rowId === row.id, createShotId) ?? script
+  const place = findPlace(parted, previousId)
+  return insertShot(parted, row, parted.shots.findIndex(({ id }) => id === place?.shotId) + 1)
 }
 
 /** Its clip goes with it unless that plays others, too. */
