@@ -60,6 +60,18 @@ const DIALOGUE_FIELD = '对白或旁白|对白|台词|Dialogue or narration|Dial
 const DIALOGUE_LABEL = new RegExp(`(?:${DIALOGUE_FIELD})\\s*[:：]`, 'iu')
 const FIELD_LABEL = new RegExp(`(^|[\\s。；;])(?:(${DIALOGUE_FIELD})|声音设计|声音|音效|Sound design|SFX)\\s*[:：]`, 'giu')
 
+const TOLD_BY = new RegExp(
+  `(?<!\\p{L})(${NARRATION_LABELS.join('|')})\\s*[(（]\\s*([^()（），,、]{1,80}?)\\s*([，,、][^()（）]*)?[)）]`,
+  'giu',
+)
+
+/** With "林夏（旁白）" in the place of "旁白（林夏）": somebody's name behind the narration tells whose voice that has. */
+export function leadWithTellers(text: string, isName: (note: string) => boolean): string {
+  return text.replace(TOLD_BY, (told: string, narration: string, note: string, manner = '') =>
+    isName(note) ? `${note}（${narration}${manner}）` : told,
+  )
+}
+
 /** Whether it names a voice that tells the story without being anybody in it. */
 export function isNarrationLabel(label: string): boolean {
   return NARRATION_LABELS.includes(foldDialogue(label).toLowerCase())

@@ -1,5 +1,5 @@
 import { isOneOf } from '../../record-reading'
-import { extractDialogueSpeakerLabels, foldDialogue, hasSpokenWords, NARRATOR_LABELS, WORD_APOSTROPHE } from './dialogue'
+import { extractDialogueSpeakerLabels, foldDialogue, hasSpokenWords, isNarrationLabel, NARRATOR_LABELS, WORD_APOSTROPHE } from './dialogue'
 
 export const SCRIPT_SPEECH_MODES = ['dialogue', 'inner_narration', 'narration', 'offscreen_dialogue', 'none'] as const
 export type ScriptSpeechMode = (typeof SCRIPT_SPEECH_MODES)[number]
@@ -8,11 +8,12 @@ const INNER_NARRATION = /内心旁白|内心独白|心の声|モノローグ|inn
 const OFFSCREEN = /画外音|画面外|off[- ]?screen/iu
 const NARRATOR_WITH_NOTE = new RegExp(`^(?:${NARRATOR_LABELS.join('|')}|voice-over)\\s*\\(`, 'iu')
 
-/** Screenplays write "Lin (V.O.)" and "Lin (O.S.)"; Chinese ones write "OS" for a thought, whose thinker is seen. */
-const VOICE_OVER_NOTE = /\(\s*(?:v\.?\s?o\.?|心の声|モノローグ)\s*\)|\p{Script=Han}\s*\(\s*o\.?\s?s\.?\s*\)/iu
-const OFFSCREEN_NOTE = /\(\s*o\.?\s?s\.?\s*\)/iu
-/** A character who tells the story: "Amos (narrator, hoarse)". */
-const NARRATOR_NOTE = new RegExp(`\\([^()]*(?:${NARRATOR_LABELS.join('|')})\\s*[,)]`, 'iu')
+/** Chinese screenplays write "OS" for a thought, whose thinker is seen. */
+const THOUGHT_NOTE = /\(\s*(?:心の声|モノローグ)\s*\)|\p{Script=Han}\s*\(\s*o\.?\s?s\.?\s*\)/iu
+/** "Lin (O.S.)" */
+const OFFSCREEN_NOTE = /\(\s*(?:o\.?\s?s\.?|画外)\s*\)/iu
+/** A character who tells the story: "Amos (narrator, hoarse)", "Lin (V.O.)". */
+const NARRATOR_NOTE = new RegExp(`\\([^()]*(?:${NARRATOR_LABELS.join('|')}|voice-over)\\s*[,)]|\\(\\s*v\\.?\\s?o\\.?\\s*\\)`, 'iu')
 
 /** One that is never closed is taken too, without its last group: else each further opening mark would be followed to the end. */
 const QUOTED_RUN = new RegExp(`(?!${WORD_APOSTROPHE})["“‘']((?:${WORD_APOSTROPHE}|[^"”’'])+)(["”’'])?`, 'gu')
@@ -46,12 +47,17 @@ export function resolveScriptSpeechMode(shot: { speechMode?: unknown; dialogueOr
 export function resolveSpeechDelivery(mode: ScriptSpeechMode, dialogue: string | null | undefined): ScriptSpeechMode {
   if (mode !== 'dialogue') return mode
   const labels = extractDialogueSpeakerLabels(dialogue)
-  if (labels.length > 0 && labels.every((label) => NARRATOR_LABELS.includes(label.toLowerCase()))) return 'narration'
+  if (labels.length > 0 && labels.every(isNarrationLabel)) return 'narration'
   const [introduction = ''] = /^[^:"“「『]*/u.exec(foldDialogue(dialogue)) ?? []
   if (labels.length > 1) return mode
-  if (VOICE_OVER_NOTE.test(introduction)) return 'inner_narration'
-  if (NARRATOR_NOTE.test(introduction)) return 'narration'
+  if (THOUGHT_NOTE.test(introduction)) return 'inner_narration'
+  if (NARRATOR_NOTE.test(introduction) || NARRATOR_WITH_NOTE.test(introduction)) return 'narration'
   return OFFSCREEN_NOTE.test(introduction) ? 'offscreen_dialogue' : mode
+}
+
+/** Whether its speaker is elsewhere, or tells the story over the picture. */
+export function isHeardFromElsewhere(mode: ScriptSpeechMode = 'dialogue', dialogue: string | null | undefined): boolean {
+  return ['narration', 'offscreen_dialogue'].includes(resolveSpeechDelivery(mode, dialogue))
 }
 
 export function speechModeUsesCharacterVoice(mode: ScriptSpeechMode): boolean {

@@ -39,6 +39,8 @@ describe('a line is spoken by', () => {
     { name: 'the voice that tells the story, whoever has its label as an alias', speech: '旁白：那一夜。', narration: ['旁白'] },
     { name: 'the narrator as a person', speech: '内心旁白：我不该来。', speakers: ['entity-lin'] },
     { name: 'the character who tells the story', speech: '陈伯（旁白）：那一夜。', mode: 'narration', speakers: ['entity-chen'] },
+    { name: 'the character whose name stands behind the narration', speech: '旁白（陈伯，低声）：那一夜。', speakers: ['entity-chen'] },
+    { name: 'the voice that tells the story in some manner', speech: '旁白（低声）：那一夜。', narration: ['旁白'] },
     { name: 'nobody of the story when somebody else tells it', speech: '说书人：那一夜。', mode: 'narration', narration: ['说书人'] },
     { name: 'nobody where there is no speech', speech: '陈伯：那一夜。', mode: 'none' },
   ]

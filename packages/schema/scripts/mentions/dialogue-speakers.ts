@@ -4,6 +4,7 @@ import {
   foldDialogue,
   hasSpokenWords,
   isNarrationLabel,
+  leadWithTellers,
 } from '../../production/voices/dialogue'
 import {
   inferScriptSpeechMode,
@@ -55,12 +56,13 @@ const SPEECH_VERB = /\s*(?:低声说|说道|说到|说|喊道|喊话|回应|says
 /** Who says the lines of one speech text. */
 export function resolveScriptDialogueSpeakers(
   script: Pick<GeneratedScript, 'characters'>,
-  speech: string | undefined,
-  speechMode: ScriptSpeechMode = inferScriptSpeechMode(speech),
+  written: string | undefined,
+  speechMode: ScriptSpeechMode = inferScriptSpeechMode(written),
 ): ScriptSpeakerResolution {
   if (!speechModeHasGeneratedVoice(speechMode)) return { speakingCharacters: [], unresolvedSpeakerLabels: [], narrationLabels: [] }
-  const labels = extractDialogueSpeakerLabels(speech)
   const candidates = buildCharacterSpeakerCandidates(script.characters)
+  const speech = leadWithTellers(toText(written), (name) => candidates.has(normalizeSpeakerLabel(name)))
+  const labels = extractDialogueSpeakerLabels(speech)
   if (labels.length === 0) {
     const names = Array.from(foldDialogue(speech).matchAll(NAME_BEFORE_QUOTE), ([, name = '']) => name)
     const isTold = speechMode === 'narration' && hasSpokenWords(speech) && names.every(isNarrationLabel)

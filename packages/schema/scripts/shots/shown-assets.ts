@@ -6,6 +6,7 @@ import type {
   GeneratedScriptTimelineSegment,
 } from '../../production/generated-script'
 import { extractDialogueSpeakerLabels } from '../../production/voices/dialogue'
+import { isHeardFromElsewhere } from '../../production/voices/speech-mode'
 import { setFields } from '../../production/set-fields'
 import { findShownNames, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import { findQuotedPassages, readSpokenPlaces } from '../../prompts/quoted-passages'
@@ -134,7 +135,7 @@ function findSpeakers(script: GeneratedScript, shot: GeneratedScriptShot): ShotS
     const isThought = cut.speechMode === 'inner_narration'
     return speakingCharacters.map(({ scriptAssetId: id }) => {
       const isUnseen = unseenIds.includes(id)
-      return { id, isUnseen, isOffScreen: isUnseen || isSpokenOffScreen(cut), isThought }
+      return { id, isUnseen, isOffScreen: isUnseen || isHeardFromElsewhere(cut.speechMode, cut.dialogueOrNarration), isThought }
     })
   })
   const ids = speakers.map(({ id }) => id)
@@ -170,8 +171,6 @@ function findNamesInPicture(text: string, names: readonly string[]): string[] {
   }
   return findShownNames(text, names).flatMap(({ start, label }) => (isSpoken(start) || speaksAt(start, label) ? [] : label))
 }
-
-const isSpokenOffScreen = ({ speechMode }: Cut) => speechMode === 'narration' || speechMode === 'offscreen_dialogue'
 
 interface Picture {
   text: string

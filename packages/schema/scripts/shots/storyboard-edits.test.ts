@@ -188,6 +188,19 @@ test('who told a line that is somebody else’s now isn’t shown for that, and 
   }
 })
 
+test.each([
+  ['Amos: "I kept it."', ['Tarn', 'Amos']],
+  ['Amos (voice-over): "I kept it."', ['Tarn']],
+  ['Amos (O.S.): "I kept it."', ['Tarn']],
+  ['旁白（Amos）：“是我点的灯。”', ['Tarn']],
+  ['ナレーション（Amos）「私が灯した」', ['Tarn']],
+])('a shot of Tarn with the line %s shows %j', (dialogueOrNarration, shown) => {
+  const characters = ['Amos', 'Tarn'].map((name) => createSampleAsset({ id: name, name }))
+  const shot = createSampleShot({ index: 1, visualDescription: 'Tarn lights a lamp.', dialogueOrNarration, speechMode: 'dialogue' })
+  const script = editScript({ ...createRainNightScript(), characters }, (before) => ({ ...before, shots: [shot] }))
+  expect(listAssetsShownIn(script, script.shots[0]!).map(({ id }) => id)).toEqual(shown)
+})
+
 test('a clip of several cuts lists its narrator again, too, when one of them gives the line back', () => {
   const characters = ['Amos', 'Wren', 'Tarn'].map((name) => createSampleAsset({ id: name, name }))
   const told = { requiredAssetNames: ['Amos', 'Tarn'], speechMode: 'narration' as const, dialogueOrNarration: 'Amos: "I kept it."' }
