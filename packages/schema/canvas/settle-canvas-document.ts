@@ -1,5 +1,6 @@
 import { isRecord } from '../record-reading'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
+import { numberClips } from './clip-numbers'
 import { playFilmedRows } from './filmed-rows'
 import { noteRemovedReferences } from './removed-references'
 import { syncScriptLinkedVideoInputs } from './script-linked-videos'
@@ -15,7 +16,8 @@ import { syncCompositionClips } from './composition/sync-composition-clips'
  */
 export function settleCanvasDocument(document: CanvasDocument, before?: CanvasDocument): CanvasDocument {
   const followsShots = before !== undefined && hasSameShotSources(before.windows, document.windows)
-  const synced = syncWorldAssetReferences(followsShots ? document : syncScriptLinkedVideoInputs(syncWorldAssetReferences(document)))
+  const followed = followsShots ? document : syncScriptLinkedVideoInputs(syncWorldAssetReferences(numberClips(document)))
+  const synced = syncWorldAssetReferences(followed)
   const settled = noteRemovedReferences(synced)
   return syncCompositionClips(before ? playFilmedRows(settled, before) : settled, before)
 }
@@ -26,7 +28,7 @@ function hasSameShotSources(before: readonly CanvasWindow[], after: readonly Can
   if (before.length !== after.length) return false
   return after.every((window, index) => {
     const known = before[index]
-    if (window.id !== known?.id) return false
+    if (window.id !== known?.id || window.title !== known.title) return false
     if (window.data === known.data || !isRecord(window.data) || !isRecord(known.data)) return true
     const fields = isStoryboardGuideBoard(window) ? GUIDE_BOARD_SOURCES : SHOT_SOURCES[window.type]
     return !fields?.some((field) => window.data[field] !== known.data[field])

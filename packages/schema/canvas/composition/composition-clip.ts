@@ -1,4 +1,5 @@
 import { isRecord, numberOr, toList } from '../../record-reading'
+import { readNumberedTitle } from '../numbered-title'
 
 export type CompositionMediaKind = 'video' | 'audio'
 
@@ -111,19 +112,23 @@ export function sortInDrawingOrder<Clip extends ComposeVideoClip>(clips: readonl
 export const roundSeconds = (seconds: number): number => Math.round(seconds * 1000) / 1000
 
 const COMPARED_FIELDS = [
-  ...(['id', 'blobHash', 'audioRole', 'sourceWindowId', 'sourceAspectRatioId', 'label', 'durationSeconds'] as const),
+  ...(['id', 'blobHash', 'audioRole', 'sourceWindowId', 'sourceAspectRatioId', 'durationSeconds'] as const),
   ...(['sourceEditorialDurationSeconds', 'trimStart', 'trimEnd', 'trimSource', 'track', 'startOffset'] as const),
   ...(['x', 'y', 'scale', 'volume', 'muted'] as const),
 ]
 
+/** Whether a film shows the same. The numbers by which clips are called follow the storyboard. */
 export function sameClips(first: readonly CompositionClip[], second: readonly CompositionClip[]): boolean {
   return first.length === second.length && first.every((clip, index) => isSameClip(clip, second[index]))
 }
+
+const nameOf = ({ label }: CompositionClip) => (readNumberedTitle(label) ? undefined : label)
 
 function isSameClip(clip: CompositionClip, other: CompositionClip | undefined): boolean {
   return (
     other !== undefined &&
     COMPARED_FIELDS.every((field) => Object.is(clip[field], other[field])) &&
+    nameOf(clip) === nameOf(other) &&
     getCompositionClipMediaKind(clip) === getCompositionClipMediaKind(other) &&
     clip.transitionIn?.type === other.transitionIn?.type &&
     clip.transitionIn?.durationSeconds === other.transitionIn?.durationSeconds

@@ -119,7 +119,8 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const isAsReady = !readiness || isEqual(readiness, stored)
   const storedHistory = readExportHistory(data.exportHistory)
   const exportHistory = withoutSavedFilms(storedHistory)
-  const isCurrent = isAsReady && clipOrderMode === data.clipOrderMode && exportHistory === storedHistory
+  const hasPresentNames = clips.every(({ label }, index) => label === storedClips[index]?.label)
+  const isCurrent = isAsReady && hasPresentNames && clipOrderMode === data.clipOrderMode && exportHistory === storedHistory
   if (!isOtherFilm && isCurrent && !('pendingReviewShotIndexes' in data)) return window
   const connected = new Set(sources.map(({ sourceWindowId }) => sourceWindowId))
   const isDisconnected = (nodeId: string) => indexWindows(document.windows).has(nodeId) && !connected.has(nodeId)
