@@ -1,14 +1,15 @@
 import { expect, test, vi } from 'vitest'
 import { toList, toRecord } from '#schema/record-reading'
 import { addTestBlob } from '../store/test-store'
+import { openTestStoryboard } from './canvas/test-storyboard'
 import { describeFilm } from './film-state'
 import { openTestTools } from './test-tools'
 
-test('an agent changes a film by what it is told of it: cuts it, orders another take that is as long as the cut, and brings the first one back as it was cut', async () => {
+test('an agent changes a film by what it is told of it: cuts it, orders another take, which is as long as its prompt plans, and brings the first one back as it was cut', async () => {
   const { store, call, calls, createFilm, storeClip } = await openTestTools()
   const { projectId, episodeId, shotIds, node } = await createFilm()
   // Models make some frames more than they were asked for.
-  const [red, blue] = [await storeClip('red', 8.04), await storeClip('blue', 5.04)]
+  const [red, blue] = [await storeClip('red', 8.04), await storeClip('blue', 8.04)]
   await call('update_shot', { shotId: shotIds[0], durationSeconds: 8 })
   await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId: shotIds[0], blobHash: red.blobHash }] })
 
@@ -25,7 +26,7 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
         ],
       },
     ],
-    world: { characters: [{ name: 'Ann', dna: { visualDescription: 'A grey braid' } }], scenes: [{ name: 'Lamp room' }] },
+    world: { characters: [{ name: 'Ann', visualDescription: 'A grey braid' }], scenes: [{ name: 'Lamp room' }] },
   })
   expect(clip).toMatchObject({ shotId: shotIds[0], durationSeconds: red.durationSeconds })
   expect(JSON.stringify(film).split(/A grey braid|Glass and brass/)).toHaveLength(3)
@@ -36,16 +37,16 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
 
   const { id, replaced } = await call('submit_video_generation', { shotId: shotIds[0] })
   await expect.poll(() => calls.length).toBe(1)
-  expect(calls[0]!.request).toMatchObject({ durationSeconds: 5, prompt: expect.stringContaining('climbs the stairs') })
+  expect(calls[0]!.request).toMatchObject({ durationSeconds: 8, prompt: expect.stringContaining('climbs the stairs') })
   calls[0]!.succeed(blue)
   await call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
   const clips = () => node(String(windowId)).data.clips
-  expect(clips()).toMatchObject([{ blobHash: blue.blobHash, trimStart: 0, trimEnd: blue.durationSeconds }])
+  expect(clips()).toMatchObject([{ blobHash: blue.blobHash, trimStart: 2, trimEnd: 6.5 }])
 
   const preview = async () => (await call('preview_video_generation_batch', { items: [{ shotId: shotIds[0] }] })).items[0].durationSeconds
-  expect(await preview()).toBe(5)
+  expect(await preview()).toBe(8)
   await call('sync_episode_to_canvas', { projectId, episodeId })
-  expect(await preview()).toBe(5)
+  expect(await preview()).toBe(8)
   await call('update_shot', { shotId: shotIds[0], durationSeconds: 9 })
   expect(await preview()).toBe(9)
   expect(await call('list_shots', { episodeId })).toMatchObject([{ clip: 'outdated' }, { clip: 'missing' }])
@@ -54,6 +55,25 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
   expect(clips()).toMatchObject([{ blobHash: red.blobHash, trimStart: 2, trimEnd: 6.5 }])
   const unknown = { projectId, windowId, expectedRevision: revision + 99, clips: [{ id: 'never-made' }] }
   await expect(call('update_composition', unknown)).rejects.toThrow('Give a new one its blobHash.')
+})
+
+test('the longer a film is, the less its agent is told of each shot', async () => {
+  const describe = async (length: number) => {
+    const frames = Array.from({ length }, (_, at) => ({ visualDescription: `Gulls rise ${at + 1} times.`, lightingMood: 'Dawn' }))
+    const { store, projectId, composeAll, generateVideos } = await openTestStoryboard(frames)
+    composeAll(({ visualDescription }) => `${visualDescription} ${'The camera follows them. '.repeat(40)}`)
+    await generateVideos()
+    const film = toRecord(describeFilm(store, projectId))
+    expect(JSON.stringify(film).length).toBeLessThan(7000)
+    return toRecord(toList(film.episodes)[0])
+  }
+  const [short, long, longer, longest] = await Promise.all([3, 12, 35, 45].map(describe))
+  expect(short?.shots).toMatchObject([{ prompt: expect.stringMatching(/^Gulls rise 1 .*follows/) }, {}, {}])
+  expect(toList(long?.shots).at(-1)).toMatchObject({ index: 12, clip: 'missing', rows: { 12: { frame: 'Gulls rise 12 times.' } } })
+  expect(JSON.stringify(long)).not.toContain('follows')
+  expect(toList(longer?.shots).at(-1)).toMatchObject({ index: 35, clip: 'missing' })
+  expect(JSON.stringify(longer)).not.toContain('Gulls')
+  expect(longest).toEqual({ id: expect.any(String), title: expect.any(String), clips: 45 })
 })
 
 test("a shot's clip is ordered with its lines, which its prompt may already tell", async () => {

@@ -12,7 +12,7 @@ import { noteGuidance } from '../skills/loaded-guidance'
 import type { CloudBilling } from './cloud-billing'
 import type { Conversations } from './conversations'
 import type { EngineConnection, LiveAssistantConversation } from './live-conversation'
-import { assertProject } from './project-access'
+import { assertProject, hasFilm } from './project-access'
 
 interface Deps {
   services: ProductionServices
@@ -39,7 +39,7 @@ export async function connectEngine(deps: Deps, entry: LiveAssistantConversation
   entry.cleanup = () => scope.close()
   const cwd = scope.own(await makeTemporaryFolder('tovan-agent-'), (folder) => rm(folder, { recursive: true, force: true }), true)
 
-  const guidance = await skills.resolve(state.skills, state.skillSnapshot)
+  const guidance = await skills.resolve(state.skills, state.skillSnapshot, { hasFilm: hasFilm(store, state.projectId) })
   signal.throwIfAborted()
   state.skills = guidance.selection
   state.skillSnapshot = guidance.snapshot

@@ -427,7 +427,7 @@ test('a long result is given as a pointer from which it can be read', async () =
   await outside('create_prop', { worldId, name: 'Log', description: 'Entry. '.repeat(2000) })
   const turn = await send()
   const { evidenceId, overview } = await turn.call('get_world', { worldId })
-  const page = await turn.call('read_studio_evidence', { evidenceId, pointer: `${overview.fields.props.readPointer}/0/description` })
+  const page = await turn.call('read_studio_evidence', { evidenceId, pointer: `${overview.fields.props.readPointer}/0/visualDescription` })
   expect(page).toMatchObject({ kind: 'text', nextOffset: 2000 })
 })
 

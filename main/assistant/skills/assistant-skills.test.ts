@@ -19,6 +19,15 @@ test('the assistant is not told how to connect, nor to ask before each order', a
   expect(sections).toEqual(['Tool invariants'])
 })
 
+test('how a film is made from nothing is told where there is none', async () => {
+  const skills = new AssistantSkills(openTestGuide())
+  const told = await Promise.all([false, true].map((hasFilm) => skills.resolve(undefined, undefined, { hasFilm })))
+  expect(told.map(({ instructions }) => ['upsert_episode', 'the same coat'].map((words) => instructions.includes(words)))).toEqual([
+    [true, true],
+    [false, true],
+  ])
+})
+
 test('a conversation is not continued on another guide than it began with', async () => {
   const skills = new AssistantSkills(openTestGuide())
   const { snapshot } = await skills.resolve(undefined)

@@ -31,6 +31,7 @@ interface SelectedGuide {
 }
 
 const ALWAYS_PRELOADED = [GUIDE_ENTRY, 'references/assistant-workspace.md']
+const ANOTHER_FILM = 'Before you make another film than the one that is there, read SKILL.md.\n\n'
 const DIRECTOR_PACKS = 'references/director-language-packs.md'
 const DIRECTOR_GUIDE: SelectedGuide = {
   id: 'director-language',
@@ -56,14 +57,14 @@ export class AssistantSkills {
   }
 
   /** What a model is told of the guide beforehand. The selected guides that don't fit are named, for it to read itself. */
-  async resolve(value: unknown, previous?: AssistantSkillSnapshot): Promise<AssistantSkillContext> {
+  async resolve(value: unknown, previous?: AssistantSkillSnapshot, { hasFilm = false } = {}): Promise<AssistantSkillContext> {
     const selection = normalizeAssistantSkills(value)
     const bundle = await this.#load()
     const { digest, manifest } = bundle
     if (previous && previous.digest !== digest) throw new Error('AGENT_SKILL_UPDATED')
 
     const guides: SelectedGuide[] = selection.modules.map((id) => ({ id, ...ASSISTANT_SKILL_DEFINITIONS[id] }))
-    const preloaded = ALWAYS_PRELOADED.map((path) => forInside(requireDocument(bundle, path)))
+    const preloaded = ALWAYS_PRELOADED.map((path) => forInside(requireDocument(bundle, path), hasFilm))
     if (selection.style) {
       guides.push(DIRECTOR_GUIDE)
       preloaded.push(requireDirectorPack(bundle, selection.style))
@@ -104,10 +105,16 @@ function requireDocument({ documents }: ProductionGuideBundle, path: string): Pr
   return { path, text }
 }
 
-/** Without what only an agent outside the studio needs: inside, the request and its budget are the agreement to spend. */
-function forInside({ path, text }: PreloadedDocument): PreloadedDocument {
+/**
+ * Without what only an agent outside the studio needs: inside, the request and its budget are the agreement to spend. How a film is made
+ * from nothing is of no use where there is one.
+ */
+function forInside({ path, text }: PreloadedDocument, hasFilm: boolean): PreloadedDocument {
   const outside = /^---\n[\s\S]*?\n---\n+|^## (?:Embedded assistant|Connection|Spend gates)\n[\s\S]*?(?=^## )/gm
-  return { path, text: path === GUIDE_ENTRY ? text.replace(outside, '') : text }
+  const making = /^## Operating loop\n[\s\S]*?(?=^## )/m
+  if (path !== GUIDE_ENTRY) return { path, text }
+  const told = text.replace(outside, '')
+  return { path, text: hasFilm ? told.replace(making, ANOTHER_FILM) : told }
 }
 
 function requireDirectorPack(bundle: ProductionGuideBundle, style: string): PreloadedDocument {

@@ -2,9 +2,8 @@ import { AjvJsonSchemaValidator } from '@modelcontextprotocol/client/validators/
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import type { AssistantOperationReceipt } from '#schema/records/assistant-conversation'
 import { TOOL_CALL_LIMIT_MS } from '#schema/records/production-tools'
-import { describeFilm, loadToolServer, type ProductionServices } from '../../production-tools'
-import type { LocalStore } from '../../store'
-import { assertProject } from '../conversation/project-access'
+import { loadToolServer, type ProductionServices } from '../../production-tools'
+import { assertProject, hasFilm } from '../conversation/project-access'
 import type { AssistantToolSet, PermissionQuestion, ToolDefinition } from '../engine-contract'
 import type { StudioHarness } from '../harness/studio-harness'
 import { CheckedCalls } from './checked-calls'
@@ -45,7 +44,7 @@ export async function createAssistantTools(deps: Deps): Promise<AssistantToolSet
   const { tools: listed } = await client.listTools()
   const definitions = listed.filter(({ name }) => editable || ASSISTANT_READ_TOOLS.has(name))
   const discovery: StudioToolDiscovery = new StudioToolDiscovery(definitions, {
-    film: () => (hasShots(store, projectId) ? (describeFilm(store, projectId) ? 'told' : 'untold') : 'none'),
+    hasFilm: () => hasFilm(store, projectId),
     hasInputs: () => harness.state.messages.some(({ input }) => input !== undefined),
   })
 
@@ -92,10 +91,6 @@ export async function createAssistantTools(deps: Deps): Promise<AssistantToolSet
       else await closeBoth()
     },
   }
-}
-
-function hasShots({ production }: LocalStore, projectId: string): boolean {
-  return production.listEpisodes({ projectId }).some(({ id }) => production.listShots(id).length > 0)
 }
 
 /** A tool's schema is compiled at its first call: a conversation uses few of them. */

@@ -33,17 +33,16 @@ const FILM_MAKING = [
 ]
 /** What most changes of a film take, and going back to what was there before. */
 const FILM_CHANGING = [
-  ...['update_shot', 'create_shot', 'submit_video_generation'],
-  ...['update_character', 'submit_image_generation', 'activate_world_asset_image_version'],
+  ...['update_shot', 'create_shot', 'submit_video_generation', 'submit_video_generation_batch'],
+  ...['update_character', 'submit_image_generation', 'submit_image_generation_batch', 'activate_world_asset_image_version'],
   ...['list_canvas_media_versions', 'activate_canvas_media_version', 'export_composition'],
+  // Of a longer film the request tells only a part.
+  ...['get_episode', 'get_shot', 'get_world'],
 ]
-
-/** For a film that is too long for the request to tell. */
-const FILM_READING = ['get_episode', 'get_shot', 'get_world']
 
 /** What a conversation is about decides what it needs. */
 interface Subject {
-  film: () => 'none' | 'told' | 'untold'
+  hasFilm: () => boolean
   /** Whether it has been sent documents or mentions. */
   hasInputs: () => boolean
 }
@@ -92,9 +91,7 @@ export class StudioToolDiscovery {
    * are the first to go.
    */
   beginRequest(previousStart: number): void {
-    const film = this.#subject.film()
-    const changing = film === 'told' ? FILM_CHANGING : [...FILM_CHANGING, ...FILM_READING]
-    const [needed, done] = film === 'none' ? [FILM_MAKING, []] : [changing, FILM_MAKING]
+    const [needed, done] = this.#subject.hasFilm() ? [FILM_CHANGING, FILM_MAKING] : [FILM_MAKING, []]
     for (const name of done) if (!needed.includes(name)) this.#loaded.delete(name)
     this.#dropLongUnused(previousStart)
     for (const name of needed) if (!this.#loaded.has(name)) this.#loaded.set(name, 0)

@@ -28,13 +28,16 @@ export function readCanvasProjection(document: JsonRecord | null, revision: numb
   )
   const end = offset + Math.min(view === 'nodes' ? MAX_WHOLE_NODES : MAX_SUMMARY_ROWS, options.limit ?? 50)
   const page = matches.slice(offset, end)
+  const [worldId, anotherWorldId] = new Set(nodes.flatMap(({ data }) => textOf(toRecord(data).worldId) || []))
+  const sharedWorldId = anotherWorldId ? undefined : worldId
   return {
     revision,
+    worldId: sharedWorldId,
     partial: true,
     totalNodes: nodes.length,
     totalMatches: matches.length,
     nodeCounts: countNodes(nodes),
-    nodes: page.map((node): JsonRecord => (view === 'nodes' ? showNode(node) : summarizeNode(node))),
+    nodes: page.map((node): JsonRecord => (view === 'nodes' ? showNode(node) : summarizeNode(node, sharedWorldId))),
     missingWindowIds: windowIds?.filter((windowId) => !nodes.some(({ id }) => id === windowId)),
     nextOffset: end < matches.length ? end : undefined,
     instructions: PARTIAL_READ,
@@ -72,9 +75,10 @@ export function countNodes(nodes: readonly JsonRecord[]): Record<string, number>
 
 export const showNode = <Node extends { data?: unknown }>(node: Node) => ({ ...node, data: withoutReplacedWork(toRecord(node.data)) })
 
-function summarizeNode({ id, type, title, data }: JsonRecord) {
+function summarizeNode({ id, type, title, data }: JsonRecord, sharedWorldId: string | undefined) {
   const { worldId, entityId, shotId } = toRecord(data)
-  const references = { worldId: textOf(worldId), entityId: textOf(entityId), shotId: textOf(shotId) }
+  const ownWorldId = worldId === sharedWorldId ? undefined : textOf(worldId)
+  const references = { worldId: ownWorldId, entityId: textOf(entityId), shotId: textOf(shotId) }
   return { windowId: id, type, title: textOf(title)?.slice(0, 300), references }
 }
 

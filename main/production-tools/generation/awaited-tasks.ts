@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { readString, toText } from '#schema/record-reading'
+import { readString, toRecord, toText } from '#schema/record-reading'
 import { CLOUD_TASK_RECOVERY_REQUIRED, type LocalGenerationTask, tellTaskError } from '#schema/records/generation-task'
 import type { ProductionServices } from '../production-services'
 import { callKey, collectOnce } from './repeated-calls'
@@ -54,11 +54,12 @@ export function outcomeOf(task: LocalGenerationTask) {
   }
 }
 
-/** The same with what the task was. */
+/** The same with what the task was, and what is known of its costs: clips are billed by their seconds. */
 export function summarizeTask(task: LocalGenerationTask) {
   const { kind, createdAt, input, result } = task
-  const { projectId, shotId, canvasWindowId } = input
+  const { projectId, shotId, canvasWindowId, durationSeconds } = input
+  const creditsAtMost = toRecord(input.generationSource).maxCredits
   const prompt = readString(input.generationSource, 'originalPrompt') ?? toText(input.prompt)
   const target = { projectId, shotId, canvasWindowId, savedWorldAsset: result?.savedWorldAsset }
-  return { ...outcomeOf(task), kind, createdAt, ...target, prompt: prompt.slice(0, 100) }
+  return { ...outcomeOf(task), kind, createdAt, durationSeconds, creditsAtMost, ...target, prompt: prompt.slice(0, 100) }
 }

@@ -17,6 +17,7 @@ import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
 import { orderSurroundings, requireCanvas } from '../canvas/project-canvas'
 import { findClipData, listShotClips } from '../canvas/video-target'
+import { findStoryboardRow } from '../canvas/written-shot'
 import { normalizeShotPolicy } from '../generation/shot-policy'
 import { findShot, listWorldEpisodes, nameThem, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
@@ -55,6 +56,7 @@ export function changeAsset<Changed extends Asset>(
     tellOfNewName(store, before, changed, story !== undefined),
     story?.warning,
     isNewLook && warnOfLook(store, changed, isOtherPerson),
+    isNewLook && warnOfFormerWords(store, changed, looks),
     warnOfVoice(store, before, changed, asksForVoice),
   ]
   const told = warnings.filter(Boolean).join(' ')
@@ -139,6 +141,41 @@ function tellOfSameVoice(character: CharacterRecord): string {
 }
 
 const keepsVoice = ({ name }: CharacterRecord) => `${name} keeps the same voice`
+
+/** A prompt is written once, and tells a red lantern for as long as nobody writes it anew. Only its reader knows whether it means this one. */
+function warnOfFormerWords(store: LocalStore, asset: Asset, [former, present]: readonly [string, string]): string | undefined {
+  const { id, name, worldId } = asset
+  const shots = listWorldEpisodes(store, worldId).flatMap((episode) =>
+    store.production.listShots(episode.id).map(({ id: shotId, prompt }) => {
+      const frames = followChange(() => findStoryboardRow(store, episode, shotId)?.shot.visualDescription)
+      return { shotId, text: `${prompt}\n${toText(frames)}` }
+    }),
+  )
+  const bundle = requireWorld(store, worldId)
+  const others = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).filter((other) => other.id !== id)
+  const showsIt = ({ text }: { text: string }) => mentionsAssetName(text, name)
+  const beside = [...others.map((other) => lookOf(editedTexts(other))), ...shots.flatMap((shot) => (showsIt(shot) ? [] : shot.text))].map(
+    listWords,
+  )
+  const isCommon = (word: string) => beside.filter((words) => words.has(word)).length >= WIDESPREAD
+  const kept = listWords(present)
+  const lost = [...listWords(former)].filter((word) => !kept.has(word) && !isCommon(word))
+  const older = shots.filter(showsIt).flatMap(({ shotId, text }) => {
+    const said = listWords(text)
+    const words = lost.filter((word) => said.has(word))
+    return words.length > 0 ? { shotId, words } : []
+  })
+  if (older.length === 0) return undefined
+  const words = [...new Set(older.flatMap((shot) => shot.words))].map((word) => `"${word}"`)
+  return `These shots with ${name} still say ${nameThem(words)}: ${nameThem(older.map(({ shotId }) => shotId))}. Where they mean its former look, correct rows and prompt with update_shot.`
+}
+
+/** A word that so many texts of other things have tells nothing of this one. */
+const WIDESPREAD = 3
+
+/** Chinese and Japanese write no spaces, and many of their characters are words. */
+const listWords = (text: string) =>
+  new Set(text.toLowerCase().match(/\p{Script=Han}|\p{Script=Katakana}+|(?:(?!\p{Script=Hiragana})[\p{L}\p{N}])+/gu) ?? [])
 
 /** Once a change is taken back, the picture shows what is written again. */
 function warnOfLook(store: LocalStore, asset: Asset, isOtherPerson: boolean): string | undefined {
@@ -248,7 +285,7 @@ function listNodesWithClips(store: LocalStore, projectId: string, { ofNode, isOl
 }
 
 /** Under the names that the tools take. */
-function editedTexts(asset: Asset) {
+export function editedTexts(asset: Asset) {
   const facts = factsOf(asset)
   return {
     ...{ name: asset.name, status: asset.status },

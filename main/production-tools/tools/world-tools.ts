@@ -11,6 +11,7 @@ import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
 import { findMedia, requireWorld } from '../lookups'
 import { mergeFacts, replacedFields } from '../replaced-fields'
+import { tellWorld } from '../told-world'
 import { defineTool } from '../tool'
 import { changeAsset, warnOfEarlierLook, withVoiceName } from './asset-changes'
 import { asksForVoice, completeVoiceDirection, followVoiceDirection, warnOfMissingVoice } from './voice-wishes'
@@ -57,9 +58,12 @@ export const worldTools = {
     run: (_input, { localStore }) => localStore.worlds.listWorlds(),
   }),
   get_world: defineTool({
-    description: 'Read a World with all that it holds.',
-    input: { worldId: id },
-    run: ({ worldId }, { localStore }) => describeWorld(requireWorld(localStore, worldId)),
+    description: 'Read a World: its style, and who and what belongs to it.',
+    input: { worldId: id, view: z.enum(['summary', 'full']).default('summary') },
+    run({ worldId, view }, { localStore }) {
+      const bundle = requireWorld(localStore, worldId)
+      return view === 'full' ? describeWorld(bundle) : tellWorld(bundle)
+    },
   }),
   create_world: defineTool({
     description:

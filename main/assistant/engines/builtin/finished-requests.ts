@@ -1,5 +1,6 @@
 import type { ModelMessage, ToolResultPart, UserModelMessage } from 'ai'
-import { cutText, isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
+import { cutMarked, cutTexts, mapStrings } from '#schema/cut-texts'
+import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { type AssistantJournal, parseEmbeddedJson } from '../../../db'
 import { referenceBlock } from '../../reference-block'
 import { FILM_STATE, REQUEST_RECORD, SELECTION_NOTICE } from '../../request-context'
@@ -169,7 +170,7 @@ function cutRepeats(input: unknown, written: Set<string>): unknown {
   return mapStrings(input, (text) => {
     const isRepeated = written.has(text) && !IS_ID.test(text)
     written.add(text)
-    return isRepeated ? cut(text, LONGEST.repeated) : text
+    return isRepeated ? cutMarked(text, LONGEST.repeated) : text
   })
 }
 
@@ -240,18 +241,8 @@ function mapBlocks(text: string, markers: readonly string[], map: (data: unknown
   })
 }
 
-const cutTexts = (value: unknown, length: number) => mapStrings(value, (text) => cut(text, length))
-
-const cut = (text: string, length: number) => (text.length > length ? `${cutText(text, length)} […]` : text)
-
 function textsOf(value: unknown): string[] {
   const texts: string[] = []
   mapStrings(value, (text) => texts.push(text))
   return texts
-}
-
-function mapStrings(value: unknown, map: (text: string) => unknown): unknown {
-  if (typeof value === 'string') return map(value)
-  if (Array.isArray(value)) return value.map((item) => mapStrings(item, map))
-  return isRecord(value) ? Object.fromEntries(Object.entries(value).map(([key, item]) => [key, mapStrings(item, map)])) : value
 }

@@ -107,7 +107,7 @@ test('a tool that the model only knows by name runs, and is described after a wr
   expect([before, wrong].map((view) => view?.tools.includes('list_shots'))).toEqual([false, true])
   expect(right?.results.map(({ value }) => value)).toEqual([
     expect.stringContaining("'episodeId'"),
-    expect.arrayContaining([expect.objectContaining({ episodeId })]),
+    expect.arrayContaining([expect.objectContaining({ clip: 'missing' })]),
   ])
   assistant.script({ calls: [{ name: 'discover_studio_tools', args: { names: ['compose_video'] } }] }, { text: 'Second.' })
   await ask({ prompt: 'Go on' })

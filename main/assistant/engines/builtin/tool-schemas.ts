@@ -5,8 +5,12 @@ const MAX_DEPTH = 4
 /** The sum of those of all tools counts, and nobody tells the limit. */
 const BOUNDS = ['minItems', 'maxItems', 'minLength', 'maxLength', 'pattern']
 const CHOICES = ['anyOf', 'oneOf', 'allOf']
-/** In edits: what the studio reads from the file or the node. */
+/** What the studio reads from the file or the node, or another field tells as well. */
 const KNOWN_FIELDS: Record<string, readonly string[] | undefined> = {
+  update_shot: ['camera', 'emotion', 'status'],
+  update_character: ['status'],
+  submit_video_generation: ['referenceImages'],
+  submit_video_generation_batch: ['referenceImages'],
   update_composition: ['label', 'durationSeconds'],
   activate_canvas_media_version: ['versionId', 'expectedRevision'],
   // The assistant's own calls last as long as the film takes.
