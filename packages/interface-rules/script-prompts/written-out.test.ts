@@ -98,6 +98,13 @@ test('former words bring everybody back, and an edit of a neighbour or of the li
   expect([listSent(back), back.shots[0]!.formerAssetNames]).toEqual([ALL, undefined])
 })
 
+test('a thing with a name of one character can be written out, too', () => {
+  const script = film({ visualDescription: '真帆は鍵を置く。', requiredAssetNames: ['Jonas', '鍵'] })
+  const withKey = { ...script, props: [asset('prop', '鍵')] }
+  const sits = '真帆は空港で座る。'
+  expect([compose(withKey, '@鍵'), compose(write(withKey, sits), sits, '鍵')].map(listSent)).toEqual([['Jonas', '鍵'], ['Jonas']])
+})
+
 test('with whom the words no longer name, somebody may be gone whom they never named', () => {
   const both = film({ requiredAssetNames: ['Jonas', 'Mara', 'workshop', 'lamp'] })
   const first = compose(both, '@Jonas did not answer @Mara.')

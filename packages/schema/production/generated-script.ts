@@ -178,6 +178,8 @@ export interface GeneratedScriptShot extends ShotTexts {
   looksOfScene?: string[]
   /** Of these, those whom its picture named until it was rewritten. Only whoever reads it knows whether they are still there. */
   formerAssetNames?: string[]
+  /** Places that its picture names only since it was rewritten. Only whoever reads it knows whether it plays there. */
+  newPlaceNames?: string[]
   referencedAssetIds: string[]
   filmedReferences?: FilmedReferences
   generationContract?: ShotGenerationContract
@@ -293,6 +295,7 @@ export interface GeneratedScriptTimelineSegment extends Omit<ShotTexts, 'emotion
   requiredAssetNames?: string[]
   looksOfScene?: string[]
   formerAssetNames?: string[]
+  newPlaceNames?: string[]
   referencedAssetIds?: string[]
   sourceEvidence?: string[]
   spreadsheetSource?: SpreadsheetSource

@@ -4,8 +4,9 @@ import { findGeneratedScriptShotLinks } from '../../production/shots/shot-links'
 import { holdsAssetName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
-import { scriptOfShot } from '../assets/character-forms'
+import { nameInShots, scriptOfShot } from '../assets/character-forms'
 import { getScriptAssetCandidates, listMentionableNames } from '../mentions/mention-candidates'
+import { listOpenPlaces } from '../mentions/open-places'
 import { ensureVideoPromptAssetMentions } from '../mentions/prompt-mentions'
 import { readScriptMentions } from '../mentions/referenced-assets'
 import { resolveScriptShotFinalPromptMentionRefs } from '../mentions/script-asset-mentions'
@@ -61,9 +62,25 @@ export function buildVideoPromptOptimizationRequest(input: VideoPromptOptimizati
   const ranges = resolveVideoPromptTimelineRanges(input)
   const rewritten = input.sourceScript && filmed ? listRewrittenPictures(input.sourceScript, filmed) : []
   const hasCuts = Boolean(shot?.timelineSegments?.length)
-  const instructions = listOptimizationInstructions(ranges, hasCuts, input.locale ?? 'zh', rewritten.length > 0)
-  const payload = composePayload(input, shot, filmed, ranges)
-  return [...instructions, JSON.stringify({ ...payload, ...(rewritten.length > 0 && { rewrittenPicturesPerCut: rewritten }) })].join('\n')
+  const openPlaces = input.sourceScript && filmed ? listOpenPlacesPerCut(input.sourceScript, filmed) : []
+  const [hasRewrittenPictures, hasOpenPlaces] = [rewritten.length > 0, openPlaces.length > 0]
+  const instructions = listOptimizationInstructions(ranges, hasCuts, input.locale ?? 'zh', { hasRewrittenPictures, hasOpenPlaces })
+  const payload = {
+    ...composePayload(input, shot, filmed, ranges),
+    ...(hasRewrittenPictures && { rewrittenPicturesPerCut: rewritten }),
+    ...(hasOpenPlaces && { openPlacesPerCut: openPlaces }),
+  }
+  return [...instructions, JSON.stringify(payload)].join('\n')
+}
+
+/** With the labels of the places that it may play in, the planned one first. */
+function listOpenPlacesPerCut(script: GeneratedScript, shot: GeneratedScriptShot): object[] {
+  const cuts = shot.timelineSegments?.length ? shot.timelineSegments : [{ ...shot, startSeconds: 0, endSeconds: shot.durationSeconds }]
+  return cuts.flatMap((cut) => {
+    const places = listOpenPlaces(readScriptMentions(script), cut).map(nameInShots)
+    const { startSeconds, endSeconds, visualDescription } = cut
+    return places.length > 0 ? [{ startSeconds, endSeconds, visualDescription, places }] : []
+  })
 }
 
 /** With the labels of those whom and what the words of a cut no longer name, or never did. */

@@ -27,7 +27,7 @@ const TEXTS: ReadonlySet<string> = new Set([
 ])
 const TEXT_RECORDS: ReadonlySet<string> = new Set(['directorPlan', 'directorBible', 'storyContext'])
 const NAMES: ReadonlySet<string> = new Set([
-  ...['requiredAssetNames', 'formerAssetNames', 'unseenNames', 'speakerName', 'viewpointCharacterName', 'label'],
+  ...['requiredAssetNames', 'formerAssetNames', 'newPlaceNames', 'unseenNames', 'speakerName', 'viewpointCharacterName', 'label'],
 ])
 
 /**

@@ -64,6 +64,7 @@ export function createTimelineSegment(
     requiredAssetNames: toTexts(shot.requiredAssetNames),
     looksOfScene: shot.looksOfScene,
     formerAssetNames: shot.formerAssetNames,
+    newPlaceNames: shot.newPlaceNames,
     referencedAssetIds: toTexts(shot.referencedAssetIds),
     sourceEvidence: toTexts(shot.sourceEvidence),
     spreadsheetSource: shot.spreadsheetSource,
