@@ -53,9 +53,12 @@ export function undoShotChange(store: LocalStore, episodeId: string, undoToken: 
   return changeShotsUndoably(store, episodeId, () => {
     const [leaving, returning] = [listOthers(shots.after, shots.before), listOthers(shots.before, shots.after)]
     store.production.exchangeShots(episodeId, leaving, returning)
-    for (const { id, index } of shots.before) {
-      const known = shots.after.find((shot) => shot.id === id)
-      const isMoved = known && known.index !== index && store.production.getShot(id)?.index === known.index
+    const indexes = new Map(shots.after.map(({ id, index }) => [id, index]))
+    const risen = ({ id, index }: Shots[number]) => index > (indexes.get(id) ?? index)
+    // A shot changes places with the one at its new index: those that go up begin with the last.
+    for (const { id, index } of [...shots.before.filter(risen).toReversed(), ...shots.before.filter((shot) => !risen(shot))]) {
+      const known = indexes.get(id)
+      const isMoved = known !== undefined && known !== index && store.production.getShot(id)?.index === known
       if (isMoved) store.production.updateShot(id, { index })
     }
     if (canvas) followChange(() => returnToCanvas(store, store.production.requireEpisodeProject(episodeId), canvas))

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { recordReplacedWork, withoutReplacedWork } from '#schema/canvas/replaced-work/index'
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import {
   COMPOSITION_AUDIO_ROLES,
   type CompositionClip,
@@ -21,7 +21,9 @@ import {
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { compactMainTrackClipsInSequence } from '#schema/canvas/composition/main-track'
 import { type PreparedComposition, prepareComposition } from '#schema/canvas/composition/prepare-composition'
+import { findVideoSourceShot } from '#schema/canvas/generation-inputs/index'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
 import { setFields } from '#schema/production/set-fields'
 import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
 import { failureMessage } from '#schema/generation/technical-message'
@@ -43,6 +45,7 @@ import {
   showsOlderClip,
   withWindow,
 } from '../canvas/project-canvas'
+import { listRowNumbers } from '../canvas/shot-rows'
 import { expandHomePath } from '../../platform/app-life'
 import { noteSeenNodes } from '../canvas/seen-nodes'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
@@ -175,10 +178,11 @@ export const compositionTools = {
       // The path was free for the earlier export, and now holds its film.
       if (exportPath && !copyOut) await prepareExport(services, exportPath, 'video', ['mp4'])
       const surroundings = orderSurroundings(store, canvas)
-      const outdatedShotIndexes = readCompositionClips(data.clips).flatMap(({ sourceWindowId }) => {
+      const outdated = readCompositionClips(data.clips).flatMap(({ sourceWindowId }) => {
         const source = findWindow(canvas.document, sourceWindowId)
-        return showsOlderClip(source, surroundings) ? [source?.data.sourceScriptShotIndex] : []
+        return showsOlderClip(source, surroundings) ? countShots(source!.data, canvas.document) : []
       })
+      const outdatedShotIndexes = [...new Set(outdated)]
 
       const warning = warnOfOtherFormat(store, input)
       const presetId = getCompositionExportPreset(data.exportPresetId).id
@@ -228,6 +232,13 @@ export const compositionTools = {
       })
     },
   }),
+}
+
+/** The numbers of the shots that a clip plays, as its storyboard counts them. */
+function countShots(clip: VideoGenerationData, document: CanvasDocument): number[] {
+  const source = findVideoSourceShot(clip, document)
+  const { sourceScriptShotIndex: index } = clip
+  return source ? listRowNumbers(source.script, source.shot) : index === undefined ? [] : [index]
 }
 
 /** Somebody has chosen the format, for a phone or a platform, and may not know that the clips have another. */

@@ -10,6 +10,7 @@ import { followChange } from '../canvas/follow-change'
 import { changeRows } from '../canvas/new-shot'
 import { tellShot } from '../canvas/shot-rows'
 import { refreshSkillRunTrace } from '../canvas/skill-traces'
+import { isTold, noteToldText } from '../canvas/told-texts'
 import { changeShotsUndoably } from '../canvas/undo-shots'
 import { warnOfUnnamedAssets } from '../canvas/unnamed-assets'
 import { findClip, findNewerText, findStoryboardText } from '../canvas/video-target'
@@ -58,7 +59,8 @@ export const shotTools = {
       const isAnyLeftOut = Object.values(rows).includes(null)
       const isRowChanged = Object.keys(rows).length > 0
       // What the storyboard says since the former prompt was written, be it by the user or by an agent.
-      const wasOlder = readStoryboard(store, shotId, findNewerText) !== undefined
+      const olderText = readStoryboard(store, shotId, findNewerText)
+      const isKnown = olderText === undefined || isTold(store, shotId, olderText)
       const change = () =>
         forgetUndoneTake(store, shotId, () => {
           const formerRows = isRowChanged ? changeRows(store, shotId, rows) : undefined
@@ -70,17 +72,18 @@ export const shotTools = {
       const shot = store.production.getShot(shotId)
       if (!shot) return { id: shotId, undo }
       const untoldText = readStoryboard(store, shotId, findNewerText)
+      noteToldText(store, shotId, untoldText)
       const isReworded = given.prompt !== undefined || given.dialogue !== undefined
       const warnings = [
-        given.prompt && wasOlder && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
-        untoldText && (isRowChanged && !wasOlder ? PROMPT_HAS_TO_FOLLOW : `${PROMPT_IS_OLDER}\n${untoldText}`),
+        given.prompt && !isKnown && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
+        untoldText && (isRowChanged && isKnown ? PROMPT_HAS_TO_FOLLOW : `${PROMPT_IS_OLDER}\n${untoldText}`),
         isReworded && followChange(() => warnOfUnnamedAssets(store, shotId, result.written)),
         warnOfOlderClip(store, shotId),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
       const fields = replacedFields(stored, shot, Object.keys(result.patch))
       const replaced = result.formerRows ? { ...fields, rows: result.formerRows } : fields
-      return { ...tellShot(store, shot), ...(undo ? { undo } : { replaced }), warning }
+      return { ...tellShot(store, shot), rows: undefined, ...(undo ? { undo } : { replaced }), warning }
     },
   }),
   get_shot_module_catalog: defineTool({

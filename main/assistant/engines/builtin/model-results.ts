@@ -79,17 +79,19 @@ export function toModelResult({ content, isError }: ToolResult, { tool, input }:
 
   const read = (text: string) => {
     const value = parseEmbeddedJson(text) ?? text
-    return tool === 'update_shot' && !isError ? withoutOldWords(toRecord(value)) : value
+    return tool === 'update_shot' && !isError ? withoutOldWords(toRecord(value), 'rows' in toRecord(input)) : value
   }
   const values = content.map((block) => (block.type === 'text' ? shorten(read(block.text)) : block))
   const value = values.length === 1 ? values[0] : values
   return isError ? { error: value } : value
 }
 
-/** What a change has left as it was is long, and was told with the film. */
-function withoutOldWords(shot: JsonRecord): JsonRecord {
+/** What a change has left as it was is long, and was told with the film. A prompt has to follow the rows that it was written from. */
+function withoutOldWords(shot: JsonRecord, hasOtherRows: boolean): JsonRecord {
   const changed = toRecord(shot.replaced)
-  return Object.fromEntries(Object.entries(shot).filter(([key]) => key === 'replaced' || key in changed || KEPT.test(key)))
+  const isTold = (key: string) =>
+    ['replaced', 'undo'].includes(key) || key in changed || (hasOtherRows && key === 'prompt') || KEPT.test(key)
+  return Object.fromEntries(Object.entries(shot).filter(([key]) => isTold(key)))
 }
 
 /** All values in it, as JSON. */
