@@ -14,6 +14,7 @@ import {
   getCanvasWindowMentionText,
   getPromptMentionReferenceWindowIds,
   listOtherLooks,
+  listWornLooks,
   readOwnWords,
 } from '../generation-inputs/index'
 import { asNode, type CanvasNode, type VideoGenerationData } from '../node-data'
@@ -134,14 +135,16 @@ function withoutOtherLooks(
   { id, data }: CanvasNode<'video-generation'>,
   document: CanvasGraph,
 ): VideoOrder {
-  const otherLooks = listOtherLooks({ nodeId: id, data, document })
+  const node = { nodeId: id, data, document }
+  const otherLooks = listOtherLooks(node)
+  const wornLooks = listWornLooks(node)
   const references = made.references.flatMap((reference) => {
     const { media, kind, entityId = '' } = reference
     const shownId = otherLooks.get(entityId)
     if (!shownId || next.references.some((one) => one.media === media && one.entityId === entityId)) return reference
     const shown = next.references.find((one) => one.kind === kind && one.entityId === shownId)
     // Some sent the storyboard's look by the name of the one that a prompt mentions.
-    if (kind === 'image') return shown?.name === reference.name ? (shown ?? []) : []
+    if (kind === 'image') return shown?.name === reference.name && !wornLooks.has(entityId) ? (shown ?? []) : []
     return shown ?? reference
   })
   return { ...made, references }
