@@ -12,7 +12,7 @@ import { updateShot } from '#schema/scripts/shots/shot-updates'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { applyOptimizedScriptShotPrompt } from '#interface-rules/script-prompts/index'
 import { planScriptVideoNodes } from '#schema/canvas/script-videos/batch-plan'
-import { reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
+import { reconcileScriptWithEpisode } from '#schema/canvas/script-videos/episode-shots'
 import { addTestBlob } from '../../store/test-store'
 import { openTestTools } from '../test-tools'
 
