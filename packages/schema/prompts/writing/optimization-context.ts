@@ -148,7 +148,10 @@ export function compactOptimizationStoryAssets(script: GeneratedScript, shot: Ge
   const segments = shot?.timelineSegments ?? []
   const mentions = [...(shot?.mentionRefs ?? []), ...(shot?.finalPromptMentionRefs ?? [])]
   const names = new Set(
-    [...[shot, ...segments].flatMap((item) => item?.requiredAssetNames ?? []), ...mentions.map(({ label }) => label)]
+    [
+      ...[shot, ...segments].flatMap((item) => [...(item?.requiredAssetNames ?? []), ...(item?.newPlaceNames ?? [])]),
+      ...mentions.map(({ label }) => label),
+    ]
       .map(toText)
       .filter(Boolean),
   )
