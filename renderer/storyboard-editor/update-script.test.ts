@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { asNode } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { sampleCharacter, sampleWorld } from '#schema/canvas/world-assets/sample-world'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { deleteShot, planShotMerge } from '#schema/scripts/shots/shot-arrangement'
@@ -64,6 +65,18 @@ test('a deletion is undone and redone whole, and a prompt that arrived meanwhile
   editor.redo()
   expect(read().shots).toMatchObject([{ id: 'shot-2' }, paid('ready'), paid('ready')])
   expect(readVideo()).toMatchObject({ sourceScriptShotId: 'shot-1', sourceScriptShotMissing: true })
+})
+
+test('whoever an edit brings into the storyboard from its World leaves it again when that is undone', () => {
+  const { editor, read, edit } = openCanvas()
+  editor.set({ activeWorld: sampleWorld({ characters: [sampleCharacter()] }) })
+  const before = read()
+  edit((script) => updateShot(script, 'shot-1', () => ({ visualDescription: 'Ann waits.' })))
+  const [ann] = read().characters.slice(before.characters.length)
+  expect(ann).toMatchObject({ name: 'Ann', promotedEntityId: 'ann' })
+  expect(read().shots[0]!.referencedAssetIds).toContain(ann!.id)
+  editor.undo()
+  expect(read()).toEqual(before)
 })
 
 test('a video that knows only the number of its shot stays with it when an earlier shot is deleted', () => {

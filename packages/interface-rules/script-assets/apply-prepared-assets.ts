@@ -10,7 +10,7 @@ import { syncScriptShotAssetReferences } from '#schema/scripts/mentions/script-a
 import { getScriptAssetPreparationStatus } from '../materialization/script-asset-links'
 import { findReferenceNode, leadsInto } from '../materialization/script-asset-node'
 import { getAllScriptAssets, patchScriptAssets } from '../script-state/script-assets'
-import { createScriptWorldAssetData } from './canonical-snapshot'
+import { createScriptWorldAssetData } from '#schema/canvas/world-assets/canonical-snapshot'
 import { type FormatAssetGroupTitle, groupScriptAssetNodes, patchScriptNode } from './canvas-sync'
 import { createEntityNode } from './entity-nodes'
 

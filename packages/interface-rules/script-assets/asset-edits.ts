@@ -1,5 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { createId } from '#schema/canvas/create-id'
+import { createEmptyScriptAsset } from '#schema/canvas/empty-script-asset'
 import { asNode } from '#schema/canvas/node-data'
 import type {
   GeneratedScript,
@@ -16,15 +16,12 @@ import type { AssetCard } from '#schema/canvas/world-assets/asset-card'
 import { getAssetImagePrompt, getAssetVisualDescription } from '../world-assets/asset-form'
 import { isScriptAssetSourceImageWindow } from '#schema/canvas/asset-windows'
 
+export { createEmptyScriptAsset }
+
 /** An asset that was removed, and where it stood in the list of its kind. */
 export interface RemovedScriptAsset {
   asset: GeneratedScriptAsset
   position: number
-}
-
-export function createEmptyScriptAsset(kind: WorldAssetKind): GeneratedScriptAsset {
-  const texts = { name: '', summary: '', visualDescription: '', imagePrompt: '' }
-  return { id: createId(kind), kind, ...texts, visualWeight: 3, sourceEvidence: [], independentIdentity: true }
 }
 
 /** Makes the asset the mirror of what the editor has saved. One that the script lacks is added. */

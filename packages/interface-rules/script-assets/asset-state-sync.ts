@@ -12,7 +12,11 @@ import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/g
 import { setFields } from '#schema/production/set-fields'
 import type { WorldBundle } from '#schema/records/world'
 import { getLinkedEntityId, patchScriptAssets, preserveCanonicalScriptAssetGenerationStatus } from '../script-state/script-assets'
-import { type CanonicalSnapshot, forgetMissingEntity, resolveScriptAssetCanonicalSnapshot } from './canonical-snapshot'
+import {
+  type CanonicalSnapshot,
+  forgetMissingEntity,
+  resolveScriptAssetCanonicalSnapshot,
+} from '#schema/canvas/world-assets/canonical-snapshot'
 
 /** The latest image run of each of a world's assets, by the asset's identity. */
 export type GenerationsByIdentity = ReadonlyMap<string, ImageGenerationData>

@@ -7,7 +7,7 @@ import type { GeneratedScript } from '#schema/production/generated-script'
 import type { WorldBundle } from '#schema/records/world'
 import { createWorldAssetInstanceName } from '../canvas/world-asset-names'
 import { getAllScriptAssets } from '../script-state/script-assets'
-import { createScriptWorldAssetData } from './canonical-snapshot'
+import { createScriptWorldAssetData } from '#schema/canvas/world-assets/canonical-snapshot'
 
 /** A new node gets its place when its kind is laid out. */
 export function createEntityNode(

@@ -9,7 +9,7 @@ import { listAssetNames } from '#schema/scripts/mentions/mention-candidates'
 import { describeScriptAsset } from '../materialization/script-asset'
 import { getAllScriptAssets, patchScriptAssets } from '../script-state/script-assets'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
-import { mirrorWorldEntity, resolveScriptAssetCanonicalSnapshot } from './canonical-snapshot'
+import { mirrorWorldEntity, resolveScriptAssetCanonicalSnapshot } from '#schema/canvas/world-assets/canonical-snapshot'
 
 export interface IdentityPreparation {
   script: GeneratedScript

@@ -10,7 +10,7 @@ import { asNode, type ImageGenerationData, type ScriptData } from '#schema/canva
 import type { GeneratedScript } from '#schema/production/generated-script'
 import type { WorldBundle } from '#schema/records/world'
 import { findScriptAsset } from '#interface-rules/materialization/script-asset-links'
-import { resolveScriptAssetCanonicalSnapshot } from '#interface-rules/script-assets/canonical-snapshot'
+import { resolveScriptAssetCanonicalSnapshot } from '#schema/canvas/world-assets/canonical-snapshot'
 import { syncScriptAssetsOnCanvas } from '#interface-rules/script-assets/canvas-sync'
 import { getAllScriptAssets, getLinkedEntityId, isScriptSpreadsheetImport } from '#interface-rules/script-state/index'
 import { scriptAssetMaterialization } from '../../asset-editor/materialization'

@@ -12,7 +12,7 @@ import type { ScriptShotGroupingCapabilities } from '#schema/scripts/grouping/sh
 import type { ScriptShotGroupingPlan } from '#schema/scripts/grouping/shot-grouping-plan'
 import { createScriptAssetProvenance } from '#interface-rules/materialization/script-asset'
 import { applyPreparedScriptAssetsToCanvas } from '#interface-rules/script-assets/apply-prepared-assets'
-import { createScriptWorldAssetData } from '#interface-rules/script-assets/canonical-snapshot'
+import { createScriptWorldAssetData } from '#schema/canvas/world-assets/canonical-snapshot'
 import { patchScriptNode } from '#interface-rules/script-assets/canvas-sync'
 import { createEntityRequest, linkPreparedAsset, listSpeakersFirst } from '#interface-rules/script-assets/prepare-identities'
 import { reconcileGeneratedScriptWithWorld } from '#interface-rules/script-assets/world-reconciliation'
