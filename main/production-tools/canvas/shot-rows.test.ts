@@ -112,3 +112,24 @@ test('a clip is outdated once its own shot was corrected, and a batch names all 
   const batch = call('submit_video_generation_batch', { items: ids.map((shotId) => ({ shotId })) })
   await expect(batch).rejects.toThrow(/Green dusk[^]*Noon/u)
 })
+
+test('a shot of the user moves with the place of its row, or with a scene, and back', async () => {
+  const { call, ids, openWorld, list, compose, generateVideos } = await openFilm()
+  const { assets } = await openWorld([
+    ['scene', 'Pier'],
+    ['scene', 'Kitchen'],
+  ])
+  const listSent = async () => (await call('preview_video_generation_batch', { items: [{ shotId: ids[0] }] })).items[0].worldReferences
+  const move = async (change: object) => {
+    const { replaced } = await call('update_shot', { shotId: ids[0], ...change })
+    compose()
+    await generateVideos()
+    return replaced
+  }
+  const replaced = await move({ sceneId: assets[0]!.entityId })
+  expect([await listSent(), (await list())[0].rows]).toMatchObject([['scene: Pier'], { 1: { place: 'Pier' }, 2: { place: 'Pier' } }])
+  await move({ rows: { 2: { place: 'Kitchen' } } })
+  expect((await listSent()).toSorted()).toEqual(['scene: Kitchen', 'scene: Pier'])
+  await move(replaced)
+  expect(await listSent()).toEqual([])
+})

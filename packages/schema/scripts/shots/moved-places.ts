@@ -45,21 +45,34 @@ export function followPlannedPlaces(before: GeneratedScript, after: GeneratedScr
     const previous = known.get(unit.id)
     if (!previous || previous === unit || !isEqual(listRowIds(previous), listRowIds(unit))) return unit
     const { candidates, scenes } = readScriptMentions(after)
-    const findPlanned = (...[from, to]: [PlayedCut | undefined, PlayedCut]) => {
+    const listPlaces = ({ requiredAssetNames }: PlayedCut) => {
+      const ids = resolveRequiredAssetIds(requiredAssetNames, candidates, undefined)
+      return scenes.filter(({ id }) => ids.includes(id))
+    }
+    const findPlanned = (...[from, to]: [PlayedCut | undefined, PlayedCut]): Partial<Move> | undefined => {
       const places = [from, to].map((cut) => toText(cut?.directorPlan?.sceneLocation)) as [string, string]
-      return places[0] === places[1] ? undefined : findMove(scenes, candidates, ...places)
+      if (places[0] === places[1]) return undefined
+      const listed = listPlaces(to)
+      const [former, planned] = places.map((text) => listNamedIds(text, candidates)) as [string[], string[]]
+      const [place, ...others] = scenes.filter(({ id }) => planned.includes(id) && !former.includes(id))
+      if (listed.length === 0) return others.length === 0 ? { to: place } : undefined
+      // The plan may not have named the place before.
+      return findMove(scenes, candidates, ...places) ?? findMove(scenes, candidates, listed.map(nameInShots).join('\n'), places[1])
     }
     const ofClip = findPlanned(previous, unit)
     return changeRows(unit, (row) => {
       const segment = 'sourceShotId' in row && previous.timelineSegments?.find(({ sourceShotId }) => sourceShotId === row.sourceShotId)
-      const move = ofClip ?? (segment ? findPlanned(segment, row) : undefined)
-      const isFormer = (name: string) => resolveRequiredAssetIds([name], candidates, undefined).some((id) => id === move?.from.id)
+      const { from, to } = ofClip ?? (segment ? findPlanned(segment, row) : undefined) ?? {}
+      const isFormer = (name: string) => resolveRequiredAssetIds([name], candidates, undefined).some((id) => id === from?.id)
       const listed = toTexts(row.requiredAssetNames)
-      if (!move || !listed.some(isFormer)) return row
+      if (!to) return row
+      if (!from) return { ...row, requiredAssetNames: [...listed, nameInShots(to)] }
+      if (!listed.some(isFormer)) return row
+      const move = { from, to }
       return {
         ...row,
         visualDescription: movePlace(toText(row.visualDescription), move, candidates),
-        requiredAssetNames: [...new Set(listed.map((name) => (isFormer(name) ? nameInShots(move.to) : name)))],
+        requiredAssetNames: [...new Set(listed.map((name) => (isFormer(name) ? nameInShots(to) : name)))],
         ...(row.directorPlan && { directorPlan: moveLocation(row.directorPlan, move, candidates) }),
       }
     })

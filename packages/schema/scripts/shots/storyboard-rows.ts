@@ -1,5 +1,7 @@
 import type { GeneratedScript, GeneratedScriptMentionRef, GeneratedScriptShot, ShotTextField } from '../../production/generated-script'
-import { resolveGeneratedScriptEditorialDurationSeconds } from '../../production/shots/editorial-shots'
+import { changeRows, resolveGeneratedScriptEditorialDurationSeconds } from '../../production/shots/editorial-shots'
+import { resolveRequiredAssetIds } from '../mentions/mention-candidates'
+import { readScriptMentions } from '../mentions/referenced-assets'
 import { deleteShot, insertShot, releaseRows } from './shot-arrangement'
 import { MAX_MERGED_SHOT_DURATION_SECONDS } from './shot-merging'
 import { createDurationPatch, createSegmentDurationPatch, createSegmentTextPatch, createTextPatch, type ShotPatch } from './shot-patches'
@@ -49,13 +51,20 @@ export function retimeRow(script: GeneratedScript, rowId: string, seconds: numbe
   )
 }
 
-/** Where the row plays, as its plan says it. */
+/** Where the row plays, as its plan says it. An empty text is no place. */
 export function moveRow(script: GeneratedScript, rowId: string, sceneLocation: string | undefined): GeneratedScript {
-  const move = ({ directorPlan }: Pick<GeneratedScriptShot, 'directorPlan'>) => ({
-    directorPlan: { ...directorPlan, ...(sceneLocation !== undefined && { sceneLocation }) },
-  })
-  return editRow(script, rowId, (unit, { segmentIndex }) =>
-    segmentIndex === undefined ? move(unit) : patchSegment(unit, segmentIndex, move),
+  const { candidates, scenes } = readScriptMentions(script)
+  const isPlace = (name: string) =>
+    resolveRequiredAssetIds([name], candidates, undefined).some((id) => scenes.some((scene) => scene.id === id))
+  return editRow(script, rowId, (unit) =>
+    changeRows(unit, (row) => {
+      if ('sourceShotId' in row && row.sourceShotId !== rowId) return row
+      return {
+        ...row,
+        directorPlan: { ...row.directorPlan, ...(sceneLocation !== undefined && { sceneLocation }) },
+        ...(sceneLocation === '' && { requiredAssetNames: row.requiredAssetNames?.filter((name) => !isPlace(name)) }),
+      }
+    }),
   )
 }
 
