@@ -1,6 +1,7 @@
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { joinFilms, leaveFilms } from './composition/film-members'
 import { playFilmedRows } from './filmed-rows'
+import { continueFrom, mapPredecessors, withDependency } from './generation-inputs/shot-continuity'
 import type { VideoGenerationData } from './node-data'
 import { isEqual } from '../is-equal'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
@@ -15,6 +16,7 @@ import {
   readGuideBoardBinding,
   unlessScriptIsDamaged,
 } from './script-shots'
+import { indexExistingScriptVideoWindows } from './script-video-lookups'
 import { followShotLength, toClipSeconds } from './shot-length'
 
 /**
@@ -45,10 +47,20 @@ export function followStoryboardEdit(
       ...(shot.durationSeconds !== known.durationSeconds && followLength(data, known, shot)),
       ...(shot.editorialDurationSeconds !== known.editorialDurationSeconds &&
         playsRowsOf(data, known, shot) && { editorialDurationSeconds: shot.editorialDurationSeconds }),
+      ...(mapPredecessors(after).get(shot.id) !== mapPredecessors(before).get(known.id) && followLink(document, window, shot, after)),
     }
     return Object.keys(patch).length > 0 ? { ...window, data: { ...data, ...patch } } : window
   })
   return joinFilms(leaveFilms({ ...document, windows }, deleted), returned)
+}
+
+/** One that is to start on the last frame of a clip that isn't there yet learns of it when that is made. */
+function followLink({ windows }: CanvasDocument, { data }: CanvasWindow, shot: GeneratedScriptShot, script: GeneratedScript) {
+  const shotId = mapPredecessors(script).get(shot.id)
+  const predecessor = indexExistingScriptVideoWindows(windows, toText(data.sourceScriptWindowId)).get(shotId ?? '')
+  if (shotId && !predecessor) return {}
+  const { generationContract } = withDependency(shot, shotId !== undefined)
+  return { ...continueFrom(data, shotId, predecessor), ...(generationContract && { generationContract: { ...generationContract } }) }
 }
 
 /** A length that only the clip has stays its own. One that is being made has been ordered with the former length, and is out of date then. */

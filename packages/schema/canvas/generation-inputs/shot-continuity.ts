@@ -3,6 +3,8 @@ import type { GeneratedScript, GeneratedScriptShot } from '../../production/gene
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import { resolveGeneratedScriptShotLinks } from '../../production/shots/shot-links'
 import { isRecord, type JsonRecord } from '../../record-reading'
+import { once } from '../canvas-index'
+import type { CanvasNode, VideoGenerationData } from '../node-data'
 import { compactVideoReferenceInput } from './request-references'
 
 /** A shot that starts on the last frame of the one before it. */
@@ -46,6 +48,29 @@ export function resolveSelectiveShotContinuityPlan(script: GeneratedScript): Sho
   }
 }
 
+/** By their ids, the shots that start on another's last frame and meet it in the same picture, with the id of the other. */
+export const mapPredecessors = once((script: GeneratedScript): ReadonlyMap<string, string> => {
+  if (!script.shotLinks?.some(continuesFrame)) return new Map()
+  const { edges, issues } = resolveSelectiveShotContinuityPlan(script)
+  const unstitchable = new Set(issues.map(pairKey))
+  return new Map(edges.flatMap(({ link }) => (unstitchable.has(pairKey(link)) ? [] : [[link.toShotId, link.fromShotId] as const])))
+})
+
+/** What a clip says of the one on whose last frame it starts. A frame of that one's present video stays. */
+export function continueFrom(
+  { continuityIncomingReference: frame }: VideoGenerationData,
+  shotId: string | undefined,
+  predecessor: CanvasNode<'video-generation'> | undefined,
+): VideoGenerationData {
+  const isCurrent =
+    predecessor && frame?.predecessorWindowId === predecessor.id && frame.sourceVideoBlobHash === predecessor.data.videoBlobHash
+  return {
+    continuityPredecessorShotId: shotId,
+    continuityPredecessorWindowId: predecessor?.id,
+    continuityIncomingReference: isCurrent ? frame : undefined,
+  }
+}
+
 function continuityIssue({ fromShot, toShot }: ContinuityEdge): ContinuityIssue | undefined {
   const outgoing = normalizeBoundaryState(fromShot.generationContract?.continuity?.outgoingState)
   const incoming = normalizeBoundaryState(toShot.generationContract?.continuity?.incomingState)
@@ -77,13 +102,13 @@ export function downgradeUnstitchableContinuityLinks(script: GeneratedScript): {
 /** Writes into the shots' contracts which of them wait for their predecessors. */
 export function materializeSelectiveShotContinuity(script: GeneratedScript): GeneratedScript {
   const { predecessorShotIdByShotId } = resolveSelectiveShotContinuityPlan(script)
-  const shots = script.shots.map((shot): GeneratedScriptShot => {
-    const contract = shot.generationContract
-    const waits = predecessorShotIdByShotId.has(shot.id)
-    if (!contract || waits === (contract.dependency === 'sequential')) return shot
-    return { ...shot, generationContract: { ...contract, dependency: waits ? 'sequential' : 'independent' } }
-  })
-  return { ...script, shots }
+  return { ...script, shots: script.shots.map((shot) => withDependency(shot, predecessorShotIdByShotId.has(shot.id))) }
+}
+
+export function withDependency(shot: GeneratedScriptShot, waits: boolean): GeneratedScriptShot {
+  const contract = shot.generationContract
+  if (!contract || waits === (contract.dependency === 'sequential')) return shot
+  return { ...shot, generationContract: { ...contract, dependency: waits ? 'sequential' : 'independent' } }
 }
 
 function createIncomingContinuityReferenceInput(frame: JsonRecord): VideoReference {

@@ -2,7 +2,7 @@ import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexInputs } from '../canvas-index'
 import { createId } from '../create-id'
 import { createWindowFromModule } from '../create-window-from-module'
-import { resolveSelectiveShotContinuityPlan } from '../generation-inputs/index'
+import { continueFrom, resolveSelectiveShotContinuityPlan } from '../generation-inputs/index'
 import { canFetchPaidResult, isGenerationRunning } from '../generation-state/index'
 import type { CanvasNode, VideoGenerationData } from '../node-data'
 import { normalizeWorkbenchWindow } from '../normalize-canvas-window'
@@ -122,16 +122,11 @@ function draftData(batch: ShotVideoBatch, pass: Pass, video: ShotVideo): VideoGe
   })
 }
 
-/** The frame that a shot starts on stays while it comes from the video that its predecessor shows. */
 function draftContinuity(pass: Pass, { shot, existing }: ShotVideo): VideoGenerationData {
   const shotId = pass.predecessorShotIds.get(shot.id)
   const predecessor = shotId === undefined ? undefined : pass.existingByShotId.get(shotId)
-  const frame = existing?.data.continuityIncomingReference
-  const isCurrent =
-    predecessor && frame?.predecessorWindowId === predecessor.id && frame.sourceVideoBlobHash === predecessor.data.videoBlobHash
-  return {
-    continuityPredecessorShotId: shotId,
-    continuityPredecessorWindowId: predecessor?.id ?? pass.videos.find((video) => video.shot.id === shotId)?.windowId,
-    continuityIncomingReference: isCurrent ? frame : undefined,
-  }
+  const continued = continueFrom(existing?.data ?? {}, shotId, predecessor)
+  return predecessor
+    ? continued
+    : { ...continued, continuityPredecessorWindowId: pass.videos.find((video) => video.shot.id === shotId)?.windowId }
 }
