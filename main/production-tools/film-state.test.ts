@@ -59,7 +59,10 @@ test('an agent changes a film by what it is told of it: cuts it, orders another 
 
 test('the longer a film is, the less its agent is told of each shot', async () => {
   const describe = async (length: number) => {
-    const frames = Array.from({ length }, (_, at) => ({ visualDescription: `Gulls rise ${at + 1} times.`, lightingMood: 'Dawn' }))
+    const frames = Array.from({ length }, (_, at) => ({
+      visualDescription: `Gulls rise ${at + 1} times over the harbour, and the sea turns from grey to gold.`,
+      lightingMood: 'Dawn',
+    }))
     const { store, projectId, composeAll, generateVideos } = await openTestStoryboard(frames)
     composeAll(({ visualDescription }) => `${visualDescription} ${'The camera follows them. '.repeat(40)}`)
     await generateVideos()
@@ -69,7 +72,11 @@ test('the longer a film is, the less its agent is told of each shot', async () =
   }
   const [short, long, longer, longest] = await Promise.all([3, 12, 35, 45].map(describe))
   expect(short?.shots).toMatchObject([{ prompt: expect.stringMatching(/^Gulls rise 1 .*follows/) }, {}, {}])
-  expect(toList(long?.shots).at(-1)).toMatchObject({ index: 12, clip: 'missing', rows: { 12: { frame: 'Gulls rise 12 times.' } } })
+  expect(toList(long?.shots).at(-1)).toMatchObject({
+    index: 12,
+    clip: 'missing',
+    rows: { 12: expect.stringContaining('Gulls rise 12 times') },
+  })
   expect(JSON.stringify(long)).not.toContain('follows')
   expect(toList(longer?.shots).at(-1)).toMatchObject({ index: 35, clip: 'missing' })
   expect(JSON.stringify(longer)).not.toContain('Gulls')

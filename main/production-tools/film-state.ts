@@ -61,6 +61,7 @@ function describeWhole(
     world: project.activeWorldId ? describeWorldTexts(store, project.activeWorldId) : undefined,
   }
 }
+
 /** The storyboard tells a clip in fewer words than the prompt that was written from it. */
 function tellBriefly({ episodes, world, ...others }: Film) {
   const tellShot = ({ prompt, dialogue, rows, ...shot }: Film['episodes'][number]['shots'][number]) =>
@@ -75,11 +76,12 @@ function tellBriefly({ episodes, world, ...others }: Film) {
   }
 }
 
-const tellRow = ({ frame, line, seconds }: Partial<StoryboardRow>) => ({ frame: cutMarked(toText(frame), BRIEF_TEXT), line, seconds })
+const tellRow = ({ frame, line }: Partial<StoryboardRow>) => [cutMarked(toText(frame), BRIEF_TEXT), line].filter(Boolean).join(' ')
 
+/** Their ids by their names, which only one asset of its kind has. */
 function listNames({ id, characters, scenes, props }: NonNullable<Film['world']>) {
-  const name = (assets: readonly { id: string; name: string }[]) => assets.map(({ id, name }) => ({ id, name }))
-  return { id, characters: name(characters), scenes: name(scenes), props: name(props) }
+  const list = (assets: readonly { id: string; name: string }[]) => Object.fromEntries(assets.map(({ id, name }) => [name, id]))
+  return { id, characters: list(characters), scenes: list(scenes), props: list(props) }
 }
 
 function listClips({ episodes, compositions, world }: Film) {

@@ -9,15 +9,16 @@ const CHOICES = ['anyOf', 'oneOf', 'allOf']
 const KNOWN_FIELDS: Record<string, readonly string[] | undefined> = {
   update_shot: ['camera', 'emotion', 'status'],
   update_character: ['status'],
-  submit_video_generation: ['referenceImages'],
-  submit_video_generation_batch: ['referenceImages'],
+  submit_video_generation: ['referenceImages', 'worldId'],
+  submit_video_generation_batch: ['referenceImages', 'worldId'],
   update_composition: ['label', 'durationSeconds'],
   activate_canvas_media_version: ['versionId', 'expectedRevision'],
   // The assistant's own calls last as long as the film takes.
   export_composition: ['waitSeconds'],
 }
-/** In orders: older names of other fields, and what the studio knows itself or the user has chosen. */
+/** In orders: other names of the same, and what the studio knows itself or the user has chosen. */
 const RARE_FIELDS = new Set([
+  'mentionText',
   ...['cloudModelId', 'model', 'generationSource', 'promptContext'],
   ...['generationMode', 'styleProfileId', 'voiceMode'],
   ...['label', 'sourceKind', 'sourceWindowId', 'sourceConnectionId'],
@@ -29,8 +30,12 @@ const CONTRACT = {
     'Parts of references/shot-contract.md; the others stay. Without a line: {"audio":{"speech":false}}. To join shots: {"transition":{"outgoing":{"type":"match_cut","anchorId":"ring"}}}.',
 }
 
-/** Outside, an agent has to find the guide first, and gives up calls that take long. */
+/** Outside, an agent has to find the guide first, gives up calls that take long, and isn't told of orders by its instructions. */
 const DESCRIBED_INSIDE: Record<string, string | undefined> = {
+  submit_image_generation: 'Make one image. With targetAsset and worldId it becomes the picture of a World asset.',
+  submit_image_generation_batch: 'Make 2 to 50 images. If one is refused nothing is ordered.',
+  submit_video_generation: "Make one video. Pass shotId so that it lands on the shot's node and in the film.",
+  submit_video_generation_batch: 'Make 2 to 50 videos, each with its shotId; no sequential shots. If one is refused nothing is ordered.',
   read_production_guide: 'Read a further document of the production guide, such as a module, by its path.',
   export_composition:
     'Render the film of a composition node to an MP4, once every shot has its clip. The user saves it with Download above its node; destinationPath writes it there as well, never over another file. outdatedShotIndexes are shots that were changed after their clip was made. Costs nothing.',
