@@ -183,6 +183,20 @@ test('a unit that begins with the narrator has the voices of its other rows, als
   expect(speakersOf('旁白：改过的话。')).toEqual([])
 })
 
+test.each([
+  ['“走吧。”', 'ready', ['entity-chen']],
+  ['“走吧。”', 'stale', ['entity-lin']],
+  ['“停！”', 'ready', ['entity-lin']],
+] as const)(
+  "the line of 林夏 that the user's prompt gives to 陈伯 as %s, and that is %s, is said by %j",
+  (line, finalPromptStatus, speakers) => {
+    const prompt = { finalPrompt: `黄昏。\n@陈伯：${line}`, finalPromptSource: 'user', finalPromptStatus } as const
+    const shot = createSampleShot({ index: 1, dialogueOrNarration: '林夏：“走吧。”', speechMode: 'dialogue', ...prompt })
+    const { speakingCharacters } = resolveVideoSpeakers({ characters }, shot, shot.dialogueOrNarration, 'dialogue')
+    expect(speakingCharacters.map(({ entityId }) => entityId)).toEqual(speakers)
+  },
+)
+
 test('an audit tells speakers without a character and assets that no shot uses', () => {
   const script = createSampleScript(
     [

@@ -12,6 +12,8 @@ import {
   type ScriptSpeechMode,
   speechModeHasGeneratedVoice,
 } from '../../production/voices/speech-mode'
+import { speaksOnly } from '../../prompts/untold-lines'
+import { extractDialogueFromVideoPrompt } from '../../prompts/video/video-prompt-layout'
 import { toText, toTexts } from '../../record-reading'
 import { holdsAssetName, mentionsAssetName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import type {
@@ -121,8 +123,22 @@ export function resolveVideoSpeakers(
   speech: string | undefined,
   speechMode: ScriptSpeechMode,
 ): ScriptSpeakerResolution {
-  const isOwn = shot.timelineSegments?.length && toText(speech) === toText(shot.dialogueOrNarration) && speechMode !== 'none'
-  return isOwn ? resolveScriptShotSpeakers(script, shot) : resolveScriptDialogueSpeakers(castOfShot(script, shot), speech, speechMode)
+  const isOwn = toText(speech) === toText(shot.dialogueOrNarration) && speechMode !== 'none'
+  const cast = castOfShot(script, shot)
+  const stated = isOwn && shot.timelineSegments?.length ? resolveScriptShotSpeakers(script, shot) : undefined
+  const resolution = stated ?? resolveScriptDialogueSpeakers(cast, speech, speechMode)
+  const given = isOwn ? resolveScriptDialogueSpeakers(cast, readLinesOfUser(shot), speechMode) : resolution
+  const isKnown = ({ entityId }: SpeakingCharacter) => resolution.speakingCharacters.some((speaker) => speaker.entityId === entityId)
+  const isGivenToOthers =
+    given.speakingCharacters.length === resolution.speakingCharacters.length && !given.speakingCharacters.every(isKnown)
+  return isGivenToOthers ? given : resolution
+}
+
+/** The shot's lines as the user's prompt has them, where they may have another speaker. */
+function readLinesOfUser({ finalPrompt, finalPromptSource, finalPromptStatus, dialogueOrNarration }: GeneratedScriptShot) {
+  if (finalPromptSource !== 'user' || finalPromptStatus === 'stale') return undefined
+  const prompt = toText(finalPrompt).replace(/[@＠]/gu, '')
+  return speaksOnly(toText(dialogueOrNarration), prompt) ? extractDialogueFromVideoPrompt(prompt) : undefined
 }
 
 /** Those who speak in a shot and have a name in common with somebody else there, such as another look of theirs. */
