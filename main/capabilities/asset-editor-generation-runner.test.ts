@@ -138,8 +138,8 @@ test('an asset that stays deleted has its World read for it only when it may be 
   expect(readWorld).not.toHaveBeenCalled()
 })
 
-test('a changed look waits for the picture of the person that is being made, and is drawn from it', async () => {
-  const { store, request, images } = queueImage()
+test.each(['made', 'stopped'])("a changed look waits for the person's picture, and is drawn from it: %s", async (end) => {
+  const { store, request, write, state: stateOf, images } = queueImage()
   const { ask, calls } = openTestCapabilities({ store })
   const { worldId } = request.generationSource.assetEditorTarget
   const { id: entityId } = store.worlds.createCharacter(worldId, { name: 'Ann·cropped curls' })
@@ -150,9 +150,14 @@ test('a changed look waits for the picture of the person that is being made, and
   })
   void ask('generateImage', request)
   const target = { worldId, entityId, kind: 'character' }
-  void ask('generateImage', { ...request, runId: 'curls', generationSource: { assetEditorTarget: target } })
+  const look = ask('generateImage', { ...request, runId: 'curls', generationSource: { assetEditorTarget: target } })
   await settle()
   expect(calls).toHaveLength(1)
+  if (end === 'stopped') {
+    write({ ...stateOf(), ...stoppedImageGenerationPatch(stateOf(), new Date(Date.now() + 1).toISOString()) })
+    expect(await look).toContain('was not generated')
+    return expect(calls).toHaveLength(1)
+  }
   calls[0]!.succeed()
   await expect.poll(() => calls).toHaveLength(2)
   expect(calls[1]!.request.referenceImages).toMatchObject([{ blobHash: images()[0]?.blobHash, referenceName: 'Ann' }])

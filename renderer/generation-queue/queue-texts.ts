@@ -13,6 +13,11 @@ export const queueTexts = {
         zh: '已在提交前取消 {canceled} 个，已停止等待 {stopped} 个。',
         ja: '開始前にキャンセル: {canceled} 件、待機を中止: {stopped} 件。',
       },
+      canceledWithReference: {
+        en: 'What was waiting for it is cancelled as well. Nothing was charged for that.',
+        zh: '等待它的任务也已取消，未产生费用。',
+        ja: 'それを待っていた生成もキャンセルしました。その分の料金はかかりません。',
+      },
       waitForReturn: {
         en: 'Clips that still wait for their turn: {count}. They start once “{name}” is open again, unless the studio is closed before.',
         zh: '还有 {count} 个片段在排队。重新打开“{name}”后会自动开始，除非在此之前关闭程序。',

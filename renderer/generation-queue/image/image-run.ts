@@ -1,7 +1,6 @@
 import { findUnavailableConnectedWorldAsset, type WorldReferenceStore } from '#schema/canvas/generation-inputs/index'
 import {
   getRunAspectRatioId,
-  hasLostReference,
   type ImageRun,
   isResuming,
   isWorldBound,
@@ -15,6 +14,7 @@ import { toText } from '#schema/record-reading'
 import { type ImageRunSurroundings, prepareImageRequest } from '#interface-rules/image-run/image-request'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { isCancelledWithReference } from '../lost-references'
 import { getPromptLocale, getRunMode } from '../queue-state'
 import { beginGenerationAnalytics, clearToSend, failRun, findCurrentRun, isNodeGone, patchRun, refuseRun } from '../run-writes'
 import { finishImageRun } from './image-result'
@@ -28,7 +28,7 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
   if (!capabilities || !store) return refuseRun(editor, run, t('canvas.prompt.errors.capabilityUnavailable'))
   const refusal = findRefusal(editor, run)
   if (refusal) return refuseRun(editor, run, refusal)
-  if (hasLostReference(run, editor.documentRef.current)) throw new Error(REFERENCE_MISSING)
+  if (isCancelledWithReference(editor, run)) return
 
   const surroundings = readSurroundings(editor, run, store)
   const { mode, worldId } = surroundings

@@ -3,7 +3,7 @@ import { isVideoUpscaleSource } from '../../generation/upscale-models'
 import { isRecord, type JsonRecord, readEnum, toRecord, toText } from '../../record-reading'
 import { hasGeneratedMediaResult } from '../media-node'
 import type { ImageGenerationData, MediaGenerationState, VideoGenerationData } from '../node-data'
-import { isCloudTask, isDesktopMcpGeneration, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
+import { isCloudTask, isDesktopMcpGeneration, isGenerationRunning, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
 
 // Each is laid over a node's generation state. A field that is named without a value is removed.
 
@@ -128,6 +128,18 @@ export function createStoppedGenerationOrderPatch(status: 'idle' | 'complete', n
 /** Whether the node's last run may be one that its user stopped. A result from before stays on show. */
 export const isStoppedGeneration = ({ status, startedAt, completedAt }: JsonRecord): boolean =>
   status === 'idle' || (status === 'complete' && toText(startedAt) !== '' && startedAt === completedAt)
+
+/** How a run has ended since then with nothing to show for it. */
+export function findVainEnd(state: JsonRecord, since: string): 'failed' | 'stopped' | undefined {
+  const isAfter = (field: string, time = since) => toText(state[field]) > time
+  if (isGenerationRunning(state)) return undefined
+  if (state.status === 'failed') return isAfter('failedAt') ? 'failed' : undefined
+  const isStopped = isStoppedGeneration(state) && isAfter('startedAt')
+  const isCanceled = isAfter('generationCanceledAt') && isAfter('generationCanceledAt', toText(state.completedAt))
+  if (!isStopped && !isCanceled) return undefined
+  // A refused edit leaves its picture as it was.
+  return state.generationError ? 'failed' : 'stopped'
+}
 
 /** For image nodes and world assets. */
 export function stoppedImageGenerationPatch(state: JsonRecord, now?: string): ImageGenerationData {
