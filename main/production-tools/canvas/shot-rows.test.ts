@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
+import type { VideoGenerationRequest } from '#schema/generation/media-requests'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { expandGeneratedScriptGenerationUnit } from '#schema/production/shots/editorial-shots'
 import { mergeScriptShotsById } from '#schema/scripts/shots/shot-merging'
@@ -78,6 +79,22 @@ test.each([false, true])(
     expect(await orderShot((await add(3)).id)).toContain('It snows.')
   },
 )
+
+test('whom an agent brings from the World into a row has their picture and voice there', async () => {
+  const { call, calls, ids, script, openWorld, compose, orderShot } = await openFilm()
+  const { create, assets } = await openWorld([['character', 'Ann']])
+  const { entityId } = await create('character', 'Mara')
+  await call('update_character', { characterId: entityId, gender: 'female' })
+  await call('update_shot', { shotId: ids[2]!, rows: { 5: { frame: 'Mara waves.', line: 'Mara: "Ahoy!"' } } })
+  expect(script().characters.map(({ promotedEntityId }) => promotedEntityId)).toEqual([assets[0]!.entityId, entityId])
+  compose()
+  await orderShot(ids[2]!)
+  const { referenceMedia } = calls.at(-1)!.request as VideoGenerationRequest
+  expect(referenceMedia?.map(({ mediaKind, worldEntityId }) => [mediaKind, worldEntityId])).toEqual([
+    ['image', entityId],
+    ['audio', entityId],
+  ])
+})
 
 test("an agent replaces a user's storyboard only when it is asked for, and whoever has lost the answer brings it back", async () => {
   const { call, read, episodeId } = await openFilm()
