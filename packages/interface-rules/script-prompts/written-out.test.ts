@@ -146,7 +146,7 @@ test('whoever is removed from the storyboard and added again is there as before'
   const readd = (script: GeneratedScript) =>
     editScript(remove(script), (before) => restoreScriptAssets(before, listAssetPlaces(script, ids)))
   const there = compose(write(film(), 'He does not turn round.'), '@Jonas keeps his back turned.')
-  expect(listSent(readd(there))).toEqual(ALL)
+  expect([listSent(readd(there)), readd(there).shots[0]!.finalPromptStatus]).toEqual([ALL, 'ready'])
   const gone = compose(write(film(), RAIN), RAIN)
   for (const { shots } of [remove(gone), readd(gone)]) expect(shots[0]!.finalPrompt).toBe(gone.shots[0]!.finalPrompt)
 })

@@ -15,8 +15,9 @@ export function listNewcomers(before: GeneratedScript, after: GeneratedScript): 
 export function outdateStrangersPrompts(before: GeneratedScript, after: GeneratedScript): GeneratedScript {
   const newIds = listNewcomers(before, after)
   if (newIds.length === 0) return after
+  const listNew = (shot: GeneratedScriptShot) => deriveScriptShotReferencedAssetIds(after, shot).filter((id) => newIds.includes(id))
   const isStranger = (shot: GeneratedScriptShot) =>
-    deriveScriptShotReferencedAssetIds(after, { ...shot, finalPromptStatus: 'stale' }).some((id) => newIds.includes(id))
+    listNew({ ...shot, finalPromptStatus: 'stale' }).some((id) => !listNew(shot).includes(id))
   const outdate = (shot: GeneratedScriptShot): GeneratedScriptShot => ({
     ...shot,
     finalPromptStatus: 'stale',
