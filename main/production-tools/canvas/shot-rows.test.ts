@@ -150,3 +150,12 @@ test('a shot of the user moves with the place of its row, or with a scene, and b
   await move(replaced)
   expect(await listSent()).toEqual([])
 })
+
+test('an agent that renames somebody hears of those who still say the former name, and not of a storyboard that is about to follow', async () => {
+  const { call, openWorld, compose } = await openFilm()
+  const { assets } = await openWorld([['character', 'Ann']])
+  compose()
+  expect((await call('update_character', { characterId: assets[0]!.entityId, name: 'Eve' })).warning).toBe(
+    'The shots, their prompts and the storyboard say Eve now.',
+  )
+})
