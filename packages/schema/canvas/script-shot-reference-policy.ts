@@ -9,6 +9,7 @@ import { listAssetNames } from '../scripts/mentions/mention-candidates'
 import { findMentionedAsset, findMentionedEntity } from '../scripts/mentions/mentioned-entity'
 import { listSpeakersSeenIn } from '../scripts/shots/shown-assets'
 import { isSceneAssetCompatibleWithLocation } from './scene-location'
+import { withoutRemovedPlace } from './unite-reference-policies'
 
 /** The world entities that a script's shot asks for, at whatever revision they are. */
 export type ScriptShotReferencePolicy = ReferencePolicy & { sceneLocation?: string }
@@ -35,12 +36,13 @@ export function buildReferencePolicy(
   const filmedIds = clip ? listFilmedPlaces(clip, tellPlace(shot, assetsById)) : []
   const filmed = scenes.filter((one) => filmedIds.includes(one.id) && !isMentioned(one))
   const scene = filmed.find(({ id }) => id === chosen?.id) ?? filmed[0] ?? chosen
-  return setFields<ScriptShotReferencePolicy>({
+  const policy = setFields<ScriptShotReferencePolicy>({
     characterRefs: idsOf('character'),
     propRefs: idsOf('prop'),
     sceneLocation: sceneLocation || undefined,
     sceneRef: scene && { id: scene.id },
   })
+  return withoutRemovedPlace(policy, clip)
 }
 
 /** The same for the shot's clip, which is sent a picture of each speaker whom it shows. */

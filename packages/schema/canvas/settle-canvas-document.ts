@@ -17,8 +17,7 @@ import { syncCompositionClips } from './composition/sync-composition-clips'
 export function settleCanvasDocument(document: CanvasDocument, before?: CanvasDocument): CanvasDocument {
   const followsShots = before !== undefined && hasSameShotSources(before.windows, document.windows)
   const followed = followsShots ? document : syncScriptLinkedVideoInputs(syncWorldAssetReferences(numberClips(document)))
-  const synced = syncWorldAssetReferences(followed)
-  const settled = noteRemovedReferences(synced)
+  const settled = syncWorldAssetReferences(noteRemovedReferences(followed))
   return syncCompositionClips(before ? playFilmedRows(settled, before) : settled, before)
 }
 

@@ -4,7 +4,7 @@ import { isOneOf, isRecord, type JsonRecord, toRecord, toText } from '../record-
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { isEqual } from '../is-equal'
-import { leadWithShot, pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
+import { leadWithShot, pinReferenceRevisions, uniteReferencePolicies, withoutRemovedPlace } from './unite-reference-policies'
 import type { GeneratedScript } from '../production/generated-script'
 import { buildClipReferencePolicy, mapScriptAssets } from './script-shot-reference-policy'
 import { findScriptShot, mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
@@ -71,7 +71,8 @@ export function syncConsumerDataWithConnectedAssets(
   shotPolicy?: ReferencePolicy,
 ): JsonRecord {
   const current = isRecord(data.referencePolicy) ? normalizeReferencePolicy(data.referencePolicy) : undefined
-  const own = readMentionPolicy(data.promptMentionReferencePolicy, assets)
+  const written = readMentionPolicy(data.promptMentionReferencePolicy, assets)
+  const own = written && withoutRemovedPlace(written, data)
   const mentioned = shotPolicy ? rebasePromptMentionPolicy(pinReferenceRevisions(leadWithShot(shotPolicy, own), current), assets) : own
   const isOwned = data.referencePolicySource === 'connected-world-assets'
   if (assets.length === 0) {

@@ -1,5 +1,6 @@
 import { mergeShotReferencePolicies, type ReferencePolicy, type RevisionRef } from '../production/reference-policy'
 import { setFields } from '../production/set-fields'
+import { type JsonRecord, toTexts } from '../record-reading'
 
 const NO_REFERENCES: Record<keyof ReferencePolicy, undefined> = {
   characterRefs: undefined,
@@ -35,4 +36,10 @@ export function pinReferenceRevisions<T extends ReferencePolicy>(policy: T, know
 /** What a shot's video refers to under a prompt of the user's: the shot's entities first, but the scene that the user named. */
 export function leadWithShot(shot: ReferencePolicy, mentioned: ReferencePolicy | undefined): ReferencePolicy {
   return setFields({ ...mergeShotReferencePolicies(shot, mentioned), sceneRef: mentioned?.sceneRef ?? shot.sceneRef })
+}
+
+/** For a clip: where its place was removed, another one counts that the user has connected. */
+export function withoutRemovedPlace<T extends ReferencePolicy>(policy: T, clip: JsonRecord | undefined): T {
+  const { sceneRef } = policy
+  return sceneRef && toTexts(clip?.removedEntityIds).includes(sceneRef.id) ? setFields({ ...policy, sceneRef: undefined }) : policy
 }
