@@ -1,12 +1,7 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
-import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { indexWindows } from '#schema/canvas/canvas-index'
-import {
-  type ConnectionDirection,
-  createUserCanvasConnection,
-  resolveCanvasConnectionCandidate,
-} from '#interface-rules/canvas/connection-rules'
+import { type ConnectionDirection, resolveCanvasConnectionCandidate } from '#interface-rules/canvas/connection-rules'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { toTexts } from '#schema/record-reading'
 import { createDefaultNodeTitle, createNode } from '../node-actions/new-node'
@@ -14,7 +9,7 @@ import type { ModuleDefinition } from '../node-types/module-definition'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { type ConnectionDraft, NO_CONNECTION_DRAFT, selectOnlyWindow } from '../editor/editor-state'
 import { connectVideosInOrder, listGroupVideos } from '../groups/group-videos'
-import { includeVideos, patchConnectedTarget, patchWindow } from './connection-repairs'
+import { includeVideos, patchWindow, withConnection } from './connection-repairs'
 
 export interface ConnectionGestures {
   /** Where the connection was begun, this gives it up. */
@@ -108,15 +103,6 @@ export function createConnectionGestures(editor: CanvasEditor): ConnectionGestur
       return node.id
     },
   }
-}
-
-/** With what the line changes in the node that it feeds. */
-function withConnection(document: CanvasDocument, { fromWindowId, toWindowId }: Pick<CanvasConnection, 'fromWindowId' | 'toWindowId'>) {
-  const connection = createUserCanvasConnection(fromWindowId, toWindowId)
-  const nodes = indexWindows(document.windows)
-  const [source, target] = [nodes.get(fromWindowId)!, nodes.get(toWindowId)!]
-  const windows = patchWindow(document.windows, target, patchConnectedTarget(target, source, connection.id))
-  return { ...document, windows, connections: [...document.connections, connection] }
 }
 
 function draftFrom(anchor: Partial<ConnectionDraft>, point: CanvasPoint): ConnectionDraft {

@@ -1,15 +1,39 @@
-import type { CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
+import { createUserCanvasConnection } from '#interface-rules/canvas/connection-rules'
+import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { returnMentions } from '#schema/canvas/generation-inputs/index'
 import { isReferenceConsumerType } from '#schema/canvas/sync-world-asset-references'
 import { type JsonRecord, toRecord, toText, toTexts } from '#schema/record-reading'
 import { videoReferenceDisconnectionPatch } from './video-reference-disconnection'
 
 // What a node keeps of its connections in its own data. Each answers the changed fields, and nothing when there are none.
 
-/** A video stays among the references of another one whatever the prompt mentions, and comes back to a composition that left it out. */
-export function patchConnectedTarget(target: CanvasWindow, source: CanvasWindow, connectionId: string): JsonRecord | undefined {
-  if (source.type !== 'video-generation') return undefined
-  if (target.type === 'composition') return includeVideos(target, [source])
+/** The document in which the user has connected two of its nodes. */
+export function withConnection(
+  document: CanvasDocument,
+  { fromWindowId, toWindowId }: Pick<CanvasConnection, 'fromWindowId' | 'toWindowId'>,
+): CanvasDocument {
+  const connection = createUserCanvasConnection(fromWindowId, toWindowId)
+  const nodes = indexWindows(document.windows)
+  const [source, target] = [nodes.get(fromWindowId)!, nodes.get(toWindowId)!]
+  const windows = patchWindow(document.windows, target, patchConnectedTarget(target, source, connection.id, document))
+  return { ...document, windows, connections: [...document.connections, connection] }
+}
+
+/**
+ * A video stays among the references of another one whatever the prompt mentions, and comes back to a composition that left it out. What the user
+ * has removed from a clip comes back to its words.
+ */
+function patchConnectedTarget(
+  target: CanvasWindow,
+  source: CanvasWindow,
+  connectionId: string,
+  document: CanvasDocument,
+): JsonRecord | undefined {
+  const isVideo = source.type === 'video-generation'
+  if (target.type === 'composition') return isVideo ? includeVideos(target, [source]) : undefined
   if (target.type !== 'video-generation') return undefined
+  if (!isVideo) return returnMentions(target.data, toText(source.data.entityId), document)
   return { pinnedReferenceIds: [...toTexts(target.data.pinnedReferenceIds), connectionId] }
 }
 
