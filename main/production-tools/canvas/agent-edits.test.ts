@@ -601,7 +601,7 @@ test("whom an agent mentions or lists is seen in the user's storyboard, too, and
     shots: [{ index: 1, dialogue: 'Ben: Hello.', ...told }],
   })
   expect(heard()).toEqual(['Ben'])
-  expect((await call('update_shot', { shotId: id, prompt: 'Fog.' })).warning).toMatch(/name Ann, .*ask the user/)
+  expect((await call('update_shot', { shotId: id, prompt: 'Fog.' })).warning).toMatch(/name Ann, .* frames/)
 })
 
 test('an agent hears of whoever and whatever is sent with a clip without being named there, and takes them off its list and back', async () => {
@@ -643,7 +643,7 @@ test('an agent hears of whoever and whatever is sent with a clip without being n
     [{ prompt: '@Ann cooks in the @Kitchen' }, undefined],
     [{ prompt: '@Ann cooks', sceneId: kitchenId }, undefined],
     [{ prompt: '@Ann digs in the kitchen garden' }, areUnnamed('Kitchen')],
-    [{ referencePolicy }, undefined],
+    [{ referencePolicy }, areUnnamed('Kitchen')],
   ])
     expect([change, (await call('update_shot', { shotId, ...change })).warning]).toEqual([change, warning])
 

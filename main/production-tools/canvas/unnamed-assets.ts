@@ -1,27 +1,38 @@
 import { findVideoSourceShot, listMissingWorldReferences } from '#schema/canvas/generation-inputs/index'
 import { asNode } from '#schema/canvas/node-data'
-import { listReferredEntityIds } from '#schema/canvas/removed-references'
+import { listReferredEntityIds, listShotEntityIds } from '#schema/canvas/removed-references'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import type { GeneratedScript } from '#schema/production/generated-script'
+import { normalizeReferencePolicy } from '#schema/production/reference-policy'
 import type { ShotPatch, ShotRecord } from '#schema/production/shots/shot'
 import { extractDialogueSpeakerLabels, maskQuotedDialogue } from '#schema/production/voices/dialogue'
 import { findNonOverlappingAssetNames } from '#schema/prompts/mentions/asset-name-search'
 import { withoutLine } from '#schema/prompts/told-lines'
+import { toText } from '#schema/record-reading'
 import type { WorldBundle } from '#schema/records/world'
 import { splitFormName } from '#schema/scripts/assets/character-forms'
+import { listPlayedRows } from '#schema/scripts/assets/looks-of-scene'
 import { getScriptAssetCandidates, listMentionableNames } from '#schema/scripts/mentions/mention-candidates'
 import type { LocalStore } from '../../store'
 import { resolveMcpVideoEntities } from '../generation/request-entities'
 import { readListedReferences } from '../generation/shot-policy'
+import { agentReferenceId } from './episode-canvas'
 import { findWindow, requireCanvas } from './project-canvas'
 import { isUsersFilm } from './users-film'
 import { placeVideoNode, resolveVideoCanvasTarget } from './video-target'
 
+interface Listed {
+  id: string
+  name: string
+}
+
 /**
- * Whoever and whatever a shot lists comes into its clip, also when its words neither name them, in whatever look, nor let them speak. What
- * the agent has listed in the same call is meant.
+ * What is sent with a shot's clip and its agent may not mean, after a change of its words or its list. Whoever and whatever a shot lists comes
+ * into its clip, also when its words neither name them, in whatever look, nor let them speak. What the agent has listed in the same call is
+ * meant, and what it has taken off the list isn't.
  */
-export function warnOfUnnamedAssets(store: LocalStore, shotId: string, given: ShotPatch): string | undefined {
+export function warnOfUnmeantAssets(store: LocalStore, before: ShotRecord, given: ShotPatch): string | undefined {
+  const shotId = before.id
   const { shot, episode, worldBundle: world } = resolveMcpVideoEntities(store, { shotId })
   const target = resolveVideoCanvasTarget(store, { shotId })
   if (!shot || !episode || !world || !target) return undefined
@@ -30,35 +41,61 @@ export function warnOfUnnamedAssets(store: LocalStore, shotId: string, given: Sh
   const { references = [] } = planVideoOrder(clip, { document, world }) ?? {}
   const sentIds = references.map(({ kind, entityId }) => kind === 'image' && entityId)
   const undrawn = listMissingWorldReferences(clip.data, world).map(({ name }) => name)
+  const isSent = ({ id, name }: Listed) => sentIds.includes(id) || undrawn.includes(name)
   // A storyboard of the user's tells itself who and what is seen, whatever an agent lists.
   const isOfUser = isUsersFilm(document, episode)
 
-  const { script } = findVideoSourceShot(clip.data, document) ?? {}
-  const named = listNamedIds(shot, world, script)
+  const { script, shot: row } = findVideoSourceShot(clip.data, document) ?? {}
+  // Whom somebody only speaks of isn't there.
+  const words = [maskQuotedDialogue(withoutLine(shot)), ...extractDialogueSpeakerLabels(shot.dialogue)].join('\n')
+  const named = listNamedIds(words, world, script)
   const added = listIds(given)
+  const takenOff = given.referencePolicy ? normalizeReferencePolicy(before.referencePolicy).propRefs.map(({ id }) => id) : []
   const listed = listIds({ referencePolicy: readListedReferences(shot), sceneId: shot.sceneId }).filter((id) => !added.includes(id))
   // Few prompts repeat where they play and what is there. Only another place or thing may stand for the listed one.
-  const isAnother = ({ id }: { id: string }) => named.includes(id) && !listed.includes(id)
-  const [scenes, props] = [world.scenes, world.props].map((assets) => (assets.some(isAnother) ? assets : []))
+  const isAnother = ({ id }: Listed) => named.includes(id) && !listed.includes(id)
+  const [scenes, props] = [world.scenes, world.props].map((assets) =>
+    assets.some(isAnother) ? assets : assets.filter(({ id }) => takenOff.includes(id)),
+  )
   const meant = [...named, ...added]
   const unnamed = [...world.characters, ...scenes!, ...props!].filter(
-    ({ id, name }) => (sentIds.includes(id) || undrawn.includes(name)) && (isOfUser || listIds(shot).includes(id)) && !meant.includes(id),
+    (asset) => isSent(asset) && (isOfUser || listIds(shot).includes(asset.id)) && !meant.includes(asset.id),
   )
-  if (unnamed.length === 0) return undefined
-  const place = unnamed.some(({ id }) => id === shot.sceneId) ? ', and with another sceneId or null' : ''
-  const remedy = isOfUser
-    ? "ask the user to remove them from the clip's references"
-    : `call update_shot with the same referencePolicy without them${place}`
-  const names = unnamed.map(({ name }) => name).join(', ')
-  return `The prompt doesn't name ${names}, but the shot lists them, so their pictures are sent with its clip. If they aren't to be seen, ${remedy}.`
+  const usualLooks = given.prompt && isOfUser ? listUsualLooks(world, listShotEntityIds(clip.data, document), isSent) : []
+  const frames = row && isOfUser ? listPlayedRows({ shots: [row] }).map(({ cut }) => toText(cut.visualDescription)) : []
+  const framedIds = listNamedIds(frames.join('\n'), world, script)
+  const remedyFor = ({ id }: Listed) => {
+    if (framedIds.includes(id)) return 'write the frames of its rows without them, and the prompt again in the same call'
+    const isListedByAgent = !isOfUser || row?.mentionRefs?.some((mention) => mention.id === agentReferenceId(id))
+    if (!isListedByAgent) return "ask the user to remove them from the clip's references"
+    return `call update_shot with the same referencePolicy without them${id === shot.sceneId ? ', and with another sceneId or null' : ''}`
+  }
+  const warnings = [
+    ...[...new Set(unnamed.map(remedyFor))].map((remedy) => {
+      const names = unnamed.filter((asset) => remedyFor(asset) === remedy).map(({ name }) => name)
+      return `The prompt doesn't name ${names.join(', ')}, but the shot lists them, so their pictures are sent with its clip. If they aren't to be seen, ${remedy}.`
+    }),
+    ...usualLooks.map(
+      ([look, usual]) =>
+        `The storyboard shows ${look}, but the prompt's @${usual} sends the usual look. To keep the other, write @${look}.`,
+    ),
+  ]
+  return warnings.join('\n') || undefined
+}
+
+/** The looks that a storyboard's shot shows, each with the name of whom the clip is sent in their usual one. */
+function listUsualLooks({ characters }: WorldBundle, shownIds: readonly string[], isSent: (asset: Listed) => boolean): [string, string][] {
+  return characters.flatMap((look) => {
+    const usual = characters.find(({ name }) => name === splitFormName(look.name)?.person)
+    const isTakenOff = usual && shownIds.includes(look.id) && !isSent(look) && isSent(usual)
+    return isTakenOff ? [[look.name, usual.name]] : []
+  })
 }
 
 const listIds = ({ referencePolicy, sceneId }: ShotPatch) => [...listReferredEntityIds({ referencePolicy }), sceneId]
 
 /** By any name that the storyboard knows. Somebody in another coat is the same, but a kitchen isn't its house. */
-function listNamedIds(shot: ShotRecord, { characters, scenes, props }: WorldBundle, script: GeneratedScript | undefined): string[] {
-  // Whom somebody only speaks of isn't there.
-  const words = [maskQuotedDialogue(withoutLine(shot)), ...extractDialogueSpeakerLabels(shot.dialogue)].join('\n')
+function listNamedIds(words: string, { characters, scenes, props }: WorldBundle, script: GeneratedScript | undefined): string[] {
   const known = script ? getScriptAssetCandidates(script) : []
   const subjectOf = (name: string) => splitFormName(name)?.person ?? name
   const names = [...characters, ...scenes, ...props].flatMap(({ id, name }) =>

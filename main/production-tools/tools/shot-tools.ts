@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { SHOT_TAKE_EVIDENCE_SOURCES, SHOT_TAKE_VERDICTS } from '#schema/production/shots/shot-creative'
+import { setFields } from '#schema/production/set-fields'
 import { SHOT_CREATIVE_CONTRACT_FIELDS, SHOT_MODULE_FIELD_OWNERSHIP } from '#schema/production/shots/shot-module-plan'
 import { SHOT_TAKE_QUALITY_DIMENSIONS } from '#schema/production/shots/shot-take-quality'
 import { normalizeStyleOverride } from '#schema/production/styles/world-style'
@@ -12,7 +13,7 @@ import { tellShot } from '../canvas/shot-rows'
 import { refreshSkillRunTrace } from '../canvas/skill-traces'
 import { isTold, noteToldText } from '../canvas/told-texts'
 import { changeShotsUndoably } from '../canvas/undo-shots'
-import { warnOfUnnamedAssets } from '../canvas/unnamed-assets'
+import { warnOfUnmeantAssets } from '../canvas/unnamed-assets'
 import { findClip, findNewerText, findStoryboardText } from '../canvas/video-target'
 import { normalizeShotPolicy, settleContract } from '../generation/shot-policy'
 import { blobHash, id, jsonObject, text } from '../input-fragments'
@@ -74,15 +75,15 @@ export const shotTools = {
       if (!shot) return { id: shotId, undo }
       const untoldText = readStoryboard(store, shotId, findNewerText)
       noteToldText(store, shotId, untoldText)
-      const isReworded = given.prompt !== undefined || given.dialogue !== undefined
+      const isRetold = [given.prompt, given.dialogue, given.referencePolicy].some((told) => told !== undefined)
       const warnings = [
         given.prompt && !isKnown && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
         untoldText && (isRowChanged && isKnown ? PROMPT_HAS_TO_FOLLOW : `${PROMPT_IS_OLDER}\n${untoldText}`),
-        isReworded && followChange(() => warnOfUnnamedAssets(store, shotId, result.written)),
+        isRetold && followChange(() => warnOfUnmeantAssets(store, stored, result.written)),
         warnOfOlderClip(store, shotId),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
-      const fields = replacedFields(stored, shot, Object.keys(result.patch))
+      const fields = replacedFields(stored, shot, Object.keys(setFields(result.patch)))
       const replaced = result.formerRows ? { ...fields, rows: result.formerRows } : fields
       return { ...tellShot(store, shot), rows: undefined, ...(undo ? { undo } : { replaced }), warning }
     },
