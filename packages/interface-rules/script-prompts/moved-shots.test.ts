@@ -124,4 +124,6 @@ test("another place in a shot's plan moves the shot, and the former one brings i
   ])
   expect(moved.shots[0]).toMatchObject({ visualDescription: 'Nora waits on the Kitchen.', requiredAssetNames: ['Nora', 'Kitchen'] })
   expect(plan(moved, 'Exterior, Pier, dawn').shots[0]).toMatchObject({ visualDescription: WAITS, finalPromptStatus: 'ready' })
+  const read = compose(write(first, SLEEPS), 'PLAYS IN: Kitchen')
+  expect(listSent(plan(read, 'Exterior, Lighthouse, dawn'))).toEqual(['Lighthouse', 'Nora'])
 })

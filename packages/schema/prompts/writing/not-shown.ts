@@ -36,9 +36,7 @@ export function readNotShown(answer: string, request: string): { prompt: string;
     : []
   const places = request.includes(OPEN_PLACES) ? readLines(PLAYS_IN, (place) => ({ labels: [], place })) : []
   if (gone.length + places.length === 0) return { prompt: answer }
-  const prompt = [gone.length > 0 && NOT_SHOWN, places.length > 0 && PLAYS_IN].reduce(
-    (text: string, line) => (line ? text.replace(line, '') : text),
-    answer,
-  )
+  const shown = gone.length > 0 ? answer.replace(NOT_SHOWN, '') : answer
+  const prompt = places.length > 0 ? shown.replace(PLAYS_IN, '') : shown
   return { prompt: prompt.trim(), notShown: [...gone, ...places] }
 }

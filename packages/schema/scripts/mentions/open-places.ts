@@ -1,6 +1,6 @@
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { changeRows, type PlayedCut } from '../../production/shots/editorial-shots'
-import { holdsAssetName } from '../../prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames } from '../../prompts/mentions/asset-name-search'
 import { isWithinSeconds } from '../../prompts/timeline/timed-video-prompt'
 import type { PromptNotShown } from '../../prompts/writing/not-shown'
 import { toTexts } from '../../record-reading'
@@ -38,7 +38,8 @@ export function withAnsweredPlaces(names: Names, shot: GeneratedScriptShot, told
   const isOneCut = (shot.timelineSegments?.length ?? 0) < 2
   const answered = settlePlaces(names, shot, (places, startSeconds) => {
     const answers = told.flatMap((one) => (isOneCut || isWithinSeconds(one.startSeconds, startSeconds) ? (one.place ?? []) : []))
-    return places.filter((place) => answers.some((answer) => holdsAssetName(answer, nameInShots(place))))
+    const labels = findNonOverlappingAssetNames(answers.join('\n'), places.map(nameInShots)).map(({ label }) => label)
+    return places.filter((place) => labels.includes(nameInShots(place)))
   })
   return withReadPlaces(names, answered)
 }
@@ -46,6 +47,7 @@ export function withAnsweredPlaces(names: Names, shot: GeneratedScriptShot, told
 type Choose = (places: readonly GeneratedScriptAsset[], startSeconds: number) => readonly GeneratedScriptAsset[]
 
 function settlePlaces(names: Names, shot: GeneratedScriptShot, choose: Choose): GeneratedScriptShot {
+  if (![shot, ...(shot.timelineSegments ?? [])].some(({ newPlaceNames }) => newPlaceNames)) return shot
   const left = new Set<string>()
   const resolve = (listed: readonly string[] | undefined) => resolveRequiredAssetIds(listed, names.candidates, undefined)
   const settled = changeRows(shot, (row) => {
