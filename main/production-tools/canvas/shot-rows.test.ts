@@ -159,3 +159,17 @@ test('an agent that renames somebody hears of those who still say the former nam
     'The shots, their prompts and the storyboard say Eve now.',
   )
 })
+
+test('a clip that an agent has made before any prompt was composed is made again only once its shot says something else', async () => {
+  const draft = { visualDescription: 'Gulls rise.', finalPromptSource: 'generated', finalPromptStatus: 'pending' } as const
+  const { clips, canvas, rowIds, editNode, editRow, composeAll, generateVideos } = await openTestStoryboard([draft])
+  const [clip] = clips()
+  const generatedOrder = planVideoOrder(clip!, { document: canvas(), world: null })
+  editNode(clip!.id, { status: 'complete', videoBlobHash: 'a'.repeat(64), generatedOrder })
+  const compose = () => composeAll((shot) => `In fog: ${shot.visualDescription} ${shot.lightingMood}`)
+  compose()
+  expect(await generateVideos()).toEqual([])
+  editRow(rowIds[0]!, { lightingMood: 'Night' })
+  compose()
+  expect(await generateVideos()).toHaveLength(1)
+})
