@@ -141,9 +141,20 @@ function findProduction({ store }: SyncRun, remote: PulledSyncEntity): 'local' |
   const { entityType, entityId, deletedAt, payload } = remote
   const isNew = store.repositories.syncState.getEntityState(remote).serverRevision === null
   if (entityType !== 'project' || deletedAt !== null || !isNew || !store.repositories.projects.get(entityId)) return undefined
+  const projectId = entityId
   const { episodes, draftAssets } = toRecord(payload.production)
-  const [projectId, isRemote] = [entityId, [episodes, draftAssets].some((rows) => toList(rows).length > 0)]
-  const isLocal = store.production.listEpisodes({ projectId }).length > 0 || store.drafts.listDraftAssets({ projectId }).length > 0
+  const nodeIds = new Set(toList(toRecord(payload.canvas).windows).map((node) => toRecord(node).id))
+  // Each device makes the episode of a storyboard itself. Once the user has clips made of it, it belongs to a show.
+  const isRemote =
+    toList(draftAssets).length > 0 ||
+    toList(episodes)
+      .map(toRecord)
+      .some(({ show_id: showId, source_script_window_id: scriptId }) => showId !== null || !nodeIds.has(scriptId))
+  const isLocal =
+    store.drafts.listDraftAssets({ projectId }).length > 0 ||
+    store.production
+      .listEpisodes({ projectId })
+      .some(({ showId, sourceScriptWindowId: scriptId }) => showId !== null || !scriptId || !store.canvas.mayHaveNode(projectId, scriptId))
   if (isLocal === isRemote) return undefined
   return isLocal ? 'local' : 'remote'
 }

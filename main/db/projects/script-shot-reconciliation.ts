@@ -22,14 +22,21 @@ interface LinkedShotRow extends ShotRow {
   link_deleted_at: string | null
 }
 
-/** Brings the shots of one script into an episode without losing what either side changed. */
-export function reconcileEpisodeShots(db: Database, input: EpisodeShotReconciliationInput): EpisodeShotReconciliation {
+/**
+ * Brings the shots of one script into an episode without losing what either side changed. With `onlyIds` just those of its shots: the ones among
+ * them that the script no longer has are archived, and all others stay as they are.
+ */
+export function reconcileEpisodeShots(
+  db: Database,
+  input: EpisodeShotReconciliationInput,
+  onlyIds?: readonly string[],
+): EpisodeShotReconciliation {
   const episode = requireEpisodeRow(db, input.episodeId)
   const isSource = (episode.source_script_window_id ?? input.sourceScriptWindowId) === input.sourceScriptWindowId
   if (!isSource && !isLaidOutScript(db, episode.id, input.sourceScriptWindowId)) {
     throw new Error(`Episode ${episode.id} belongs to another script source.`)
   }
-  return db.transaction(() => reconcile(db, input, timestamp()))()
+  return db.transaction(() => reconcile(db, input, timestamp(), onlyIds))()
 }
 
 /** Whether an agent made that script node of the episode's shots, and no other script has a claim on them. */
@@ -40,12 +47,20 @@ export function isLaidOutScript(db: Database, episodeId: string, windowId: strin
 
 /** What a script calls the production shots that it is linked to, by their ids. */
 export function mapScriptShotIds(db: Database, episodeId: string, sourceScriptWindowId: string): Map<string, string> {
-  return new Map(listLinkedShots(db, { episodeId, sourceScriptWindowId }).map((row) => [row.id, row.source_script_shot_id]))
+  const select = db.prepare<[string, string], [string, string]>(
+    'SELECT shot_id, source_script_shot_id FROM script_shot_links WHERE episode_id = ? AND source_script_window_id = ?',
+  )
+  return new Map(select.raw().all(episodeId, sourceScriptWindowId))
 }
 
 /** What a script said of its production shots when the two were last reconciled, by the shots' ids. */
-export function mapReconciledShots(db: Database, episodeId: string, sourceScriptWindowId: string): Map<string, ShotSourceSnapshot> {
-  const links = listLinkedShots(db, { episodeId, sourceScriptWindowId })
+export function mapReconciledShots(
+  db: Database,
+  episodeId: string,
+  sourceScriptWindowId: string,
+  onlyIds?: readonly string[],
+): Map<string, ShotSourceSnapshot> {
+  const links = listLinkedShots(db, { episodeId, sourceScriptWindowId }, onlyIds)
   return new Map(
     links.flatMap((row): [string, ShotSourceSnapshot][] => {
       const said = parseShotSourceSnapshot(row.source_snapshot_json)
@@ -54,9 +69,16 @@ export function mapReconciledShots(db: Database, episodeId: string, sourceScript
   )
 }
 
-function reconcile(db: Database, input: EpisodeShotReconciliationInput, time: string): EpisodeShotReconciliation {
-  const links = new Map(listLinkedShots(db, input).map((row) => [row.source_script_shot_id, row]))
-  const unlinked = listUnlinkedShots(db, input.episodeId)
+function reconcile(
+  db: Database,
+  input: EpisodeShotReconciliationInput,
+  time: string,
+  onlyIds: readonly string[] | undefined,
+): EpisodeShotReconciliation {
+  const links = new Map(listLinkedShots(db, input, onlyIds).map((row) => [row.source_script_shot_id, row]))
+  const unlinked = input.shots.some(({ sourceScriptShotId }) => !links.has(sourceScriptShotId))
+    ? listUnlinkedShots(db, input.episodeId)
+    : []
   const retained = new Set(input.shots.map((source) => source.sourceScriptShotId))
   const result: EpisodeShotReconciliation = {
     items: [],
@@ -81,6 +103,11 @@ function reconcile(db: Database, input: EpisodeShotReconciliationInput, time: st
     }
 
     const next = normalizeShotSourceSnapshot(source)
+    const snapshotJson = JSON.stringify(next)
+    if (link?.source_snapshot_json === snapshotJson && link.deleted_at === null) {
+      result.items.push({ sourceScriptShotId, shot: toShotRecord(link) })
+      continue
+    }
     const existing = link ?? takeLegacyShotRow(unlinked, sourceScriptShotId, next)
     const shotId = existing?.id ?? deriveEntityId(db, 'shot', [input.episodeId, input.sourceScriptWindowId, sourceScriptShotId])
     if (existing) {
@@ -93,7 +120,6 @@ function reconcile(db: Database, input: EpisodeShotReconciliationInput, time: st
       result.createdShotIds.push(shotId)
     }
 
-    const snapshotJson = JSON.stringify(next)
     writeLink(db, { ...input, sourceScriptShotId, shotId, snapshotJson, time })
     const row = findShotRow(db, shotId)
     if (!row) throw new Error(`Failed to reconcile Shot ${shotId}.`)
@@ -111,15 +137,16 @@ function reconcile(db: Database, input: EpisodeShotReconciliationInput, time: st
   return result
 }
 
-function listLinkedShots(db: Database, input: Omit<EpisodeShotReconciliationInput, 'shots'>): LinkedShotRow[] {
+function listLinkedShots(db: Database, input: Omit<EpisodeShotReconciliationInput, 'shots'>, onlyIds?: readonly string[]): LinkedShotRow[] {
   return db
-    .prepare<[string, string], LinkedShotRow>(
+    .prepare<string[], LinkedShotRow>(
       `SELECT shots.*, links.source_script_shot_id, links.source_snapshot_json, links.deleted_at AS link_deleted_at
       FROM script_shot_links links JOIN shots ON shots.id = links.shot_id
       WHERE links.episode_id = ? AND links.source_script_window_id = ?
+        ${onlyIds ? 'AND links.source_script_shot_id IN (SELECT value FROM json_each(?))' : ''}
       ORDER BY shots.shot_index, shots.rowid`,
     )
-    .all(input.episodeId, input.sourceScriptWindowId)
+    .all(input.episodeId, input.sourceScriptWindowId, ...(onlyIds ? [JSON.stringify(onlyIds)] : []))
 }
 
 /** Live shots that no script has ever been linked to: made before links existed, or outside any script. */

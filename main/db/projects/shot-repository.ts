@@ -305,8 +305,8 @@ export class ShotRepository {
     })()
   }
 
-  reconcileEpisodeShots(input: EpisodeShotReconciliationInput): EpisodeShotReconciliation {
-    return reconcileEpisodeShots(this.#db, input)
+  reconcileEpisodeShots(input: EpisodeShotReconciliationInput, onlyIds?: readonly string[]): EpisodeShotReconciliation {
+    return reconcileEpisodeShots(this.#db, input, onlyIds)
   }
 
   /** Grows with every row that this program writes. */
@@ -318,8 +318,8 @@ export class ShotRepository {
     return mapScriptShotIds(this.#db, episodeId, sourceScriptWindowId)
   }
 
-  mapReconciledShots(episodeId: string, sourceScriptWindowId: string) {
-    return mapReconciledShots(this.#db, episodeId, sourceScriptWindowId)
+  mapReconciledShots(episodeId: string, sourceScriptWindowId: string, onlyIds?: readonly string[]) {
+    return mapReconciledShots(this.#db, episodeId, sourceScriptWindowId, onlyIds)
   }
 
   createShot(episodeId: string, input: ShotInput): ShotRecord {

@@ -95,8 +95,9 @@ export const contextTools = {
   get_active_context: defineTool({
     description: 'Read what the user has open: the project, its World, episodes and canvas, and who pays for generations by default.',
     input: {},
-    run(_input, { localStore: store, capabilityService }) {
+    async run(_input, { localStore: store, capabilityService }) {
       const project = findActiveProject(store)
+      if (project) await store.canvas.giveEpisodes(project.id)
       const world = resolveMcpWorldBundle(store, undefined)
       const episodes = project ? store.production.listEpisodes({ projectId: project.id }) : []
       const canvas = project ? store.canvas.peekCanvasDocument(project.id) : null

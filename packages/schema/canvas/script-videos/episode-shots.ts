@@ -8,7 +8,6 @@ import { generatedScriptToShotInputs } from '../production-shots'
 
 interface PreparedEpisode {
   script: GeneratedScript
-  /** What the episode stores of each shot. */
   shots: EpisodeShotReconciliationInput['shots']
   downgraded: readonly ContinuityIssue[]
 }
@@ -27,8 +26,19 @@ export async function reconcileScriptWithEpisode(
 /** The script as clips are made from it. */
 export function prepareEpisode(given: GeneratedScript): PreparedEpisode {
   const { script, downgraded } = stitch(syncScriptShotAssetReferences(given).script)
+  return { script, downgraded, shots: tellShots(script) }
+}
+
+/** What an episode stores of a script's shots, or of some of them. */
+export function tellEpisodeShots(script: GeneratedScript, onlyIds?: readonly string[]): PreparedEpisode['shots'] {
+  const synced = syncScriptShotAssetReferences(script).script
+  const wanted = onlyIds && new Set(onlyIds)
+  return tellShots(wanted ? { ...synced, shots: synced.shots.filter(({ id }) => wanted.has(id)) } : synced)
+}
+
+function tellShots(script: GeneratedScript): PreparedEpisode['shots'] {
   const inputs = generatedScriptToShotInputs(script)
-  return { script, downgraded, shots: script.shots.map(({ id }, position) => ({ ...inputs[position]!, sourceScriptShotId: id })) }
+  return script.shots.map(({ id }, position) => ({ ...inputs[position]!, sourceScriptShotId: id }))
 }
 
 /** The script with its production shots. What the storyboard says of them stays, since that is what the user has seen. */

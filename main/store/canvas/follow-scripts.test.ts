@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { openTestStore } from '../test-store'
+
+const [gulls, rain] = ['Gulls rise.', 'Rain.'].map((visualDescription, at) =>
+  createSampleShot({ id: `row-${at}`, index: at + 1, visualDescription }),
+) as [GeneratedScriptShot, GeneratedScriptShot]
+
+const canvasOf = (...storyboards: GeneratedScriptShot[][]): CanvasDocument =>
+  createSampleDocument(
+    storyboards.map((shots, at) =>
+      createSampleWindow({
+        id: `storyboard-${at}`,
+        type: 'script',
+        data: { script: { ...createSampleScript(shots), title: `Film ${at}` } },
+      }),
+    ),
+  )
+
+function openProject() {
+  const store = openTestStore()
+  const { id: projectId } = store.projects.createProject('Dawn')
+  const save = (...storyboards: GeneratedScriptShot[][]) => store.canvas.saveCanvasDocument(projectId, canvasOf(...storyboards))
+  const list = () =>
+    store.production.listEpisodes({ projectId }).map((episode) => ({ ...episode, shots: store.production.listShots(episode.id) }))
+  const tell = () => list().map(({ title, shots }) => [title, ...shots.map(({ prompt }) => prompt.match(/Gulls \w+|Rain|Night/)?.[0])])
+  return { store, projectId, save, list, tell }
+}
+
+test('a storyboard is an episode from when it is saved, and goes and comes back with its node', () => {
+  const { save, list, tell } = openProject()
+  save([gulls, rain], [])
+  expect(tell()).toEqual([['Film 0', 'Gulls rise', 'Rain']])
+  const [episode] = list()
+  save([{ ...gulls, visualDescription: 'Gulls sleep.' }, rain])
+  expect(tell()).toEqual([['Film 0', 'Gulls sleep', 'Rain']])
+  expect(list()[0]?.shots[1]).toEqual(episode?.shots[1])
+  save([rain])
+  expect(tell()).toEqual([['Film 0', 'Rain']])
+  save()
+  expect(tell()).toEqual([])
+  save([gulls, rain])
+  expect(list().map(({ id, shots }) => [id, ...shots.map((shot) => shot.id)])).toEqual([
+    [episode?.id, ...(episode?.shots.map(({ id }) => id) ?? [])],
+  ])
+})
+
+test('storyboards of another device or an earlier version are episodes once somebody opens or lists them, also beside a damaged one', async () => {
+  const { store, projectId, tell } = openProject()
+  const canvas = canvasOf([null as never, gulls], [{ ...rain, id: undefined as never }], [gulls, rain])
+  store.write(() => store.canvas.storeArriving(projectId, null, { ...canvas }))
+  expect(tell()).toEqual([])
+  await store.canvas.giveEpisodes(projectId)
+  expect(tell()).toContainEqual(['Film 2', 'Gulls rise', 'Rain'])
+  await store.canvas.openCanvas(projectId)
+  expect(tell().filter(([title]) => title === 'Film 2')).toHaveLength(1)
+})
