@@ -10,7 +10,7 @@ import { toRecord, toText } from '#schema/record-reading'
 import type { LocalStore } from '../store'
 import { findCanvas, findWindow, type LoadedCanvas, orderSurroundings } from './canvas/project-canvas'
 import { noteSeenNodes } from './canvas/seen-nodes'
-import { type StoryboardRow, tellRows } from './canvas/shot-rows'
+import { type StoryboardRow, tellRows, tellTitle } from './canvas/shot-rows'
 import { readClip, tellClip } from './canvas/video-target'
 import { findStoryboardRow } from './canvas/written-shot'
 import { tellAsset } from './told-world'
@@ -119,12 +119,12 @@ function describeEpisode(store: LocalStore, canvas: LoadedCanvas, episode: Plann
   const shots = episode.shots.map(({ id, index, prompt, dialogue, durationSeconds }) => {
     const node = findShotVideo(canvas.document.windows, episode, id)
     const data = toRecord(node?.data)
-    const rows = unlessScriptIsDamaged<Partial<ReturnType<typeof tellRows>>>({}, () => {
+    const told = unlessScriptIsDamaged({ title: node?.title }, () => {
       const row = findStoryboardRow(store, episode, id, canvas.document)
-      return row ? tellRows(row.script, row.shot) : {}
+      return { title: tellTitle(node, row), ...(row && tellRows(row.script, row.shot)) }
     })
     return {
-      ...{ id, index, title: node?.title, ...rows },
+      ...{ id, index, ...told },
       ...{ prompt, dialogue: dialogue ?? undefined, durationSeconds: durationSeconds ?? undefined },
       windowId: node?.id,
       clip: tellClip(readClip(node, surroundings)),

@@ -1,6 +1,6 @@
 import { createId } from '#schema/canvas/create-id'
 import { asNode } from '#schema/canvas/node-data'
-import { editRowsAsAgent, editScriptAsAgent, generatedScriptToShotInputs } from '#schema/canvas/production-shots'
+import { editRowsAsAgent, editScriptAsAgent } from '#schema/canvas/production-shots'
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
 import { joinNamedStrangers } from '#schema/canvas/world-assets/named-strangers'
@@ -121,8 +121,6 @@ function writeStoryboard(store: LocalStore, episode: EpisodeRecord, scriptId: st
   const script = world ? editRowsAsAgent(edited, (told) => joinNamedStrangers(storyboard.data.script ?? told, told, world)) : edited
   const told = patchWindow(storyboard, { script, ...recordReplacedWork('script', storyboard.data, { script }) })
   saveCanvas(store, canvas, settleAgentEdit(document, followStoryboardEdits(document.windows, withWindow(document, told))))
-  const shots = generatedScriptToShotInputs(script).map((input, at) => ({ ...input, sourceScriptShotId: script.shots[at]!.id }))
-  store.production.reconcileEpisodeShots({ episodeId: episode.id, sourceScriptWindowId: scriptId, shots })
 }
 
 function addShotVideo(store: LocalStore, episode: EpisodeRecord, shotId: string): void {

@@ -9,7 +9,7 @@ import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
 import { addShot, replaceShots } from '../canvas/new-shot'
 import { followChange } from '../canvas/follow-change'
 import { findCanvas } from '../canvas/project-canvas'
-import { tellShot } from '../canvas/shot-rows'
+import { withRows } from '../canvas/shot-rows'
 import { listShotChanges, undoShotChange } from '../canvas/undo-shots'
 import { isUsersFilm } from '../canvas/users-film'
 import { findClip, findNewerText, listShotClips, placeShotVideos, withClips } from '../canvas/video-target'
@@ -57,8 +57,11 @@ export const episodeTools = {
   list_episodes: defineTool({
     description: 'List the episodes of a project. An episode is one film: a list of shots.',
     input: { projectId: id },
-    run: ({ projectId }, { localStore: store }) =>
-      store.production.listEpisodes({ projectId: found(findProject(store, projectId), 'Project', projectId).id }),
+    async run({ projectId }, { localStore: store }) {
+      found(findProject(store, projectId), 'Project', projectId)
+      await store.canvas.giveEpisodes(projectId)
+      return store.production.listEpisodes({ projectId })
+    },
   }),
   get_episode: defineTool({
     description: 'Read an episode with its shots.',
@@ -104,7 +107,7 @@ export const episodeTools = {
   get_shot: defineTool({
     description: 'Read all of one shot.',
     input: { shotId: id },
-    run: ({ shotId }, { localStore: store }) => tellShot(store, found(store.production.getShot(shotId), 'Shot', shotId)),
+    run: ({ shotId }, { localStore: store }) => withRows(store, found(store.production.getShot(shotId), 'Shot', shotId)),
   }),
   replace_episode_shots: defineTool({
     description:
@@ -145,7 +148,7 @@ export const episodeTools = {
     run({ episodeId, ...shot }, { localStore: store }) {
       const { result, undo } = addShot(store, episodeId, shot)
       const warning = followChange(() => findNewerText(store, found(findShot(store, result.id), 'Shot', result.id).episode, result.id))
-      return { ...tellShot(store, result), undo, warning: warning && PROMPT_HAS_TO_FOLLOW }
+      return { ...withRows(store, result), undo, warning: warning && PROMPT_HAS_TO_FOLLOW }
     },
   }),
   sync_episode_to_canvas: defineTool({

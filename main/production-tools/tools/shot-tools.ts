@@ -9,7 +9,7 @@ import { changeShot, refreshMaterializedEpisodeCanvas } from '../canvas/episode-
 import { forgetUndoneTake } from '../canvas/failed-take'
 import { followChange } from '../canvas/follow-change'
 import { changeRows, placeRows } from '../canvas/new-shot'
-import { tellShot } from '../canvas/shot-rows'
+import { withRows } from '../canvas/shot-rows'
 import { refreshSkillRunTrace } from '../canvas/skill-traces'
 import { isTold, noteToldText } from '../canvas/told-texts'
 import { changeShotsUndoably } from '../canvas/undo-shots'
@@ -85,7 +85,7 @@ export const shotTools = {
       const warning = warnings.filter(Boolean).join('\n') || undefined
       const fields = replacedFields(stored, shot, Object.keys(setFields(result.patch)))
       const replaced = result.formerRows ? { ...fields, rows: result.formerRows } : fields
-      return { ...tellShot(store, shot), rows: undefined, ...(undo ? { undo } : { replaced }), warning }
+      return { ...withRows(store, shot), rows: undefined, ...(undo ? { undo } : { replaced }), warning }
     },
   }),
   get_shot_module_catalog: defineTool({
