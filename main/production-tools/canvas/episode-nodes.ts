@@ -12,6 +12,7 @@ import {
   worldAssetNodeSize,
 } from '#schema/canvas/node-sizes'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
+import { readNumberedTitle } from '#schema/canvas/numbered-title'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
 import { setFields } from '#schema/production/set-fields'
@@ -35,8 +36,6 @@ export interface EpisodeLayout {
   videoData(shot: PlannedShot, stored: JsonRecord): JsonRecord
 }
 
-/** Also as earlier versions named them. */
-const CLIP_TITLE = /^(?:(?:Clip|片段|クリップ) \d+|Shot \d+(?: 视频)?)$/
 const COLUMN_GAP = 2 * NODE_GAP
 /** From left to right. */
 const COLUMN_SIZES = new Map<CanvasNodeType, { width: number; height: number }>([
@@ -72,9 +71,9 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   }
 
   /** The given title, unless the user has renamed the node. */
-  const titleOf = (id: string, form: RegExp, given: string) => {
+  const titleOf = (id: string, isGiven: (title: string) => boolean, given: string) => {
     const title = stored.get(id)?.title
-    return title && !form.test(title) ? title : given
+    return title && !isGiven(title) ? title : given
   }
 
   const marks = { episodeId: episode.id, source: EPISODE_SOURCE }
@@ -117,7 +116,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
     ),
     ...shots.map((planned, row) => {
       const { shot, videoWindowId: id } = planned
-      const shotTitle = titleOf(id, CLIP_TITLE, `${wording.clip} ${shot.index}`)
+      const shotTitle = titleOf(id, (title) => readNumberedTitle(title) !== undefined, `${wording.clip} ${shot.index}`)
       return node(id, 'video-generation', row, 100 + shot.index, shotTitle, layout.videoData(planned, dataOf(id)))
     }),
     node(
@@ -125,7 +124,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
       'composition',
       0,
       300,
-      titleOf(ids.composition, /^(?:剪辑|Composition|編集) · /, `${wording.composition} · ${episode.title}`),
+      titleOf(ids.composition, (title) => /^(?:剪辑|Composition|編集) · /.test(title), `${wording.composition} · ${episode.title}`),
       {
         ...(!stored.has(ids.composition) && { ...newFilm(layout.aspectRatioId), clipOrderMode: 'automatic' }),
         expectedShotCount: shots.length,

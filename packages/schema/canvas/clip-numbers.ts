@@ -71,9 +71,10 @@ function renameInPrompts(windows: CanvasWindow[], renamed: readonly CanvasWindow
   })
   return windows.map((window) => {
     const { prompt, promptSource } = toRecord(window.data)
-    if (promptSource === 'script') return window
+    const text = toText(prompt)
+    if (promptSource === 'script' || !text.includes('@')) return window
     const chips = readMentions(window)
-    const mentions = chips.length > 0 ? chips : former.filter(({ id, label }) => id !== window.id && toText(prompt).includes(`@${label}`))
+    const mentions = chips.length > 0 ? chips : former.filter(({ id, label }) => id !== window.id && text.includes(`@${label}`))
     if (!mentions.some(({ windowId }) => renamedIds.has(windowId))) return window
     const options = nodeCandidates(windows).flatMap(({ sourceWindowId = '', mentionText }) => {
       const { id } = mentions.find(({ windowId }) => windowId === sourceWindowId) ?? { id: sourceWindowId }
