@@ -53,6 +53,11 @@ export const generationPanelTexts = {
       unresolvedMention: { en: 'No asset has this name:', zh: '找不到这些资产：', ja: 'この名前のアセットはありません：' },
       continuityTitle: { en: 'Last frame of the previous shot', zh: '上一镜头的尾帧', ja: '前のショットの最終フレーム' },
       continuityHint: { en: 'This shot carries on from it.', zh: '本镜头从这一帧接续。', ja: 'このショットはここから続きます。' },
+      namedHint: {
+        en: 'Sent because the prompt or its shot names it.',
+        zh: '提示词或其镜头提到了它，因此会发送。',
+        ja: 'プロンプトまたはショットで名前が出ているため送信されます。',
+      },
       candidateHint: {
         en: 'Not sent. Mention it in the prompt, or pin it.',
         zh: '不会发送。请在提示词中引用，或将其固定。',

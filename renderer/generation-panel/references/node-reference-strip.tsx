@@ -14,7 +14,7 @@ interface NodeReferenceStripProps {
   onTogglePin: (item: StripItem) => void
 }
 
-const isMovable = ({ zone }: StripItem) => zone !== 'continuity'
+const isMovable = ({ zone }: StripItem) => zone !== 'continuity' && zone !== 'named'
 
 export function NodeReferenceStrip({ references, disabled, trailingControls, ...on }: NodeReferenceStripProps) {
   const { t } = useI18n()

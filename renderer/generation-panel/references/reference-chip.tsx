@@ -91,7 +91,7 @@ export function ReferenceChip({ item, isDragged, disabled, onInsert, onRemove, o
           <span className="truncate">{title}</span>
         </p>
         <p className="line-clamp-3 wrap-anywhere text-fg-secondary">
-          {isContinuity ? t('canvas.references.continuityHint') : item.preview || t('canvas.references.emptyPreview')}
+          {isContinuity || zone === 'named' ? t(`canvas.references.${zone}Hint`) : item.preview || t('canvas.references.emptyPreview')}
         </p>
         {isUnsent && <p className="text-fg-warn">{t(`canvas.references.${unsentHint}`)}</p>}
         {onTogglePin && (

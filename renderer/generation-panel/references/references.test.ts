@@ -8,7 +8,7 @@ import { createTestEditor } from '../../workbench/editor/test-editor'
 import { promptEdits } from '../prompt/prompt-edits'
 import { removeReference } from './reference-edits'
 import { validateReferenceFileSelection } from './reference-limits'
-import { listStripItems, moveReference } from './strip-items'
+import { listNamedItems, listStripItems, moveReference } from './strip-items'
 
 test.each([
   [['a.PNG'], undefined],
@@ -124,6 +124,24 @@ test.each([
     const shown = items.flatMap(({ nodeId, zone }) => (zone === 'selected' ? nodeId : []))
     expect(shown.toSorted(), prompt).toEqual([...sent, ...looks.map((id) => `passed:${id}`)].toSorted())
   }
+})
+
+test('whoever is sent without a line or a mention is shown, too, and nobody twice', () => {
+  const node = createSampleWindow({ id: 'shot', type: 'video-generation' })
+  const mara = createSampleWindow({ id: 'mara node', type: 'world-asset', data: { entityId: 'mara' } })
+  const windows = [createSampleWindow({ id: 'script', type: 'script' }), mara, node]
+  const graph = { windows, connections: ['script', 'mara node'].map((id) => createSampleConnection(id, 'shot')) }
+  const items = listStripItems(node, { text: '', options: [], graph, inputs: getNodeInputReferences(node, graph) })
+  const sent = ['mara', 'ben', 'ben'].map((id) => ({
+    worldEntityId: id,
+    mediaKind: 'image' as const,
+    blobHash: `sha256:${id}`,
+    referenceName: id,
+  }))
+  const voice = { worldEntityId: 'tom', mediaKind: 'audio' as const, blobHash: 'sha256:tom' }
+  expect(listNamedItems(items, [...sent, voice], { options: [], graph }).map(({ title, zone }) => `${title} ${zone}`)).toEqual([
+    'ben named',
+  ])
 })
 
 test('a place that two nodes of the canvas show is removed with one click, and is back with one undo', () => {

@@ -22,7 +22,7 @@ import { StyleControl } from '../prompt/style-control'
 import { useCanvasGraph, useNodePrompt } from '../prompt/use-node-prompt'
 import { MissingReferencesNote } from '../references/missing-references-note'
 import { NodeReferences } from '../references/node-references'
-import { listStripItems } from '../references/strip-items'
+import { listNamedItems, listStripItems } from '../references/strip-items'
 import { queueRun, runMediaAction } from '../run/queue-run'
 import { resolveRunAction } from '../run/run-action'
 import { RunControls } from '../run/run-controls'
@@ -64,13 +64,8 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   const otherProviders = isAble
     ? undefined
     : able.map((candidate) => t(getVideoProviderLabelKey(candidate))).join(t('common.listSeparator'))
-  const { offer, routingInput, speakingCharacterIds, missingPrice, limits, leftOut, unsentWindowIds, promptForProvider } = useVideoOffer(
-    node,
-    prompt,
-    setup,
-    stage,
-    otherProviders,
-  )
+  const { offer, routingInput, speakingCharacterIds, missingPrice, limits, leftOut, unsentWindowIds, sentReferences, promptForProvider } =
+    useVideoOffer(node, prompt, setup, stage, otherProviders)
   const chips = items.map((item) => (unsentWindowIds.includes(item.nodeId) ? { ...item, zone: 'candidate' as const } : item))
   const action = resolveRunAction(node, offer, access.account?.balanceCredits)
   const { isRunning } = offer
@@ -110,7 +105,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
       playable={Boolean(data.videoBlobHash)}
       firstRow={
         <NodeReferences
-          {...{ node, prompt, items: chips, speakingCharacterIds }}
+          {...{ node, prompt, items: [...chips, ...listNamedItems(items, sentReferences, prompt)], speakingCharacterIds }}
           allowance={isCloud && !cloudModel ? undefined : allowance}
         />
       }
