@@ -6,10 +6,11 @@ import { editedTexts } from './tools/asset-changes'
 
 /** An asset by its look, whatever field it is kept in: another `visualDescription` takes the place of all of them. */
 export function tellAsset(asset: CharacterRecord | SceneRecord) {
-  const { name, gender, description, visualDescription, imagePrompt } = editedTexts(asset)
+  const { name, description, visualDescription, imagePrompt } = editedTexts(asset)
   const look = imagePrompt || visualDescription
   return {
-    ...{ id: asset.id, name, gender: gender ?? undefined },
+    id: asset.id,
+    name,
     description: description && description !== look ? description : undefined,
     visualDescription: look || undefined,
     voice: 'dna' in asset ? voiceNameInAllLanguages(asset.voiceProfile) || undefined : undefined,
@@ -22,6 +23,7 @@ export function tellWorld(bundle: WorldBundle) {
   const { id, name, status, revision, lore, style } = world
   const tell = (entityType: WorldAssetKind) => (asset: CharacterRecord | SceneRecord) => ({
     ...tellAsset(asset),
+    gender: 'dna' in asset ? (asset.gender ?? undefined) : undefined,
     picture: resolveWorldAssetCanonicalData({ entityType, entityId: asset.id }, bundle)?.previewBlobHash,
   })
   return {

@@ -7,7 +7,7 @@ import type { AgentConnectOptions, AgentSession, AssistantToolSet } from '../eng
 import type { Engines } from '../engine-list'
 import { StudioHarness } from '../harness/studio-harness'
 import type { AssistantSkills } from '../skills/assistant-skills'
-import { assistantResponseStyle, productionInstructions } from '../skills/instructions'
+import { assistantResponseStyle, productionInstructions, READ_ONLY_RULES } from '../skills/instructions'
 import { noteGuidance } from '../skills/loaded-guidance'
 import type { CloudBilling } from './cloud-billing'
 import type { Conversations } from './conversations'
@@ -88,7 +88,7 @@ export async function connectEngine(deps: Deps, entry: LiveAssistantConversation
 }
 
 function systemInstructions({ projectId, editable }: AssistantConversation, guidance: string): string {
-  const mode = `Current project ID: ${projectId}. Mode: ${editable ? 'editing' : 'read-only'}.`
+  const mode = `Current project ID: ${projectId}. Mode: ${editable ? 'editing.' : `read-only. ${READ_ONLY_RULES}`}`
   return `${productionInstructions}\n${mode}\n\n${guidance}\n\n${assistantResponseStyle}`
 }
 
