@@ -32,6 +32,9 @@ export function resolveGeneratedScriptShotSceneLabels({ shots, sceneNames, fallb
 }
 
 function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonly KnownScene[]): string | null {
+  // Where its prompt has read that a rewritten picture plays.
+  const read = shot.finalPromptMentionRefs?.find(({ label }) => shot.newPlaceNames?.includes(label))
+  if (read) return read.label
   const plan = resolveGeneratedScriptShotDirectorPlan(shot)
   const continuity = shot.generationContract?.continuity
   const place = foldWords(readPlace(plan.sceneLocation))
