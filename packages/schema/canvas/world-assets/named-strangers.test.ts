@@ -40,6 +40,12 @@ test.each<{ frame?: string; line?: string; joined: string[] }>([
   expect(others.map(({ name, promotedEntityId }) => [name, promotedEntityId])).toEqual(joined.map((name) => [name, name]))
 })
 
+test('a chapter that has only a new look of somebody goes on calling them by their name', () => {
+  const inScarf = { ...ann, name: 'Ann (red scarf)', persona: 'Ann', promotedEntityId: 'Ann (red scarf)' }
+  const after = { ...open('Ann runs home.', 'Ann: "Home!"'), characters: [inScarf] }
+  expect(joinNamedStrangers({ ...open('She waits.'), characters: [inScarf] }, after, world)).toBe(after)
+})
+
 test('whom the user has removed from the storyboard stays out while a frame that names them is corrected', () => {
   const after = open('Ann and Tom wait in the rain.', 'Tom: "Home!"')
   expect(joinNamedStrangers(open('Ann and Tom wait.', 'Tom: "Home."'), after, world)).toBe(after)
