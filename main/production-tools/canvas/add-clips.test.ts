@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { asNode } from '#schema/canvas/node-data'
 import { openTestStoryboard } from './test-storyboard'
@@ -37,6 +38,17 @@ test("an agent's clips are on their rows, in the group and in the film, as the i
   await order('submit_video_generation_batch', { items: shotIds.map((shotId) => ({ shotId })) })
   expect(tellFilm(canvas())).toMatchObject({ clips: made.clips, groups: made.groups })
   expect(tellFilm(canvas()).films).toEqual([{ title: 'Composition 1', expectedShotCount: 3, clips: 3 }])
+})
+
+test('the film makes room for the clips that an agent adds', async () => {
+  const { call, canvas, projectId, shotIds, order } = await openUnfilmed()
+  const [{ id: episodeId }] = await call('list_episodes', { projectId })
+  await order('submit_video_generation', { shotId: shotIds[0] })
+  const { compositionWindowId } = await call('sync_episode_to_canvas', { projectId, episodeId })
+  await order('submit_video_generation_batch', { items: shotIds.slice(1).map((shotId) => ({ shotId })) })
+  const film = canvas().windows.find(({ id }) => id === compositionWindowId)!
+  expect(rectsIntersect(film, canvas().groups[0]!)).toBe(false)
+  expect(tellFilm(canvas()).films).toMatchObject([{ clips: 3 }])
 })
 
 test('after one clip by an agent the interface makes the others', async () => {
