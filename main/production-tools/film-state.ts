@@ -12,7 +12,7 @@ import { findCanvas, findWindow, type LoadedCanvas, orderSurroundings } from './
 import { noteSeenNodes } from './canvas/seen-nodes'
 import { type StoryboardRow, tellRows, tellTitle } from './canvas/shot-rows'
 import { readClip, tellClip } from './canvas/video-target'
-import { findStoryboardRow } from './canvas/written-shot'
+import { openStoryboardRows } from './canvas/written-shot'
 import { tellAsset } from './told-world'
 
 /** In characters. A model is sent it at every step of a request. */
@@ -116,11 +116,12 @@ function findReadableCanvas(store: LocalStore, projectId: string): LoadedCanvas 
 
 function describeEpisode(store: LocalStore, canvas: LoadedCanvas, episode: PlannedEpisode) {
   const surroundings = orderSurroundings(store, canvas)
+  const findRow = openStoryboardRows(store, episode, canvas.document)
   const shots = episode.shots.map(({ id, index, prompt, dialogue, durationSeconds }) => {
     const node = findShotVideo(canvas.document.windows, episode, id)
     const data = toRecord(node?.data)
     const told = unlessScriptIsDamaged({ title: node?.title }, () => {
-      const row = findStoryboardRow(store, episode, id, canvas.document)
+      const row = findRow(id)
       return { title: tellTitle(node, row), ...(row && tellRows(row.script, row.shot)) }
     })
     return {

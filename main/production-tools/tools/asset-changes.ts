@@ -17,7 +17,7 @@ import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
 import { orderSurroundings, requireCanvas } from '../canvas/project-canvas'
 import { findClipData, listShotClips } from '../canvas/video-target'
-import { findStoryboardRow } from '../canvas/written-shot'
+import { openStoryboardRows } from '../canvas/written-shot'
 import { normalizeShotPolicy } from '../generation/shot-policy'
 import { findShot, listWorldEpisodes, nameThem, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
@@ -145,12 +145,13 @@ const keepsVoice = ({ name }: CharacterRecord) => `${name} keeps the same voice`
 /** A prompt is written once, and tells a red lantern for as long as nobody writes it anew. Only its reader knows whether it means this one. */
 function warnOfFormerWords(store: LocalStore, asset: Asset, [former, present]: readonly [string, string]): string | undefined {
   const { id, name, worldId } = asset
-  const shots = listWorldEpisodes(store, worldId).flatMap((episode) =>
-    store.production.listShots(episode.id).map(({ id: shotId, prompt }) => {
-      const frames = followChange(() => findStoryboardRow(store, episode, shotId)?.shot.visualDescription)
-      return { shotId, text: `${prompt}\n${toText(frames)}` }
-    }),
-  )
+  const shots = listWorldEpisodes(store, worldId).flatMap((episode) => {
+    const findRow = followChange(() => openStoryboardRows(store, episode))
+    return store.production.listShots(episode.id).map(({ id: shotId, prompt }) => ({
+      shotId,
+      text: `${prompt}\n${toText(findRow?.(shotId)?.shot.visualDescription)}`,
+    }))
+  })
   const bundle = requireWorld(store, worldId)
   const others = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).filter((other) => other.id !== id)
   const showsIt = ({ text }: { text: string }) => holdsAssetName(text, name)
