@@ -39,9 +39,9 @@ const connectBuiltin: Engines['connectBuiltin'] = (tools, options) => ({
 const runtime = new DesktopAgentRuntime({
   services: {
     localStore: store,
-    capabilityService: {},
+    capabilityService: { getLocalGenerationRouting: async () => ({ video: null }) },
     generationTasks: createGenerationQueue({ localStore: store, capabilityService: {} as never, renderWorker: {} as never }),
-  } as ProductionServices,
+  } as unknown as ProductionServices,
   engines: { connectBuiltin } as Engines,
   skills: new AssistantSkills(new ProductionGuide(join(import.meta.dirname, 'agent-skill/guide.json'))),
 })
