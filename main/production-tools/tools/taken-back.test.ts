@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { isEqual } from '#schema/is-equal'
 import { readString } from '#schema/record-reading'
 import { addTestBlob } from '../../store/test-store'
 import { openTestTools } from '../test-tools'
@@ -46,7 +47,9 @@ async function openFilm() {
         connections: connections.map(({ fromWindowId, toWindowId }) => `${fromWindowId} ${toWindowId}`).toSorted(),
       },
     }
-    return JSON.parse(JSON.stringify(told, (key, value) => (UNSEEN.includes(key) ? undefined : value)))
+    // A shot that was brought up to date tells that it lists no things.
+    const isUnseen = (key: string, value: unknown) => UNSEEN.includes(key) || (key === 'propRefs' && isEqual(value, []))
+    return JSON.parse(JSON.stringify(told, (key, value) => (isUnseen(key, value) ? undefined : value)))
   }
   /** Some tools tell it behind their answer. */
   async function change(tool: string, args: object): Promise<Answer> {
