@@ -45,6 +45,13 @@ const write = (script: GeneratedScript, text: string) =>
     }),
   )
 
+const plan = (script: GeneratedScript, sceneLocation: string) =>
+  editScript(script, (before) =>
+    updateShot(before, before.shots[0]!.id, (unit) =>
+      createDirectorPlanPatch(unit, { ...resolveGeneratedScriptShotDirectorPlan(unit), sceneLocation }),
+    ),
+  )
+
 const requestFor = (script: GeneratedScript) =>
   buildVideoPromptOptimizationRequest(buildScriptShotPromptOptimizationInput({ shot: script.shots[0]!, script }))
 
@@ -104,22 +111,19 @@ test('the model is asked only where a picture has come to name another place', (
   expect(JSON.parse(asked[2]!.split('\n').at(-1)!).openPlacesPerCut).toMatchObject([{ places: ['Pier', 'Kitchen'] }])
 })
 
-test('of a clip of two rows one may move', () => {
+test('of a clip of two rows one may move by its words, and both by their plan', () => {
   const merged = editScript(film(), (script) => {
     const [targetId, sourceId] = script.shots.map(({ id }) => id) as [string, string]
     return planShotMerge(script, { targetId, sourceId }, String)?.script
   })
   const moved = compose(write(merged, SLEEPS), 'PLAYS IN: Kitchen')
   expect(listSent(moved)).toEqual(['Kitchen', 'Nora', 'Pier'])
+  const planned = plan(merged, 'Interior, Kitchen, night')
+  const places = planned.shots[0]!.timelineSegments!.map(({ directorPlan }) => directorPlan?.sceneLocation)
+  expect([listSent(planned), places]).toEqual([['Kitchen', 'Nora'], Array(2).fill('Interior, Kitchen, night')])
 })
 
 test("another place in a shot's plan moves the shot, and the former one brings it back", () => {
-  const plan = (script: GeneratedScript, sceneLocation: string) =>
-    editScript(script, (before) =>
-      updateShot(before, before.shots[0]!.id, (unit) =>
-        createDirectorPlanPatch(unit, { ...resolveGeneratedScriptShotDirectorPlan(unit), sceneLocation }),
-      ),
-    )
   const first = compose(film())
   const moved = plan(first, 'Interior, Kitchen, night')
   expect([moved, compose(moved)].map(listSent)).toEqual([

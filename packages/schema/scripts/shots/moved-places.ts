@@ -40,6 +40,9 @@ function movePlace(text: string, { from, to }: Move, candidates: readonly Mentio
   return renameWords(text, new Map(names), allNames)
 }
 
+const isPlannedAlike = ({ directorPlan: plan }: PlayedCut, { directorPlan: other }: PlayedCut) =>
+  plan !== undefined && toText(plan.sceneLocation) === toText(other?.sceneLocation)
+
 /** A shot plays where its plan says. Another place there is also the one that its rows list, and that their pictures name. */
 export function followPlannedPlaces(before: GeneratedScript, after: GeneratedScript): GeneratedScript {
   const known = new Map(before.shots.map((unit) => [unit.id, unit]))
@@ -80,7 +83,10 @@ export function followPlannedPlaces(before: GeneratedScript, after: GeneratedScr
         ...('mentionRefs' in row && {
           mentionRefs: row.mentionRefs?.map((ref) => (isFormer(ref.label) ? createAssetMentionRef(to) : ref)),
         }),
-        directorPlan: row.directorPlan && moveLocation(row.directorPlan, move, candidates),
+        // Indoors or outdoors, and the time of day, come with the place.
+        directorPlan: isPlannedAlike(row, previous)
+          ? { ...row.directorPlan, sceneLocation: toText(unit.directorPlan?.sceneLocation) }
+          : row.directorPlan && moveLocation(row.directorPlan, move, candidates),
       })
     })
   })
