@@ -109,6 +109,9 @@ export function listWornLooks(node: GeneratingNode): ReadonlyMap<string, string>
   )
 }
 
+/** What of the World the user has connected to the clip. */
+export const listConnectedEntityIds = (node: GeneratingNode): string[] => readChoices(node).connected
+
 /** What of the World leads to a clip because the user has connected it, and what is pinned there. */
 function readChoices({ nodeId, data, document }: GeneratingNode): Record<'connected' | 'pinned', string[]> {
   const inputs = listNodeInputs(nodeId, document).map(({ connection, source }) => ({ ...connection, entityId: readLook(source).id }))
