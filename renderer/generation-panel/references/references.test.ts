@@ -139,9 +139,13 @@ test('whoever is sent without a line or a mention is shown, too, and nobody twic
     referenceName: id,
   }))
   const voice = { worldEntityId: 'tom', mediaKind: 'audio' as const, blobHash: 'sha256:tom' }
-  expect(listNamedItems(items, [...sent, voice], { options: [], graph }).map(({ title, zone }) => `${title} ${zone}`)).toEqual([
-    'ben named',
-  ])
+  const options = [
+    { id: 'ben', label: 'ben', sourceLabel: '', source: 'world_asset' as const, kind: 'character' as const, entityId: 'ben' },
+  ]
+  for (const text of ['Ben waits', '@ben waits'])
+    expect(listNamedItems(items, [...sent, voice], { text, options, graph })).toMatchObject([
+      { title: 'ben', zone: 'named', mentioned: text.startsWith('@') },
+    ])
 })
 
 test('a place that two nodes of the canvas show is removed with one click, and is back with one undo', () => {
