@@ -1,7 +1,8 @@
-import { getCanvasWindowMentionText } from '#schema/canvas/generation-inputs/index'
+import { getCanvasWindowMentionText, returnMentions } from '#schema/canvas/generation-inputs/index'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { appendMissingPromptMentions, worldAssetMentionReference } from '#interface-rules/canvas/world-asset-mentions'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
 import type { AssetMentionReference } from '#schema/prompts/mentions/asset-mentions'
 import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
 import { createFeatureState } from '../features/feature-state'
@@ -32,15 +33,23 @@ export const worldAssetChoiceActions = perEditor((editor) => {
 
   /** False when the node is gone or takes no changes. */
   function mentionAssets(windowId: string, assets: readonly JsonRecord[]): boolean {
-    const { windows } = editor.documentRef.current
+    const document = editor.documentRef.current
+    const { windows } = document
     const { type, data } = indexWindows(windows).get(windowId) ?? {}
     if (!data) return false
     const known = toList(data.promptMentionReferences).filter(isRecord) as AssetMentionReference[]
     const chosen = assets.flatMap((asset) => worldAssetMentionReference(asset) ?? [])
     const named = windows.flatMap((window) => getCanvasWindowMentionText(window) ?? []).map((text) => ({ label: text.slice(1) }))
-    const prompt = appendMissingPromptMentions(typeof data.prompt === 'string' ? data.prompt : '', chosen, named)
+    let returned: VideoGenerationData = {}
+    const added = chosen.filter(({ entityId = '' }) => {
+      const words = returnMentions({ ...data, ...returned }, entityId, document)
+      returned = { ...returned, ...words }
+      return words.prompt === undefined
+    })
+    const written = returned.prompt ?? (typeof data.prompt === 'string' ? data.prompt : '')
+    const prompt = appendMissingPromptMentions(written, added, named)
     const mergeKey = `node:${windowId}:chosen-assets`
-    const patch = { prompt, ...(type === 'video-generation' && { promptSource: 'user' }) }
+    const patch = { ...returned, prompt, ...(type === 'video-generation' && prompt !== written && { promptSource: 'user' }) }
     if (!editor.updateWindowData(windowId, patch, recordedCanvasHistoryCommit('node.data', { mergeKey }))) return false
     const merged = new Map([...known, ...chosen].map((reference) => [mentionReferenceIdentity(reference), reference]))
     syncPromptMentionReferenceConnections(editor, windowId, [...merged.values()], mergeKey)

@@ -40,9 +40,10 @@ export function returnMentions(
   const { prompt: filmed } = toRecord(toRecord(data.generationSource).nodeGenerationSettings)
   const words = [data.sourceScriptPrompt, filmed].map(toText).find((known) => script && known && lacksOnlyRemoved(data, known, script))
   if (!script || !words) return {}
-  const prompt = withoutRemoved(words, { removedEntityIds: removed.filter((id) => id !== entityId) }, script).trim()
+  const removedEntityIds = removed.filter((id) => id !== entityId)
+  const prompt = withoutRemoved(words, { removedEntityIds }, script).trim()
   const promptSource = prompt === data.sourceScriptPrompt ? 'script' : 'user'
-  return { prompt, promptSource, promptMentionReferences: undefined, promptMentionReferenceWindowIds: undefined }
+  return { prompt, promptSource, removedEntityIds, promptMentionReferences: undefined, promptMentionReferenceWindowIds: undefined }
 }
 
 /** Whether a clip's prompt is the given one without the mentions of what the user has removed. */
