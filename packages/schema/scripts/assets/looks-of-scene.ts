@@ -99,7 +99,7 @@ export function readLooksOfScenes(script: GeneratedScript) {
   }
 }
 
-export function listPlayedRows({ shots }: Pick<GeneratedScript, 'shots'>): PlayedRow[] {
+export function listPlayedRows({ shots }: { shots: readonly GeneratedScriptShot[] }): PlayedRow[] {
   return shots.flatMap((unit) => {
     const { timelineSegments: segments = [] } = unit
     const cuts = segments.length > 1 ? segments : [unit]

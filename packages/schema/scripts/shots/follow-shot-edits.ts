@@ -9,12 +9,15 @@ import {
   SHOT_TEXTS,
   type ShotTexts,
 } from '../../production/generated-script'
+import { setFields } from '../../production/set-fields'
 import { listRowIds } from '../../production/shots/editorial-shots'
 import { createFallbackGeneratedScriptShotLink } from '../../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import type { ScriptSpreadsheetField } from '../../production/spreadsheet-source'
 import { toText } from '../../record-reading'
+import { holdsAssetName } from '../../prompts/mentions/asset-name-search'
 import { pickOwnPlan } from '../../prompts/writing/clip-plan'
+import { listPlayedRows } from '../assets/looks-of-scene'
 import { resolveVisibleBoundaryFrames } from './boundary-frames'
 import { retellGenerationUnit } from './shot-merging'
 
@@ -37,11 +40,40 @@ export function followShotEdits(before: GeneratedScript, after: GeneratedScript)
   const rows = mapShots(before.editorialShots)
   const followed = {
     ...after,
-    shots: after.shots.map((unit) => followShot(units.get(unit.id), unit)),
+    shots: leaveFormerHandoffs(
+      before,
+      after.shots.map((unit) => followShot(units.get(unit.id), unit)),
+    ),
     ...(after.editorialShots && { editorialShots: after.editorialShots.map((row) => followShot(rows.get(row.id), row)) }),
   }
   const shots = mapShots(followed.shots)
   return { ...followed, ...(after.shotLinks && { shotLinks: after.shotLinks.map((link) => followLink(link, units, shots)) }) }
+}
+
+/** What a cut takes over from the one before it holds while that is the one before it, and while those whom it names are still shown. */
+function leaveFormerHandoffs(before: GeneratedScript, shots: readonly GeneratedScriptShot[]): GeneratedScriptShot[] {
+  const [formerly, now] = [before.shots, shots].map((units) => {
+    const rows = listPlayedRows({ shots: units })
+    return new Map(rows.map(({ id }, position) => [id, rows[position - 1]]))
+  })
+  const isFormer = (segment: GeneratedScriptTimelineSegment) => {
+    const { sourceShotId: id, continuityIn, directorPlan } = segment
+    // What was stored without a plan has its own opening there.
+    if (!continuityIn || !directorPlan) return false
+    const previous = now!.get(id)
+    const formerNames = [previous?.cut, segment].flatMap((cut) => cut?.formerAssetNames ?? [])
+    return (formerly!.has(id) && formerly!.get(id)?.id !== previous?.id) || formerNames.some((name) => holdsAssetName(continuityIn, name))
+  }
+  return shots.map((unit) =>
+    unit.timelineSegments?.some(isFormer)
+      ? {
+          ...unit,
+          timelineSegments: unit.timelineSegments.map((segment) =>
+            isFormer(segment) ? setFields<GeneratedScriptTimelineSegment>({ ...segment, continuityIn: undefined }) : segment,
+          ),
+        }
+      : unit,
+  )
 }
 
 function followShot(previous: GeneratedScriptShot | undefined, shot: GeneratedScriptShot): GeneratedScriptShot {
