@@ -18,16 +18,19 @@ import {
   readExportHistory,
   updateCompositionExportHistory,
 } from '#schema/canvas/composition/composition-record'
+import type { CompositionExportBlocker } from '#schema/canvas/composition/composition-export'
+import { getConnectedVideoSources } from '#schema/canvas/composition/connected-videos'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { compactMainTrackClipsInSequence } from '#schema/canvas/composition/main-track'
 import { type PreparedComposition, prepareComposition } from '#schema/canvas/composition/prepare-composition'
 import { findVideoSourceShot } from '#schema/canvas/generation-inputs/index'
+import { mapGeneratedScripts } from '#schema/canvas/script-shots'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
 import { setFields } from '#schema/production/set-fields'
 import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
 import { failureMessage } from '#schema/generation/technical-message'
-import { toRecord, toText } from '#schema/record-reading'
+import { toList, toRecord, toText } from '#schema/record-reading'
 import { fingerprint } from '../../db'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
@@ -135,11 +138,12 @@ export const compositionTools = {
       noteSeenNodes(store, projectId, revision, [shown])
       const data: CompositionData = withoutReplacedWork(shown.data)
       const replaced = windowId && replacedTimeline(node, shown)
+      const { blocker } = prepareComposition(data, undefined, settled.windows)
       return {
         windowId: node.id,
-        data,
+        data: countMissingShots(data, node.id, settled),
         replaced: replaced || undefined,
-        blocker: prepareComposition(data, undefined, settled.windows).blocker,
+        blocker: blocker && countMissingShots(blocker, node.id, settled),
         revision,
       }
     },
@@ -171,7 +175,10 @@ export const compositionTools = {
       const { data } = requireComposition(canvas, target.windowId, 'Composition export is already running.')
       const { blocker, input, durationSeconds } = prepareComposition(data, undefined, canvas.document.windows)
       if (input.clips.length > MAX_CLIPS) throw new Error('Composition exceeds the 200-clip export limit.')
-      if (blocker) throw new Error(`Composition is not ready: ${JSON.stringify(blocker)}`)
+      if (blocker) {
+        const told = countMissingShots(blocker, target.windowId, canvas.document)
+        throw new Error(`Composition is not ready: ${JSON.stringify(told)}`)
+      }
       const film = fingerprint(input)
       if (earlier?.film === film && earlier.exportPath === exportPath) return exports.collect(earlier, { ...waiting, underWay: {} })
       exports.forget()
@@ -239,6 +246,23 @@ function countShots(clip: VideoGenerationData, document: CanvasDocument): number
   const source = findVideoSourceShot(clip, document)
   const { sourceScriptShotIndex: index } = clip
   return source ? listRowNumbers(source.script, source.shot) : index === undefined ? [] : [index]
+}
+
+/** What a film waits for, counted in the same way. It is stored by the numbers of the clips, as the cutting room shows it. */
+function countMissingShots<Told extends CompositionData | CompositionExportBlocker>(
+  told: Told,
+  filmId: string,
+  document: CanvasDocument,
+): Told {
+  const scriptIds = new Set(getConnectedVideoSources(filmId, document).map(({ sourceScriptWindowId }) => sourceScriptWindowId))
+  const [script, ...others] = [...scriptIds].flatMap((id) => mapGeneratedScripts(document.windows).get(id) ?? [])
+  if (!script || others.length > 0) return told
+  const count = (clipNumber: unknown) => {
+    const shot = script.shots.find(({ index }) => index === clipNumber)
+    return shot ? listRowNumbers(script, shot) : clipNumber
+  }
+  const names = ['missingShotIndexes', 'failedShotIndexes'].filter((name) => name in told)
+  return { ...told, ...Object.fromEntries(names.map((name) => [name, [...new Set(toList(toRecord(told)[name]).flatMap(count))]])) }
 }
 
 /** Somebody has chosen the format, for a phone or a platform, and may not know that the clips have another. */

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
 import { rectsIntersect } from '#schema/canvas/canvas-bounds'
+import { createSampleShot } from '#schema/scripts/sample-scripts'
+import { mergeGeneratedScriptShots } from '#schema/scripts/shots/shot-merging'
+import { openTestStoryboard } from '../canvas/test-storyboard'
 import { openTestTools } from '../test-tools'
 
 test('a film takes the format of clips that come later, and tells when somebody has chosen one that none of them has', async () => {
@@ -49,4 +52,21 @@ test('a shot that is added to a film of files is made in their format, whatever 
   const { id: shotId } = await call('create_shot', { episodeId, index: 3, prompt: 'Gulls' })
   await call('submit_video_generation', { shotId })
   await expect.poll(() => calls.map(({ request }) => request)).toMatchObject([{ aspectRatio: '9:16' }])
+})
+
+test('a film tells which shots it waits for as its user counts them', async () => {
+  const [first, second, third, last] = ['Gulls rise.', 'Ann climbs.', 'Fog.', 'Ben waves.'].map((visualDescription, at) =>
+    createSampleShot({ id: `shot-${at}`, index: at + 1, visualDescription }),
+  )
+  const { shot: joined } = mergeGeneratedScriptShots([second!, third!])!
+  const { call, projectId, clips, editNode } = await openTestStoryboard([first!, { ...joined, index: 2 }, { ...last, index: 3 }])
+  const [{ id: episodeId }] = await call('list_episodes', { projectId })
+  const { compositionWindowId: windowId } = await call('sync_episode_to_canvas', { projectId, episodeId })
+  editNode(clips()[1]!.id, { status: 'failed' })
+  const missing = { missingShotIndexes: [1, 2, 3, 4], failedShotIndexes: [2, 3] }
+  const told = JSON.stringify({ kind: 'missing_shots', pendingCount: 3, ...missing })
+  await expect(call('export_composition', { projectId, windowId })).rejects.toThrow(told)
+  const { revision: expectedRevision } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
+  const film = await call('update_composition', { projectId, windowId, expectedRevision, clips: [] })
+  expect(film).toMatchObject({ data: missing, blocker: missing })
 })
