@@ -5,6 +5,7 @@ import { settle } from '../../capabilities/test-capabilities'
 import { fingerprint } from '../../db'
 import { currentDesktopExecutionScope, LocalStore, withDesktopExecutionScope, withGenerationOperation } from '../../store'
 import { addTestBlob, openTestStore } from '../../store/test-store'
+import { openTestStoryboard } from '../canvas/test-storyboard'
 import { openTestTools } from '../test-tools'
 import { type GenerationSubmission, McpGenerationTaskManager } from './task-manager'
 
@@ -170,6 +171,18 @@ test('a batch is refused for all who speak there without a picture', async () =>
   expect(await call('preview_video_generation_batch', { items })).toMatchObject({
     blockers: [{ code: 'SPEAKER_WITHOUT_PICTURE', message: expect.stringContaining(lacking) }],
   })
+})
+
+test('whoever is in no shot of the storyboard is told so before their picture is bought', async () => {
+  const { call, openWorld } = await openTestStoryboard([{ visualDescription: 'Ann climbs.', finalPrompt: 'Ann climbs.' }])
+  const { assets } = await openWorld([
+    ['character', 'Ann'],
+    ['character', 'Ben'],
+  ])
+  const [{ id: worldId }] = await call('list_worlds')
+  const items = assets.map(({ entityId }) => ({ worldId, targetAsset: { kind: 'character_sheet', entityId } }))
+  const told = await call('preview_image_generation_batch', { items })
+  expect(told.items.map(({ isInNoShot }: { isInNoShot?: boolean }) => isInNoShot)).toEqual([undefined, true])
 })
 
 test("an asset's picture is made in its World's style, and then goes with the shots of those who are seen or speak", async () => {
