@@ -51,17 +51,24 @@ test('finished clips and other projects are changed only with permission, and a 
   const shots = [{ index: 1, prompt: 'The harbour burns.' }]
   const answer = async (tool: string, args: object, isAllowed: boolean) => {
     const called = turn.call(tool, args).catch((error: Error) => error.message)
-    const { id, title, details, subjects, losesClips } = await vi.waitUntil(() => state().permission, WAIT)
+    const { id, title, details, subjects, leavingClips } = await vi.waitUntil(() => state().permission, WAIT)
     expect([title, details]).toEqual([tool, JSON.stringify(args, null, 2)])
     runtime.permission(projectId, id, isAllowed)
     await called
-    return { subjects, losesClips }
+    return { subjects, leavingClips }
   }
 
   const { blobHash } = await storeClip('red')
   await outside('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId: shotIds[0], blobHash }] })
-  expect(await answer('replace_episode_shots', { episodeId, shots }, false)).toMatchObject({ losesClips: true })
+  expect(await answer('replace_episode_shots', { episodeId, shots }, false)).toMatchObject({ leavingClips: ['Clip 1'] })
   expect(store.production.listShots(episodeId).map(({ id }) => id)).toEqual(shotIds)
+
+  const { undo, id: addedId } = await turn.call('create_shot', { episodeId, index: 1, prompt: 'Gulls rise.' })
+  await turn.call(undo.tool, undo.args)
+  const again = await turn.call('create_shot', { episodeId, index: 1, prompt: 'Gulls fall.' })
+  expect(again.id).not.toBe(addedId)
+  await outside('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId: again.id, blobHash }] })
+  expect(await answer(again.undo.tool, again.undo.args, true)).toMatchObject({ leavingClips: ['Clip 1'] })
 
   expect(await answer('replace_episode_shots', { episodeId: otherEpisode, shots }, true)).toEqual({ subjects: 'Another film\nWinter' })
   await turn.call('upsert_episode', { projectId: other.id, title: 'Spring' })

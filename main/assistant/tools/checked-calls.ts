@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, toRecord, toTexts } from '#schema/record-reading'
 import type { AssistantOperationReceipt } from '#schema/records/assistant-conversation'
 import { ASSISTANT_MESSAGE_MAX_CHARS } from '#schema/records/assistant-limits'
 import { fingerprint } from '../../db'
@@ -84,6 +84,8 @@ export class CheckedCalls {
       const result = await harness.execute(prepared, () => this.#callShared(tool, args))
       this.#deps.checkAccess()
       if (tool === 'read_production_guide' && !result.isError) noteGuideRead(harness, this.#deps.discovery, unpack(result))
+      // Whoever looks up how a change is taken back is about to do it.
+      if (tool === 'get_episode' && !result.isError) this.#deps.discovery.activate(toTexts([toRecord(unpack(result).undo).tool]))
       if (tool === 'create_project' && !result.isError) this.#permission.allow([String(unpack(result).id)])
       harness.finish(plan, result)
       note({ ...outcome(receipt, plan, result), ...(plan.operation?.status === 'unknown' && { status: 'unknown' }) })
@@ -108,8 +110,8 @@ export class CheckedCalls {
     const others = this.#permission.otherProjects(tool, args)
     if (others.length === 0 && !this.#permission.mustAsk(tool, args)) return true
     const subjects = describeSubjects(this.#deps.services.localStore, args, others)
-    const losesClips = this.#permission.losesClips(tool, args) || undefined
-    const isAllowed = await this.#deps.requestPermission({ title: tool, details: JSON.stringify(args, null, 2), subjects, losesClips })
+    const leavingClips = this.#permission.leavingClips(tool, args)
+    const isAllowed = await this.#deps.requestPermission({ title: tool, details: JSON.stringify(args, null, 2), subjects, leavingClips })
     // A stop refuses the question too, and that is no answer of the user's.
     this.#deps.assertMayCall()
     if (isAllowed) this.#permission.allow(others)

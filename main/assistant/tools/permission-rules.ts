@@ -21,7 +21,7 @@ export class PermissionRules {
 
   /** Whatever the project. */
   mustAsk(tool: string, args: JsonRecord): boolean {
-    return needsPermission(tool, args) || this.losesClips(tool, args)
+    return needsPermission(tool, args) || this.leavingClips(tool, args) !== undefined
   }
 
   /** Those that the call would change and that nobody has allowed yet. */
@@ -58,17 +58,18 @@ export class PermissionRules {
     return worldId ?? (asset && findWorldOfAsset(this.#store, asset))
   }
 
-  /** Finished ones leave the film with their shots. */
-  losesClips(tool: string, args: JsonRecord): boolean {
+  /** The names of the finished clips that leave the film with their shots. */
+  leavingClips(tool: string, args: JsonRecord): string[] | undefined {
     const episodeId = readString(args, 'episodeId')
-    if (tool !== 'replace_episode_shots' || episodeId === undefined) return false
+    if (tool !== 'replace_episode_shots' || episodeId === undefined) return undefined
     const undoToken = readString(args, 'undoToken')
     try {
       const leaving = undoToken === undefined ? undefined : listShotsToUndo(this.#store, episodeId, undoToken)
-      return listShotClips(this.#store, episodeId, leaving).length > 0
+      const clips = listShotClips(this.#store, episodeId, leaving)
+      return clips.length > 0 ? clips.flatMap(({ title }) => title ?? []) : undefined
     } catch {
       // What a canvas holds that can't be read now may come back.
-      return true
+      return []
     }
   }
 }

@@ -26,6 +26,11 @@ export interface Undo {
   args: { episodeId: string; undoToken: string }
 }
 
+export const callToUndo = (episodeId: string, undoToken: string): Undo => ({
+  tool: 'replace_episode_shots',
+  args: { episodeId, undoToken },
+})
+
 /** The tokens of those that are kept. */
 const KEY = 'agentShotChanges'
 /** Each holds the nodes that it has changed. */
@@ -44,7 +49,7 @@ export function changeShotsUndoably<Result>(store: LocalStore, episodeId: string
       shots: { before, after: readShots() },
       canvas: canvases.get(projectId),
     })
-    return { result, undo: { tool: 'replace_episode_shots', args: { episodeId, undoToken } } }
+    return { result, undo: callToUndo(episodeId, undoToken) }
   })
 }
 

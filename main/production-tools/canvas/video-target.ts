@@ -196,14 +196,20 @@ function composeRowText({ shot, script }: NonNullable<ReturnType<typeof findStor
   return untold.length > 0 ? `${text}\nDirector's plan: ${JSON.stringify(Object.fromEntries(untold))}` : text
 }
 
-/** The clips that an episode's shots have now, or those of some of them. */
+/** The clips that an episode's shots have now, or those of some of them, by their names and numbers. */
 export function listShotClips(store: LocalStore, episodeId: string, shotIds?: readonly string[]) {
+  const episode = store.production.getEpisode(episodeId)?.episode
   const shots = store.production.listShots(episodeId).filter(({ id }) => !shotIds || shotIds.includes(id))
-  return shots.flatMap(({ id: shotId, index: shotIndex, prompt }) => {
-    const target = resolveVideoCanvasTarget(store, { shotId })
-    const node = target && findWindow(requireCanvas(store, target.projectId).document, target.windowId)
+  if (!episode || shots.length === 0) return []
+  const { document } = requireCanvas(store, episode.projectId)
+  const findRow = openStoryboardRows(store, episode, document)
+  return shots.flatMap((shot) => {
+    const node = findShotVideo(document.windows, episode, shot.id)
     const blobHash = toText(node?.data.videoBlobHash)
-    return blobHash ? { shotIndex, prompt: prompt.slice(0, 100), blobHash } : []
+    if (!node || !blobHash) return []
+    const row = findRow(shot.id)
+    const shotIndex = row ? tellRows(row.script, row.shot).index : shot.index
+    return { shotId: shot.id, shotIndex, title: tellTitle(node, row), prompt: shot.prompt.slice(0, 100), blobHash }
   })
 }
 

@@ -269,7 +269,7 @@ function describeClips(store: LocalStore, worldId: string, { ofShot, ofNode, isO
 
 function listShotsWithClips(store: LocalStore, episodeId: string, concerns: Concerns['ofShot']): string[] {
   const clips = listShotClips(store, episodeId)
-  const shots = store.production.listShots(episodeId).filter(({ index }) => clips.some(({ shotIndex }) => shotIndex === index))
+  const shots = store.production.listShots(episodeId).filter(({ id }) => clips.some(({ shotId }) => shotId === id))
   return shots.filter(concerns).map(({ id }) => id)
 }
 

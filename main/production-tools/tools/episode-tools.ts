@@ -10,7 +10,7 @@ import { addShot, replaceShots } from '../canvas/new-shot'
 import { followChange } from '../canvas/follow-change'
 import { findCanvas } from '../canvas/project-canvas'
 import { withRows } from '../canvas/shot-rows'
-import { listShotChanges, undoShotChange } from '../canvas/undo-shots'
+import { callToUndo, listShotChanges, undoShotChange } from '../canvas/undo-shots'
 import { isUsersFilm } from '../canvas/users-film'
 import { findClip, findNewerText, listShotClips, placeShotVideos, withClips } from '../canvas/video-target'
 import { settleContract } from '../generation/shot-policy'
@@ -69,7 +69,9 @@ export const episodeTools = {
     async run({ episodeId }, { localStore: store }) {
       const { episode, shots, ...others } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
       const changes = listShotChanges(store, episode)
-      return { ...others, episode, shots: await withClips(store, episode, shots), changes: changes.length > 0 ? changes : undefined }
+      const [latest] = changes
+      const undone = latest && { changes, undo: callToUndo(episodeId, latest.undoToken) }
+      return { ...others, episode, shots: await withClips(store, episode, shots), ...undone }
     },
   }),
   upsert_episode: defineTool({

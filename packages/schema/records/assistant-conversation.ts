@@ -90,8 +90,8 @@ export interface AssistantPermissionRequest {
   details: string
   /** What the call would touch, by the names that the user knows. Only the studio tells it, never an agent. */
   subjects?: string
-  /** Finished clips would leave the film. */
-  losesClips?: boolean
+  /** The finished clips that would leave the film. None are named while its canvas can't be read. */
+  leavingClips?: string[]
 }
 
 /** How full the model's window was at the last step, in tokens. */

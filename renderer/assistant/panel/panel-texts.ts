@@ -28,6 +28,11 @@ export const assistantPanelTexts = {
       zh: '已完成的片段会从影片中移除，但仍保留在画布上。',
       ja: '完成したクリップは動画から外れますが、キャンバスには残ります。',
     },
+    leavingClips: {
+      en: 'Only these clips leave the film, and stay on the canvas: {clips}',
+      zh: '只有这些片段会从影片中移除，但仍保留在画布上：{clips}',
+      ja: '動画から外れ、キャンバスに残るのは次のクリップだけです：{clips}',
+    },
     callDetails: { en: 'Details', zh: '详细信息', ja: '詳細' },
     allow: { en: 'Allow', zh: '允许', ja: '許可' },
     decline: { en: 'Decline', zh: '拒绝', ja: '拒否' },

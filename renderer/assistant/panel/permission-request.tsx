@@ -2,6 +2,7 @@ import { ShieldQuestion } from 'lucide-react'
 import type { AssistantPermissionRequest } from '#schema/records/assistant-conversation'
 import { Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { toolLabel } from '../dock/status-line'
 
 interface PermissionRequestProps {
@@ -11,7 +12,11 @@ interface PermissionRequestProps {
 }
 
 /** The tool's own name and all its arguments can be read: several tools share one label. */
-export function PermissionRequest({ request: { id, title, details, subjects, losesClips }, answering, onAnswer }: PermissionRequestProps) {
+export function PermissionRequest({
+  request: { id, title, details, subjects, leavingClips },
+  answering,
+  onAnswer,
+}: PermissionRequestProps) {
   const { t } = useI18n()
   const label = toolLabel(title, t)
   return (
@@ -30,7 +35,13 @@ export function PermissionRequest({ request: { id, title, details, subjects, los
           {subjects}
         </p>
       )}
-      {losesClips && <p>{t('assistantRuntime.losesClips')}</p>}
+      {leavingClips && (
+        <p className="wrap-anywhere">
+          {leavingClips.length > 0
+            ? interpolateMessage(t('assistantRuntime.leavingClips'), { clips: leavingClips.join(t('common.listSeparator')) })
+            : t('assistantRuntime.losesClips')}
+        </p>
+      )}
       <details open={!subjects}>
         <summary className="cursor-pointer text-xs text-fg-secondary">{t('assistantRuntime.callDetails')}</summary>
         <pre

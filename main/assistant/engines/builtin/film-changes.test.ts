@@ -59,12 +59,15 @@ test('a small change of a film stays cheap, however much was done before it, and
   ])
 })
 
-test('the call that takes a change back is described to whoever is asked for it', async () => {
-  const { episodeId, ask } = await openFilm()
+test('the call that takes a change back is described to whoever is asked for it, or looks up an earlier one', async () => {
+  const { episodeId, shotIds, ask } = await openFilm()
   const listTools = (step: string | undefined) => JSON.stringify(toRecord(JSON.parse(step!)).tools)
   const [before] = await ask('Add a shot', { calls: [{ name: 'create_shot', args: { episodeId, index: 3, prompt: 'It snows.' } }] })
   const [undoing] = await ask('Undo that')
-  expect([before, undoing].map((step) => listTools(step).includes('"replace_episode_shots"'))).toEqual([false, true])
+  await ask('Darker', { calls: [{ name: 'update_shot', args: { shotId: shotIds[0], prompt: 'Dusk.' } }] })
+  const [asked, lookedUp] = await ask('Without the snow', { calls: [{ name: 'get_episode', args: { episodeId } }] })
+  const isDescribed = [before, undoing, asked, lookedUp].map((step) => listTools(step).includes('"replace_episode_shots"'))
+  expect(isDescribed).toEqual([false, true, false, true])
 })
 
 test.each(['a stop', 'a restart'])(
