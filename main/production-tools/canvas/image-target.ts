@@ -3,6 +3,7 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { cutAtClause } from '#schema/clauses'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { getConnectedImageReferenceInputs, readNodeUploads, toManualReferenceInputs } from '#schema/canvas/generation-inputs/index'
+import { asNode } from '#schema/canvas/node-data'
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { getDefaultAspectRatioId, getMediaAspectRatioOption } from '#schema/generation/media-aspect-ratios'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
@@ -21,9 +22,13 @@ interface ImageDestination {
   shotId?: string
   canvasWindowId?: string
   generationSource?: JsonRecord
+  targetAsset?: { entityId?: string }
 }
 
-/** The node that will show an image, which may not exist yet. Nothing for a request that belongs to no project. */
+/**
+ * The node that will show an image, which may not exist yet. Nothing for a request that belongs to no project, or for the picture of an asset
+ * that has its own node there, which shows it.
+ */
 export function resolveMcpImageCanvasTarget(store: LocalStore, request: ImageDestination): NodeTarget | undefined {
   const { generationSource: source, shotId } = request
   const named = request.projectId ?? readString(source, 'projectId')
@@ -35,9 +40,14 @@ export function resolveMcpImageCanvasTarget(store: LocalStore, request: ImageDes
     if (windowId) throw new Error('canvasWindowId requires projectId, a Shot project, or an active desktop project.')
     return undefined
   }
-  findImageNode(requireCanvas(store, projectId), windowId)
+  const canvas = requireCanvas(store, projectId)
+  findImageNode(canvas, windowId)
+  if (!windowId && showsAsset(canvas.document, request.targetAsset?.entityId)) return undefined
   return { projectId, windowId: windowId ?? `mcp_image_${randomUUID()}` }
 }
+
+const showsAsset = ({ windows }: CanvasDocument, entityId: string | undefined) =>
+  entityId !== undefined && windows.some((window) => asNode(window, 'world-asset')?.data.entityId === entityId)
 
 /** What an order for a node leaves open is the node's own, as when its user orders. The sheet of an asset is made by the World alone. */
 export function completeFromNode(store: LocalStore, request: ImageToolRequest, target: NodeTarget | undefined): ImageToolRequest {
