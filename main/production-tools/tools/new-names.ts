@@ -3,7 +3,6 @@ import { findNonOverlappingAssetNames } from '#schema/prompts/mentions/asset-nam
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import { renameInStory } from '#schema/scripts/shots/renamed-asset'
 import type { LocalStore } from '../../store'
-import { listShotsByPresentNames } from '../canvas/episode-canvas'
 import { listStoryboardNames, planNamesInStories } from '../canvas/film-stories'
 import { followChange } from '../canvas/follow-change'
 import { listWorldEpisodes, nameThem, requireWorld } from '../lookups'
@@ -19,7 +18,7 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   const newNames = { [former]: name }
   const names = listNames(store, before)
   const shots = listWorldEpisodes(store, worldId)
-    .flatMap((episode) => listShotsByPresentNames(store, episode))
+    .flatMap(({ id }) => store.production.listShots(id))
     .map(({ id, prompt, dialogue }) => ({ id, text: `${prompt}\n${dialogue}` }))
   const isShown = shots.some(({ text }) => findNonOverlappingAssetNames(text, names).some(({ label }) => label === name))
   const spokenIn = shots.filter(({ text }) => renameInStory(text, newNames, names) !== text).map(({ id }) => id)

@@ -1,6 +1,4 @@
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { createEmptyScriptAsset } from '#schema/canvas/empty-script-asset'
-import { asNode } from '#schema/canvas/node-data'
 import type {
   GeneratedScript,
   GeneratedScriptAsset,
@@ -14,7 +12,6 @@ import { shouldPreserveFinalPrompt } from '#schema/prompts/writing/final-prompt'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
 import type { AssetCard } from '#schema/canvas/world-assets/asset-card'
 import { getAssetImagePrompt, getAssetVisualDescription } from '../world-assets/asset-form'
-import { isScriptAssetSourceImageWindow } from '#schema/canvas/asset-windows'
 
 export { createEmptyScriptAsset }
 
@@ -87,20 +84,6 @@ export function restoreScriptAssets(script: GeneratedScript, removed: readonly R
       .toSorted((first, second) => first.position - second.position)
       .reduce((list, { asset, position }) => list.toSpliced(position, 0, asset), assets),
   )
-}
-
-/** The image nodes of older canvases carry their asset's name. World asset nodes follow their entity by themselves. */
-export function renameSourceImageWindows(windows: readonly CanvasWindow[], asset: GeneratedScriptAsset, name: string): CanvasWindow[] {
-  return windows.map((window) => {
-    if (!isScriptAssetSourceImageWindow(window, asset)) return window
-    const target = asNode(window, 'image-generation')?.data.targetAsset
-    return {
-      ...window,
-      title: name,
-      data: { ...window.data, ...(target && { targetAsset: { ...target, name } }) },
-      updatedAt: new Date().toISOString(),
-    }
-  })
 }
 
 function changeAssetLists(

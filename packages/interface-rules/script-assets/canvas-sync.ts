@@ -9,14 +9,13 @@ import {
   type WindowIdsByAssetKind,
 } from '#schema/canvas/layout/script-batches'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
+import { followNamesOfWorld } from '#schema/canvas/renamed-assets'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from '#schema/canvas/script-shots'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import { getScriptAssetPreparationStatus } from '../materialization/script-asset-links'
 import { type GenerationsByIdentity, syncScriptAssetStateFromImageWindows } from './asset-state-sync'
-import { getAllScriptAssets } from '../script-state/script-assets'
 import { replaceDeletedEntities } from './entity-nodes'
-import { renameScriptAssetsOnCanvas } from './renamed-asset'
 
 export type FormatAssetGroupTitle = (kind: WorldAssetKind, count: number) => string
 
@@ -30,8 +29,8 @@ export interface ScriptAssetSurroundings {
 
 /** Keeps the assets of every script, its status and its groups in step with nodes and world. The very document when they are. */
 export function syncScriptAssetsOnCanvas(document: CanvasDocument, surroundings: ScriptAssetSurroundings): CanvasDocument {
-  let synced = document
-  for (const [id, script] of mapGeneratedScripts(document.windows)) {
+  let synced = surroundings.world ? followNamesOfWorld(document, surroundings.world) : document
+  for (const [id, script] of mapGeneratedScripts(synced.windows)) {
     synced = unlessScriptIsDamaged(synced, () => syncGroups(syncAssets(synced, id, script, surroundings), id, script, surroundings))
   }
   return synced
@@ -42,8 +41,6 @@ function syncAssets(document: CanvasDocument, id: string, stored: GeneratedScrip
   const { world, generations } = surroundings
   const scriptNode = asNode(windowsById.get(id), 'script')
   const script = syncScriptAssetStateFromImageWindows(stored, windowsById, world, generations)
-  const renamed = followNewNames(document, id, stored, script)
-  if (renamed !== document) return syncAssets(renamed, id, mapGeneratedScripts(renamed.windows).get(id) ?? script, surroundings)
   const windows = world && scriptNode ? replaceDeletedEntities(document.windows, scriptNode, script, world) : document.windows
   const before = scriptNode?.data.assetPreparationStatus
   const derived = getScriptAssetPreparationStatus(script)
@@ -51,15 +48,6 @@ function syncAssets(document: CanvasDocument, id: string, stored: GeneratedScrip
   const status = derived === 'idle' && holds ? before : derived
   if (script === stored && status === before) return windows === document.windows ? document : { ...document, windows }
   return { ...document, windows: patchScriptNode(windows, id, { script, ...(status && { assetPreparationStatus: status }) }) }
-}
-
-/** Whoever is called otherwise in the World, on whatever device, is so in the shots, too. */
-function followNewNames(document: CanvasDocument, id: string, stored: GeneratedScript, synced: GeneratedScript): CanvasDocument {
-  const known = new Map(getAllScriptAssets(stored).map((asset) => [asset.id, asset]))
-  const bound = getAllScriptAssets(synced).filter(
-    (asset) => asset.promotedEntityId && asset.promotedEntityId === known.get(asset.id)?.promotedEntityId,
-  )
-  return renameScriptAssetsOnCanvas(document, id, new Map(bound.map((asset) => [asset.id, asset.name])))
 }
 
 export function patchScriptNode(windows: readonly CanvasWindow[], id: string, patch: ScriptData): CanvasWindow[] {

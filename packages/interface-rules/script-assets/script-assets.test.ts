@@ -19,7 +19,7 @@ import { syncScriptAssetStateFromImageWindows } from './asset-state-sync'
 import { patchScriptNode, syncScriptAssetsOnCanvas } from './canvas-sync'
 import { getUngeneratedScriptAssets, listUnreadyScriptAssets } from '../script-state/script-assets'
 import { linkPreparedAsset, prepareScriptAssetIdentitiesInWorld } from './prepare-identities'
-import { renameScriptAssetOnCanvas } from './renamed-asset'
+import { renameScriptAssetOnCanvas } from '#schema/canvas/renamed-assets'
 import { reconcileGeneratedScriptWithWorld } from './world-reconciliation'
 
 const world = sampleWorld({

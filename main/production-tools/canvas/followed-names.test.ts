@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { openTestStoryboard } from './test-storyboard'
+
+test.each([
+  ['prop', '红风筝', '绿风筝', '小满举起红风筝，风筝铺亮着灯', '小满举起绿风筝，风筝铺亮着灯'],
+  ['character', 'Nora', 'Nora Hale', 'Nora (yellow coat) waves', 'Nora Hale (yellow coat) waves'],
+  ['character', 'Sam', 'Sem', "Sam opens Samuel's door", "Sem opens Samuel's door"],
+] as const)(
+  'a clip that is ordered right after a new name is sent with it, whoever gave it: %s %s',
+  async (kind, former, name, frame, renamed) => {
+    const film = await openTestStoryboard([{ visualDescription: frame }])
+    const { store, call, order, openWorld, composeAll, generateVideos, shots, shotIds } = film
+    const { assets } = await openWorld([[kind, former], ...(former === 'Nora' ? ([[kind, 'Nora (yellow coat)']] as const) : [])])
+    composeAll(() => frame)
+    await generateVideos()
+    const { entityId } = assets[0]!
+    const rename = (change: object) => call(`update_${kind}`, { [`${kind}Id`]: entityId, ...change })
+    const read = () => shots().map(({ visualDescription, finalPrompt }) => [visualDescription, finalPrompt?.replaceAll('@', '')])
+    const send = async () => (await order('submit_video_generation', { shotId: shotIds[0] }))[0]?.replaceAll('@', '')
+
+    const { replaced } = await rename({ name })
+    expect(read()).toEqual([[renamed, renamed]])
+    expect(await send()).toContain(renamed)
+    // As after a lost answer.
+    await rename({ name })
+    expect(read()).toEqual([[renamed, renamed]])
+    await rename(replaced)
+    expect(read()).toEqual([[frame, frame]])
+
+    store.worlds[kind === 'prop' ? 'updateProp' : 'updateCharacter'](entityId, { name })
+    expect(await send()).toContain(renamed)
+  },
+)
