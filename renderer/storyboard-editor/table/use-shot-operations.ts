@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { createStore } from 'zustand'
 import { createId } from '#schema/canvas/create-id'
+import { resolveSelectiveShotContinuityPlan } from '#schema/canvas/generation-inputs/index'
 import type { DirectorBible } from '#schema/production/director-bible'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import type { GeneratedScriptShotLink } from '#schema/production/shots/shot-link-record'
@@ -11,6 +12,7 @@ import { updateDirectorBible, updateShot, updateShotLink } from '#schema/scripts
 import { moveGeneratedScriptTimelineSegment, type TimelineSegmentPosition } from '#schema/scripts/shots/timeline-segments'
 import type { ScriptEdit } from '#interface-rules/script-prompts/index'
 import { materializeGeneratedScriptStoryboardStructure } from '#interface-rules/script-state/index'
+import { appToast } from '../../foundation/toasts'
 import type { CardNoticeProps } from '../../library/collections/card-notice'
 import { type DialogText, useDialogText } from '../use-dialog-text'
 
@@ -71,7 +73,13 @@ function createShotOperations(
     updateShot(shotId: string, createPatch: (unit: GeneratedScriptShot, script: GeneratedScript) => ShotPatch) {
       change([shotId], (script) => updateShot(script, shotId, (unit) => createPatch(unit, script)))
     },
-    updateShotLink: (link: GeneratedScriptShotLink) => change([], (script) => updateShotLink(script, link)),
+    updateShotLink(link: GeneratedScriptShotLink) {
+      change([], (script) => updateShotLink(script, link))
+      const { script, text } = read()
+      const cut = resolveSelectiveShotContinuityPlan(updateShotLink(script, link)).issues.find(({ toShotId }) => toShotId === link.toShotId)
+      if (!cut) return
+      appToast.info(text('videoCreation.continuityDowngradedToCut', { seams: `${cut.fromShotIndex}→${cut.toShotIndex}` }))
+    },
     updateDirectorBible: (bible: DirectorBible) => change([], (script) => updateDirectorBible(script, bible)),
     materializeStructure: () => change([], materializeGeneratedScriptStoryboardStructure),
     addShot() {
