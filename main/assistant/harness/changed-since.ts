@@ -29,7 +29,10 @@ export function isOfChangedWork(
     const subjects = [shotId, toRecord(targetAsset).entityId, targetAsset && worldId].filter((id) => id && typeof id === 'string')
     // What the order says itself is as it was.
     const isChanged = subjects.some((id) =>
-      listChangedFields(changes.filter((change) => change.id === id)).some((field) => !(field in order)),
+      listChangedFields(
+        changes.filter((change) => change.id === id),
+        toRecord(store.production.getShot(toText(id))),
+      ).some((field) => !(field in order)),
     )
     const clip = isFinished && shotId !== '' ? findClip(store, { shotId }) : undefined
     return clip ? clip.isOutdated && (isChanged || !order.prompt) : isChanged
@@ -57,10 +60,13 @@ function readChange(result: ToolResult): Change {
 /** An asset's facts are changed one by one, as its other fields are. */
 const withFacts = ({ dna, metadata, ...fields }: JsonRecord): JsonRecord => ({ ...toRecord(dna ?? metadata), ...fields })
 
-/** Those that one subject's changes, in their order, have left otherwise than they were. What was taken back since is as before. */
-function listChangedFields(changes: readonly Change[]): string[] {
+/**
+ * Those that one subject's changes, in their order, have left otherwise than they were. What was taken back since is as before. `shot` is how it
+ * is now, of which a change doesn't answer all.
+ */
+function listChangedFields(changes: readonly Change[], shot: JsonRecord): string[] {
   const before: JsonRecord = Object.assign({}, ...changes.map((change) => change.before).toReversed())
-  const after = toRecord(changes.at(-1)?.after)
+  const after = { ...changes.at(-1)?.after, ...shot }
   const valueOf = (value: unknown) => (value === '' ? null : (value ?? null))
   return Object.keys(before).filter((field) => field !== 'status' && !isEqual(valueOf(before[field]), valueOf(after[field])))
 }

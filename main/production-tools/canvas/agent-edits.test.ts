@@ -363,7 +363,8 @@ test("a silent shot's first line is spoken, and the storyboard has its light and
   })
   // Muted on purpose.
   await call('update_shot', { shotId: shotIds[0], generationContract: silent })
-  expect((await call('update_shot', { shotId: shotIds[0], dialogue: 'Ann: Later.' })).generationContract.audio.speech).toBe(false)
+  await call('update_shot', { shotId: shotIds[0], dialogue: 'Ann: Later.' })
+  expect((await call('get_shot', { shotId: shotIds[0] })).generationContract.audio.speech).toBe(false)
 })
 
 test('of what a clip must honour an agent gives the parts that matter, and the others stay', async () => {

@@ -40,16 +40,3 @@ test('of shots beside each other none tells a line that its call has said, howev
     { id: 'shot_3', index: 3, dialogue: 'Ann: Now.' },
   ])
 })
-
-test('a changed shot tells what has changed, and not the words that it had', () => {
-  const shot = {
-    id: 'shot_1',
-    index: 1,
-    prompt: 'The old ferryman lifts his lamp',
-    camera: { movement: 'slow push-in' },
-    durationSeconds: 9,
-  }
-  const [replaced, warning] = [{ durationSeconds: 5 }, 'The clip is older.']
-  const told = toModelResult(answer({ ...shot, replaced, warning }), { tool: 'update_shot', input: { durationSeconds: 9 } })
-  expect(told).toEqual({ id: 'shot_1', index: 1, durationSeconds: 9, replaced, warning })
-})

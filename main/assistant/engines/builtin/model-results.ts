@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
+import { isRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { parseEmbeddedJson } from '../../../db'
 import type { ToolResult } from '../../engine-contract'
 
@@ -77,21 +77,9 @@ export function toModelResult({ content, isError }: ToolResult, { tool, input }:
     )
   }
 
-  const read = (text: string) => {
-    const value = parseEmbeddedJson(text) ?? text
-    return tool === 'update_shot' && !isError ? withoutOldWords(toRecord(value), 'rows' in toRecord(input)) : value
-  }
-  const values = content.map((block) => (block.type === 'text' ? shorten(read(block.text)) : block))
+  const values = content.map((block) => (block.type === 'text' ? shorten(parseEmbeddedJson(block.text) ?? block.text) : block))
   const value = values.length === 1 ? values[0] : values
   return isError ? { error: value } : value
-}
-
-/** What a change has left as it was is long, and was told with the film. A prompt has to follow the rows that it was written from. */
-function withoutOldWords(shot: JsonRecord, hasOtherRows: boolean): JsonRecord {
-  const changed = toRecord(shot.replaced)
-  const isTold = (key: string) =>
-    ['replaced', 'undo'].includes(key) || key in changed || (hasOtherRows && key === 'prompt') || KEPT.test(key)
-  return Object.fromEntries(Object.entries(shot).filter(([key]) => isTold(key)))
 }
 
 /** All values in it, as JSON. */

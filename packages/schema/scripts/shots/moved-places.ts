@@ -31,11 +31,19 @@ export function findMove(
 
 /** The plan would otherwise have the shot play in the former place. */
 export function moveLocation<Plan extends Partial<DirectorPlan>>(plan: Plan, move: Move, candidates: readonly MentionCandidate[]): Plan {
-  return { ...plan, sceneLocation: movePlace(toText(plan.sceneLocation), move, candidates) }
+  return { ...plan, sceneLocation: movePlace(toText(plan.sceneLocation), move.from, nameInShots(move.to), candidates) }
 }
 
-function movePlace(text: string, { from, to }: Move, candidates: readonly MentionCandidate[]): string {
-  const names = candidates.flatMap(({ id, name }) => (id === from.id ? [[name, nameInShots(to)] as const] : []))
+/** The planned place under another one's name. Indoors or outdoors, and the time of day, stay as far as they are told beside the former name. */
+export function renamePlannedPlace(script: GeneratedScript, sceneLocation: string, name: string): string {
+  const { candidates, scenes } = readScriptMentions(script)
+  const namedIds = listNamedIds(sceneLocation, candidates)
+  const [from, ...others] = scenes.filter(({ id }) => namedIds.includes(id))
+  return from && others.length === 0 ? movePlace(sceneLocation, from, name, candidates) : name
+}
+
+function movePlace(text: string, from: GeneratedScriptAsset, place: string, candidates: readonly MentionCandidate[]): string {
+  const names = candidates.flatMap(({ id, name }) => (id === from.id ? [[name, place] as const] : []))
   const allNames = candidates.map(({ name }) => name)
   return renameWords(text, new Map(names), allNames)
 }
@@ -77,7 +85,7 @@ export function followPlannedPlaces(before: GeneratedScript, after: GeneratedScr
       const text = toText(row.visualDescription)
       return setFields({
         ...row,
-        visualDescription: listNamedIds(text, candidates).includes(to.id) ? text : movePlace(text, move, candidates),
+        visualDescription: listNamedIds(text, candidates).includes(to.id) ? text : movePlace(text, from, nameInShots(to), candidates),
         requiredAssetNames: [...new Set(listed.map((name) => (isFormer(name) ? nameInShots(to) : name)))],
         newPlaceNames: undefined,
         ...('mentionRefs' in row && {

@@ -83,6 +83,19 @@ export function splitShotUnit(script: GeneratedScript, shotId: string, createSho
   return arrange(script, others.toSpliced(position, 0, ...units))
 }
 
+/** Adds a unit that plays one row of another, which has left it. The only row of a unit comes back as that unit. */
+export function insertRowOf(
+  script: GeneratedScript,
+  unit: GeneratedScriptShot,
+  segmentIndex: number | undefined,
+  position: number,
+  createShotId: () => string,
+): GeneratedScript {
+  const row = expandGeneratedScriptGenerationUnit(unit)[segmentIndex ?? 0]!
+  const alone = segmentIndex === undefined ? unit : playAlone(row, unit.timelineSegments?.[segmentIndex])
+  return insertShot(script, claimIdentity(alone, [unit], script.shots, createShotId), position)
+}
+
 /** Takes storyboard rows out of the units that play them. What one has left before and after them becomes a unit each. */
 export function releaseRows(
   script: GeneratedScript,

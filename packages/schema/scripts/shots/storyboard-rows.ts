@@ -1,8 +1,8 @@
 import type { GeneratedScript, GeneratedScriptMentionRef, GeneratedScriptShot, ShotTextField } from '../../production/generated-script'
-import { changeRows, resolveGeneratedScriptEditorialDurationSeconds } from '../../production/shots/editorial-shots'
+import { changeRows, listRowIds, resolveGeneratedScriptEditorialDurationSeconds } from '../../production/shots/editorial-shots'
 import { resolveRequiredAssetIds } from '../mentions/mention-candidates'
 import { readScriptMentions } from '../mentions/referenced-assets'
-import { deleteShot, insertShot, releaseRows } from './shot-arrangement'
+import { deleteShot, insertRowOf, insertShot, releaseRows } from './shot-arrangement'
 import { MAX_MERGED_SHOT_DURATION_SECONDS } from './shot-merging'
 import { createDurationPatch, createSegmentDurationPatch, createSegmentTextPatch, createTextPatch, type ShotPatch } from './shot-patches'
 import { updateShot } from './shot-updates'
@@ -93,6 +93,42 @@ export function insertRowAlone(
   const parted = releaseRows(insertRow(script, row, previousId), (rowId) => rowId === row.id, createShotId) ?? script
   const place = findPlace(parted, previousId)
   return insertShot(parted, row, parted.shots.findIndex(({ id }) => id === place?.shotId) + 1)
+}
+
+/**
+ * Gives the row another number. Between two cuts of a clip that has room for it, it is another cut of that, and elsewhere a clip of its own; one
+ * that plays it alone stays that clip.
+ */
+export function renumberRow(
+  script: GeneratedScript,
+  rowId: string,
+  number: number,
+  mostSeconds: number,
+  createShotId: () => string,
+): GeneratedScript {
+  const { shotId, segmentIndex } = findPlace(script, rowId) ?? {}
+  const clip = script.shots.find(({ id }) => id === shotId)
+  const allIds = script.shots.flatMap(listRowIds)
+  if (!clip || allIds.indexOf(rowId) === Math.min(number, allIds.length) - 1) return script
+  const rowIds = allIds.filter((id) => id !== rowId)
+  const previousId = rowIds.slice(0, number - 1).at(-1)
+  const [previous, next] = [previousId, rowIds[number - 1]].map((id) => findPlace(script, id))
+  const moveTo = (unitId: string, position: number) =>
+    moveGeneratedScriptTimelineSegment(
+      script,
+      { shotId: clip.id, segmentIndex: segmentIndex ?? 0 },
+      { shotId: unitId, segmentIndex: position },
+    ) ?? script
+  if (next?.shotId === clip.id) return moveTo(clip.id, next.segmentIndex!)
+  if (previous?.shotId === clip.id) return moveTo(clip.id, previous.segmentIndex! + 1)
+
+  const around = previous?.shotId === next?.shotId ? next : undefined
+  const joined = around && moveTo(around.shotId, around.segmentIndex!)
+  const seconds = joined?.shots.filter(({ id }) => id === around?.shotId).map(resolveGeneratedScriptEditorialDurationSeconds)
+  if (joined && seconds!.every((length) => length <= mostSeconds)) return joined
+  const others = joined ? releaseRows(joined, (id) => id === rowId, createShotId) : deleteRow(script, rowId)
+  const position = others!.shots.findIndex((shot) => listRowIds(shot).includes(previousId ?? '')) + 1
+  return insertRowOf(others!, clip, segmentIndex, position, createShotId)
 }
 
 /** Its clip goes with it unless that plays others, too. */
