@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import Database from 'better-sqlite3'
+import { expect, test, vi } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
@@ -57,4 +58,14 @@ test('storyboards of another device or an earlier version are episodes once some
   expect(tell()).toContainEqual(['Film 2', 'Gulls rise', 'Rain'])
   await store.canvas.openCanvas(projectId)
   expect(tell().filter(([title]) => title === 'Film 2')).toHaveLength(1)
+})
+
+test('a canvas whose shots can not be written is not told as saved', () => {
+  const { store, projectId, save } = openProject()
+  save([gulls])
+  vi.spyOn(store.repositories.shots, 'reconcileEpisodeShots').mockImplementation(() => {
+    throw new Database.SqliteError('database or disk is full', 'SQLITE_FULL')
+  })
+  expect(() => save([rain])).toThrow('disk is full')
+  expect(store.canvas.getCanvasDocument(projectId)).toMatchObject(canvasOf([gulls]))
 })
