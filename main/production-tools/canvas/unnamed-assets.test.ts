@@ -11,7 +11,7 @@ test("an agent hears what is sent with a clip of the user's storyboard without b
     },
   ])
   const { call, store, projectId, clips } = film
-  const { create } = await film.openWorld([
+  const { assets, create } = await film.openWorld([
     ['character', '玛拉（红大衣）'],
     ['scene', '码头'],
     ['prop', '钥匙'],
@@ -52,4 +52,11 @@ test("an agent hears what is sent with a clip of the user's storyboard without b
   const { id, warning } = await call('submit_video_generation', { shotId: film.shotIds[0], prompt: '栈桥上，@玛拉看着@灯笼。' })
   expect(warning).toMatch(/name 绳子, .*\n.*write @玛拉（红大衣）/)
   await call('cancel_generation_task', { taskId: id })
+
+  // The user has crossed the coat off.
+  const { connections, ...canvas } = film.canvas()
+  film.save({ ...canvas, connections: connections.filter(({ fromWindowId }) => fromWindowId !== assets[0]!.name) })
+  expect(clips()[0]!.data.removedEntityIds).toContain(assets[0]!.entityId)
+  const change = await call('update_shot', { shotId: film.shotIds[0], prompt: '栈桥上，@玛拉拿着@绳子。' })
+  expect(change.warning ?? '').not.toContain('红大衣')
 })

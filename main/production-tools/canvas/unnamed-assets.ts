@@ -8,7 +8,7 @@ import type { ShotPatch, ShotRecord } from '#schema/production/shots/shot'
 import { extractDialogueSpeakerLabels, maskQuotedDialogue } from '#schema/production/voices/dialogue'
 import { findNonOverlappingAssetNames } from '#schema/prompts/mentions/asset-name-search'
 import { withoutLine } from '#schema/prompts/told-lines'
-import { toText } from '#schema/record-reading'
+import { toText, toTexts } from '#schema/record-reading'
 import type { WorldBundle } from '#schema/records/world'
 import { splitFormName } from '#schema/scripts/assets/character-forms'
 import { listPlayedRows } from '#schema/scripts/assets/looks-of-scene'
@@ -61,7 +61,9 @@ export function warnOfUnmeantAssets(store: LocalStore, before: ShotRecord, given
   const unnamed = [...world.characters, ...scenes!, ...props!].filter(
     (asset) => isSent(asset) && (isOfUser || listIds(shot).includes(asset.id)) && !meant.includes(asset.id),
   )
-  const usualLooks = given.prompt && isOfUser ? listUsualLooks(world, listShotEntityIds(clip.data, document), isSent) : []
+  const removed = toTexts(clip.data.removedEntityIds)
+  const shownIds = listShotEntityIds(clip.data, document).filter((id) => !removed.includes(id))
+  const usualLooks = given.prompt && isOfUser ? listUsualLooks(world, shownIds, isSent) : []
   const frames = row && isOfUser ? listPlayedRows({ shots: [row] }).map(({ cut }) => toText(cut.visualDescription)) : []
   const framedIds = listNamedIds(frames.join('\n'), world, script)
   const remedyFor = ({ id }: Listed) => {
@@ -83,7 +85,7 @@ export function warnOfUnmeantAssets(store: LocalStore, before: ShotRecord, given
   return warnings.join('\n') || undefined
 }
 
-/** The looks that a storyboard's shot shows, each with the name of whom the clip is sent in their usual one. */
+/** Of the looks that a clip shows by its storyboard, those whose person it is sent in the usual one, each with that one's name. */
 function listUsualLooks({ characters }: WorldBundle, shownIds: readonly string[], isSent: (asset: Listed) => boolean): [string, string][] {
   return characters.flatMap((look) => {
     const usual = characters.find(({ name }) => name === splitFormName(look.name)?.person)

@@ -39,13 +39,21 @@ test.each([
     name: 'Lantern',
     looks: ['A red paper lantern', 'A green paper lantern'],
     older: 'She lifts the red @Lantern',
-    others: ['The @Lantern glows'],
+    others: ['The @Lantern glows', 'The Lantern hangs on the red boat'],
+    boat: 'Red boat',
   },
-  { name: '灯笼', looks: ['一盏红色的纸灯笼', '一盏绿色的纸灯笼'], older: '她举起红灯笼', others: ['灯笼亮了', '红船靠岸'] },
-])('who changes a look hears which prompts still tell the former one: $name', async ({ name, looks, older, others }) => {
+  {
+    name: '灯笼',
+    looks: ['一盏红色的纸灯笼', '一盏绿色的纸灯笼'],
+    older: '她举起红灯笼',
+    others: ['灯笼亮了', '灯笼挂在红船上'],
+    boat: '红船',
+  },
+])('who changes a look hears which prompts still tell the former one: $name', async ({ name, looks, older, others, boat }) => {
   const { call, createFilm } = await openTestTools()
   const { worldId, episodeId } = await createFilm()
   const { id: propId } = await call('create_prop', { worldId, name, visualDescription: looks[0] })
+  await call('create_prop', { worldId, name: boat })
   const shots = [older, ...others].map((prompt, at) => ({ index: at + 1, prompt }))
   const [shot, ...rest] = await call('replace_episode_shots', { episodeId, shots })
   const { warning, replaced } = await call('update_prop', { propId, visualDescription: looks[1] })

@@ -21,7 +21,7 @@ import { openStoryboardRows } from '../canvas/written-shot'
 import { normalizeShotPolicy } from '../generation/shot-policy'
 import { findShot, listWorldEpisodes, nameThem, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
-import { differsOnlyInNames, renameInStories, tellOfNewName } from './new-names'
+import { differsOnlyInNames, openWithoutOthers, renameInOwnTexts, renameInStories, tellOfNewName } from './new-names'
 import { tellOtherVoices, VOICE_ID, warnOfMissingVoice } from './voice-wishes'
 
 type Asset = CharacterRecord | SceneRecord
@@ -33,17 +33,17 @@ const ONLY_IF_ASKED = "Order that only if the request asks for it, which an undo
  * Changes a character, scene or prop for an agent, which would take the film for changed, too, if the answer didn't tell. What the user had
  * written stays in the asset's history.
  */
-export function changeAsset<Changed extends Asset>(
+export function changeAsset(
   store: LocalStore,
   kind: WorldAssetKind,
-  before: Asset,
-  change: () => Changed,
+  stored: Asset,
+  change: () => Asset,
   { inStory, asksForVoice = false }: { inStory?: Readonly<Record<string, string>> | undefined; asksForVoice?: boolean } = {},
 ) {
-  const changed = store.write(() => {
-    const after = change()
-    store.repositories.worlds.keepReplacedTexts(kind, before, after, { byAgent: true })
-    return after
+  const { before, changed } = store.write(() => {
+    const renamed = renameInOwnTexts(store, stored, change())
+    store.repositories.worlds.keepReplacedTexts(kind, renamed.before, renamed.changed, { byAgent: true })
+    return renamed
   })
   const story = inStory && renameInStories(store, before, inStory)
   refreshMaterializedWorldCanvases(store, changed.worldId)
@@ -145,6 +145,7 @@ const keepsVoice = ({ name }: CharacterRecord) => `${name} keeps the same voice`
 /** A prompt is written once, and tells a red lantern for as long as nobody writes it anew. Only its reader knows whether it means this one. */
 function warnOfFormerWords(store: LocalStore, asset: Asset, [former, present]: readonly [string, string]): string | undefined {
   const { id, name, worldId } = asset
+  const withoutOthers = openWithoutOthers(store, asset)
   const shots = listWorldEpisodes(store, worldId).flatMap((episode) => {
     const findRow = followChange(() => openStoryboardRows(store, episode))
     return store.production.listShots(episode.id).map(({ id: shotId, prompt }) => ({
@@ -162,7 +163,7 @@ function warnOfFormerWords(store: LocalStore, asset: Asset, [former, present]: r
   const kept = listWords(present)
   const lost = [...listWords(former)].filter((word) => !kept.has(word) && !isCommon(word))
   const older = shots.filter(showsIt).flatMap(({ shotId, text }) => {
-    const said = listWords(text)
+    const said = listWords(withoutOthers(text))
     const words = lost.filter((word) => said.has(word))
     return words.length > 0 ? { shotId, words } : []
   })

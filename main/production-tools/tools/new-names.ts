@@ -2,6 +2,8 @@ import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { findNonOverlappingAssetNames } from '#schema/prompts/mentions/asset-name-search'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import { renameInStory } from '#schema/scripts/shots/renamed-asset'
+import { replaceNames } from '#schema/scripts/shots/renamed-asset-search'
+import { readAssetTexts } from '#schema/worlds/image-version-texts'
 import type { LocalStore } from '../../store'
 import { listStoryboardNames, planNamesInStories } from '../canvas/film-stories'
 import { followChange } from '../canvas/follow-change'
@@ -23,10 +25,16 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   const isShown = shots.some(({ text }) => findNonOverlappingAssetNames(text, names).some(({ label }) => label === name))
   const spokenIn = shots.filter(({ text }) => renameInStory(text, newNames, names) !== text).map(({ id }) => id)
   const story = isStoryTold ? undefined : followChange(() => planNamesInStories(store, worldId, newNames, names))
+  const isSaidOf = (other: Asset) =>
+    other.id !== before.id &&
+    Object.values(readAssetTexts(other)).some((text) => typeof text === 'string' && renameInStory(text, newNames, names) !== text)
+  // Things and places share their names with what they are.
+  const describing = 'dna' in before ? listAssets(store, before).filter(isSaidOf) : []
   const next = story?.mayChange ? `To change it, too, make this call again with inStory ${JSON.stringify(newNames)}.` : REWRITE
   const told = [
     isShown && `The shots, their prompts and the storyboard say ${name} now.`,
     spokenIn.length > 0 && `Somebody still says "${former}" in ${nameThem(spokenIn)}.`,
+    describing.length > 0 && `The World still says ${former} of ${nameThem(describing.map((other) => other.name))}.`,
     story?.isSaid && `The story on the canvas still says ${former}. ${next}`,
   ]
   return told.filter(Boolean).join(' ') || undefined
@@ -47,6 +55,39 @@ export function renameInStories(
     return { replaced: { inStory: story.formerNames } }
   })
   return renamed ?? { warning: `The story on the canvas could not be changed, and still says ${said}.` }
+}
+
+/**
+ * What tells of a person calls them by their new name, too, unless the same change has written it. `before` is what it told, as the new name leaves
+ * it: whoever takes the name back gets the rest by that.
+ */
+export function renameInOwnTexts(store: LocalStore, before: Asset, changed: Asset): { before: Asset; changed: Asset } {
+  const [{ name: former }, { name }] = [before, changed]
+  if (former === name || !('dna' in before && 'dna' in changed)) return { before, changed }
+  const names = listNames(store, before)
+  const renamed = Object.entries(readAssetTexts(before)).flatMap(([field, text]): [string, string][] => {
+    if (typeof text !== 'string' || changed.dna[field] !== text) return []
+    const anew = renameInStory(text, { [former]: name }, names)
+    return anew !== text && renameInStory(anew, { [name]: former }, names) === text ? [[field, anew]] : []
+  })
+  if (renamed.length === 0) return { before, changed }
+  const [told, dna] = [before, changed].map((character) => ({ ...character.dna, ...Object.fromEntries(renamed) }))
+  // Past the choice of a voice, which a name doesn't change.
+  return { before: { ...before, dna: told! }, changed: store.repositories.worlds.updateCharacter(changed.id, { dna: dna! }) }
+}
+
+/** Reads a text without the names of all others: a brass clock tells nothing of somebody's brass buttons. */
+export function openWithoutOthers(store: LocalStore, asset: Asset): (text: string) => string {
+  const known = [...(followChange(() => listStoryboardNames(store, asset.worldId)) ?? []), ...listAssets(store, asset)]
+  const own = known.flatMap(({ id, name }) => (id === asset.id ? name : []))
+  const names = known.map(({ name }) => name)
+  return (text) => {
+    const others = findNonOverlappingAssetNames(text, names).filter(({ label }) => !own.includes(label))
+    return replaceNames(
+      text,
+      others.map(({ start, end }) => ({ start, end, name: ' ' })),
+    )
+  }
 }
 
 /** Whether two descriptions of an asset differ only in what somebody was called before. */

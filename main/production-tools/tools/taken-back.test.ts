@@ -24,6 +24,7 @@ async function openFilm() {
   const { store, client, call, createFilm, storeClip } = await openTestTools()
   const film = await createFilm()
   const { projectId, worldId, episodeId, characterId, sceneId, shotIds, canvas } = film
+  await call('update_character', { characterId, description: 'Ann keeps the light.', visualDescription: 'Ann in oilskins' })
   const clip = await storeClip('red')
   const { blobHash } = clip
   for (const content of ['first', 'second']) {
@@ -129,7 +130,17 @@ test('a new name is in shots and titles at once, and the answer tells where the 
   expect((await call('update_scene', look('Ann'))).warning).toContain('earlier look')
   const { warning } = await call('update_character', { characterId, name: 'Mira' })
   expect([node('sheet').title, store.production.getShot(shotIds[0])?.prompt]).toEqual(['Mira', '@Mira climbs the stairs to @Ann Lee'])
-  for (const told of ['say Mira now', `says "Ann" in ${shotIds[1]}.`, 'story on the canvas still says Ann']) expect(warning).toContain(told)
+  for (const told of [
+    'say Mira now',
+    `says "Ann" in ${shotIds[1]}.`,
+    'World still says Ann of Lamp room.',
+    'story on the canvas still says Ann',
+  ])
+    expect(warning).toContain(told)
+  expect(store.worlds.getWorld(worldId)!.characters.find(({ id }) => id === characterId)!.dna).toMatchObject({
+    profile: 'Mira keeps the light.',
+    visualDescription: 'Mira in oilskins',
+  })
   expect(await call('update_scene', look('Mira'))).not.toHaveProperty('warning')
   expect((await call('update_scene', look('Ann Lee'))).warning).toContain('earlier look')
 })
