@@ -1,5 +1,9 @@
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
+import { splitFormName } from '#schema/entity-names'
+import type { ShotRecord } from '#schema/production/shots/shot'
+import { maskQuotedDialogue } from '#schema/production/voices/dialogue'
 import { findNonOverlappingAssetNames } from '#schema/prompts/mentions/asset-name-search'
+import { withoutLine } from '#schema/prompts/told-lines'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import { renameInStory } from '#schema/scripts/shots/renamed-asset'
 import { replaceNames } from '#schema/scripts/shots/renamed-asset-search'
@@ -19,22 +23,26 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   if (former === name) return undefined
   const newNames = { [former]: name }
   const names = listNames(store, before)
-  const shots = listWorldEpisodes(store, worldId)
-    .flatMap(({ id }) => store.production.listShots(id))
-    .map(({ id, prompt, dialogue }) => ({ id, text: `${prompt}\n${dialogue}` }))
-  const isShown = shots.some(({ text }) => findNonOverlappingAssetNames(text, names).some(({ label }) => label === name))
-  const spokenIn = shots.filter(({ text }) => renameInStory(text, newNames, names) !== text).map(({ id }) => id)
+  const saysFormer = (text: string) => renameInStory(text, newNames, names) !== text
+  const shots = listWorldEpisodes(store, worldId).flatMap(({ id }) => store.production.listShots(id))
+  const textOf = ({ prompt, dialogue }: ShotRecord) => `${prompt}\n${dialogue}`
+  const isShown = shots.some((shot) => findNonOverlappingAssetNames(textOf(shot), names).some(({ label }) => label === name))
+  const older = shots.filter((shot) => saysFormer(textOf(shot)))
+  // A storyboard's prompts have the new name. What somebody has written for a clip alone stays as it is.
+  const isInOwnWords = (shot: ShotRecord) => saysFormer(maskQuotedDialogue(withoutLine(shot)))
+  const spokenIn = older.filter((shot) => !isInOwnWords(shot)).map(({ id }) => id)
+  const ownWordsIn = older.filter(isInOwnWords).map(({ id }) => id)
   const story = isStoryTold ? undefined : followChange(() => planNamesInStories(store, worldId, newNames, names))
   const isSaidOf = (other: Asset) =>
-    other.id !== before.id &&
-    Object.values(readAssetTexts(other)).some((text) => typeof text === 'string' && renameInStory(text, newNames, names) !== text)
+    other.id !== before.id && Object.values(readAssetTexts(other)).some((text) => typeof text === 'string' && saysFormer(text))
   // Things and places share their names with what they are.
   const describing = 'dna' in before ? listAssets(store, before).filter(isSaidOf) : []
   const next = story?.mayChange ? `To change it, too, make this call again with inStory ${JSON.stringify(newNames)}.` : REWRITE
   const told = [
     isShown && `The shots, their prompts and the storyboard say ${name} now.`,
+    ownWordsIn.length > 0 && `Clips with prompts of their own still say ${former}: ${nameThem(ownWordsIn)}.`,
     spokenIn.length > 0 && `Somebody still says "${former}" in ${nameThem(spokenIn)}.`,
-    describing.length > 0 && `The World still says ${former} of ${nameThem(describing.map((other) => other.name))}.`,
+    describing.length > 0 && `The World's texts on ${nameThem(describing.map((other) => other.name))} still say ${former}.`,
     story?.isSaid && `The story on the canvas still says ${former}. ${next}`,
   ]
   return told.filter(Boolean).join(' ') || undefined
@@ -58,22 +66,30 @@ export function renameInStories(
 }
 
 /**
- * What tells of a person calls them by their new name, too, unless the same change has written it. `before` is what it told, as the new name leaves
- * it: whoever takes the name back gets the rest by that.
+ * What tells of a person and their other looks calls them by their new name, too, unless the same change has written it. `before` is what it told,
+ * as the new name leaves it: whoever takes the name back gets the rest by that.
  */
 export function renameInOwnTexts(store: LocalStore, before: Asset, changed: Asset): { before: Asset; changed: Asset } {
-  const [{ name: former }, { name }] = [before, changed]
+  const [{ name: former }, { name, worldId }] = [before, changed]
   if (former === name || !('dna' in before && 'dna' in changed)) return { before, changed }
   const names = listNames(store, before)
-  const renamed = Object.entries(readAssetTexts(before)).flatMap(([field, text]): [string, string][] => {
-    if (typeof text !== 'string' || changed.dna[field] !== text) return []
-    const anew = renameInStory(text, { [former]: name }, names)
-    return anew !== text && renameInStory(anew, { [name]: former }, names) === text ? [[field, anew]] : []
-  })
-  if (renamed.length === 0) return { before, changed }
-  const [told, dna] = [before, changed].map((character) => ({ ...character.dna, ...Object.fromEntries(renamed) }))
+  const listRenamed = (character: CharacterRecord) =>
+    Object.entries(readAssetTexts(character)).flatMap(([field, text]): [string, string][] => {
+      const renamed = typeof text === 'string' ? renameInStory(text, { [former]: name }, names) : text
+      return typeof renamed === 'string' && renamed !== text && renameInStory(renamed, { [name]: former }, names) === text
+        ? [[field, renamed]]
+        : []
+    })
   // Past the choice of a voice, which a name doesn't change.
-  return { before: { ...before, dna: told! }, changed: store.repositories.worlds.updateCharacter(changed.id, { dna: dna! }) }
+  const retell = (character: CharacterRecord, texts: [string, string][]) =>
+    texts.length > 0
+      ? store.repositories.worlds.updateCharacter(character.id, { dna: { ...character.dna, ...Object.fromEntries(texts) } })
+      : character
+  for (const look of requireWorld(store, worldId).characters) {
+    if (look.id !== changed.id && splitFormName(look.name)?.person === name) retell(look, listRenamed(look))
+  }
+  const texts = listRenamed(before).filter(([field]) => changed.dna[field] === before.dna[field])
+  return { before: { ...before, dna: { ...before.dna, ...Object.fromEntries(texts) } }, changed: retell(changed, texts) }
 }
 
 /** Reads a text without the names of all others: a brass clock tells nothing of somebody's brass buttons. */

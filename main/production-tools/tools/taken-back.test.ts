@@ -124,6 +124,7 @@ test('a World whose name was taken meanwhile comes back under another, as from t
 test('a new name is in shots and titles at once, and the answer tells where the former one still stands', async () => {
   const { call, worldId, characterId, sceneId, shotIds, node, store } = await openFilm()
   await call('create_character', { worldId, name: 'Ann Lee', gender: 'female' })
+  await call('create_character', { worldId, name: 'Ann (wet)', gender: 'female', description: 'Ann after the storm, with Ann Lee' })
   await call('update_shot', { shotId: shotIds[0], prompt: '@Ann climbs the stairs to @Ann Lee' })
   await call('update_shot', { shotId: shotIds[1], dialogue: 'Ann: I am Ann.' })
   const look = (name: string) => ({ sceneId, visualDescription: `Brass lamps, all polished by ${name}` })
@@ -133,14 +134,16 @@ test('a new name is in shots and titles at once, and the answer tells where the 
   for (const told of [
     'say Mira now',
     `says "Ann" in ${shotIds[1]}.`,
-    'World still says Ann of Lamp room.',
+    'texts on Lamp room still say Ann.',
     'story on the canvas still says Ann',
   ])
     expect(warning).toContain(told)
-  expect(store.worlds.getWorld(worldId)!.characters.find(({ id }) => id === characterId)!.dna).toMatchObject({
-    profile: 'Mira keeps the light.',
-    visualDescription: 'Mira in oilskins',
-  })
+  expect(store.worlds.getWorld(worldId)!.characters.map(({ dna }) => [dna.profile, dna.visualDescription])).toEqual(
+    expect.arrayContaining([
+      ['Mira keeps the light.', 'Mira in oilskins'],
+      ['Mira after the storm, with Ann Lee', expect.anything()],
+    ]),
+  )
   expect(await call('update_scene', look('Mira'))).not.toHaveProperty('warning')
   expect((await call('update_scene', look('Ann Lee'))).warning).toContain('earlier look')
 })
