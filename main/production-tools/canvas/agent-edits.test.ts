@@ -603,6 +603,7 @@ test("whom an agent mentions or lists is seen in the user's storyboard, too, and
     shots: [{ index: 1, dialogue: 'Ben: Hello.', ...told }],
   })
   expect(heard()).toEqual(['Ben'])
+  film.editRow(shots()[0]!.id, { visualDescription: 'Ann waits.' })
   expect((await call('update_shot', { shotId: id, prompt: 'Fog.' })).warning).toMatch(/name Ann, .* frames/)
 })
 
