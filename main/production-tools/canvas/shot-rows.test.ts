@@ -140,6 +140,31 @@ test('whoever has lost the answer takes no other row out or back', async () => {
   expect(read().flat()).toHaveLength(3)
 })
 
+test.each([false, true])(
+  'a new shot tells its picture in the words that an agent gives it, or in those of its prompt, in a storyboard of an agent: %s',
+  async (isOfAgent) => {
+    const { call, episodeId, shots, orderShot } = await openFilm({ isOfAgent })
+    const prompt = 'A lantern swings in the rain, close on the flame.'
+    const add = (index: number, more = {}) => call('create_shot', { episodeId, index, prompt, ...more })
+    const rows = () => shots().flatMap(expandGeneratedScriptGenerationUnit)
+    const [told, plain] = [await add(3, { row: { frame: 'A lantern', size: 'Close-up', line: 'Ann: "Home."' } }), await add(3)]
+    expect([told, plain]).toMatchObject([
+      {
+        index: 3,
+        note: expect.stringContaining('behind Clip 1. Later shots and clips have the next numbers now: the next clip is Clip 3.'),
+      },
+      { index: 3, title: 'Clip 2' },
+    ])
+    expect(rows().slice(2, 4)).toMatchObject([{ visualDescription: prompt }, { visualDescription: 'A lantern', shotSize: '特写' }])
+    expect(await orderShot(told.id)).toContain(`${prompt}\nAnn: "Home."`)
+    for (const { id: shotId } of [told, plain]) await call('update_shot', { shotId, prompt: 'It snows.' })
+    expect(rows().slice(2, 4)).toMatchObject([{ visualDescription: 'It snows.' }, { visualDescription: 'A lantern' }])
+    const cut = await add(2, { row: { frame: 'A rope', light: 'Dusk' } })
+    expect(cut).toMatchObject({ index: 2, title: 'Clip 1', warning: expect.stringContaining('pass it again') })
+    expect(rows()[1]).toMatchObject({ visualDescription: 'A rope', lightingMood: 'Dusk' })
+  },
+)
+
 test('a row that was left out comes back whole, or not at all once its clip has other rows', async () => {
   const { call, ids, read, shots } = await openFilm()
   const before = read()

@@ -37,6 +37,14 @@ export const shotFields = {
   status: entityStatus.optional(),
 }
 
+/** What the storyboard's table says of a shot. */
+export const storyboardRow = z
+  .strictObject({
+    ...{ frame: text, line: z.string(), light: z.string(), place: z.string(), size: z.string(), sound: z.string(), camera: z.string() },
+    seconds: z.number().positive(),
+  })
+  .partial()
+
 /** Whoever numbers them from 0 is refused, and what was called behind it goes on with an empty film. */
 const shotIndex = z.int().positive().describe('The first shot has 1.')
 
@@ -146,11 +154,24 @@ export const episodeTools = {
   }),
   create_shot: defineTool({
     description: 'Add a shot to a film. Those from its index on move up.',
-    input: { episodeId: id, index: shotIndex, prompt: text },
+    input: {
+      episodeId: id,
+      index: shotIndex,
+      prompt: text,
+      row: jsonObject
+        .pipe(storyboardRow)
+        .optional()
+        .describe('What the storyboard says: {"frame":"Ruth waves"}. Fields as in update_shot.'),
+    },
     run({ episodeId, ...shot }, { localStore: store }) {
       const { result, undo } = addShot(store, episodeId, shot)
-      const warning = followChange(() => findNewerText(store, found(findShot(store, result.id), 'Shot', result.id).episode, result.id))
-      return { ...withRows(store, result), undo, warning: warning && PROMPT_HAS_TO_FOLLOW }
+      const { id: shotId, durationSeconds, prompt } = result.shot
+      const isOlder = followChange(() => findNewerText(store, found(findShot(store, shotId), 'Shot', shotId).episode, shotId))
+      const { title, note } = result
+      return {
+        ...{ id: shotId, index: result.number, title, durationSeconds, note, undo },
+        ...(isOlder && { prompt, warning: PROMPT_HAS_TO_FOLLOW }),
+      }
     },
   }),
   sync_episode_to_canvas: defineTool({
@@ -165,7 +186,7 @@ export const episodeTools = {
       shotVideos: z
         .array(z.object({ shotId: id, blobHash, taskId: id.optional() }))
         .optional()
-        .describe('Stored videos to put on their shots. Not needed for videos that were generated with a shotId.'),
+        .describe('Stored videos to put on their shots. Those that were generated with a shotId are there.'),
     },
     run: ({ shotVideos = [], ...input }, { localStore: store }) =>
       store.write(() => {

@@ -42,7 +42,7 @@ const batchOf = <Shape extends z.ZodRawShape>(item: z.ZodObject<Shape>, min: num
   z.array(closedObject(item.shape)).min(min).max(BATCH_LIMITS.max)
 const QUEUED = 'Answers at once with a task, which get_generation_tasks waits for.'
 const ONCE = 'Spends money, but never twice for one operationId.'
-const BATCHED = 'If one of them is refused nothing is queued. Answers at once with the task ids, which get_generation_tasks waits for.'
+const BATCHED = 'If one is refused nothing is queued. Answers at once with the task ids, which get_generation_tasks waits for.'
 const PREVIEW =
   'as their submission would: models, references and, in the cloud, credits. Spends nothing. A problem is answered as valid=false with a blocker.'
 

@@ -20,7 +20,7 @@ import { blobHash, id, jsonObject, text } from '../input-fragments'
 import { findShot, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
 import { replacedFields } from '../replaced-fields'
-import { PROMPT_HAS_TO_FOLLOW, SHOT_PROMPT, shotFields } from './episode-tools'
+import { PROMPT_HAS_TO_FOLLOW, SHOT_PROMPT, shotFields, storyboardRow } from './episode-tools'
 import { readContributedReferences, readShotReferences } from './shot-references'
 
 const ids = z.array(z.string()).optional()
@@ -47,12 +47,7 @@ const NO_ROWS = { rows: undefined, leftOut: undefined, replaced: undefined }
 
 const ROWS =
   '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":7}} changes row 5 of the storyboard, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number.'
-const rowEdit = z
-  .strictObject({
-    ...{ frame: text, line: z.string(), light: z.string(), place: z.string(), size: z.string(), sound: z.string(), camera: z.string() },
-    ...{ seconds: z.number().positive(), number: z.int().positive() },
-  })
-  .partial()
+const rowEdit = storyboardRow.extend({ number: z.int().positive().optional() })
 
 export const shotTools = {
   update_shot: defineTool({
@@ -124,8 +119,7 @@ export const shotTools = {
   }),
   create_shot_module_plan: defineTool({
     title: 'Create Shot module plan',
-    description:
-      'Persist why each active module is needed and which creative fields it exclusively owns. Rejects unknown modules, missing core owners, duplicate owners, and multi-variable troubleshoot plans.',
+    description: 'Store why each module is needed and which creative fields it alone owns, by the rule of get_shot_module_catalog.',
     input: {
       shotId: id,
       skillRunId: id.optional(),
@@ -166,7 +160,7 @@ export const shotTools = {
   record_shot_take_review: defineTool({
     title: 'Record Shot take review',
     description:
-      "Persist one immutable review for a completed Shot video task with a five-way verdict and six 0-5 quality dimensions. Review evidence must come from client-observed or user-reported footage; task metadata alone is not a creative review. Accepted takes update the Shot's actual outgoing continuity state.",
+      "Store a review of a finished take, with a verdict and six qualities from 0 to 5. The evidence is footage that you or the user have seen, not the task's data. An accepted take tells how the shot really ends.",
     input: {
       shotId: id,
       taskId: id,
