@@ -11,6 +11,7 @@ import { listRowIds } from '#schema/production/shots/editorial-shots'
 import type { EpisodeRecord, ShotInput, ShotPatch, ShotRecord } from '#schema/production/shots/shot'
 import { insertShot } from '#schema/scripts/shots/shot-arrangement'
 import { tellWhoIsSeen } from '#schema/scripts/shots/shown-assets'
+import { MIN_GENERATION_SECONDS } from '#schema/scripts/shots/shot-merging'
 import { insertRowAlone } from '#schema/scripts/shots/storyboard-rows'
 import type { LocalStore } from '../../store'
 import { listSeenCharacters, normalizeShotPolicy } from '../generation/shot-policy'
@@ -32,7 +33,8 @@ export interface NewShot extends Pick<ShotRecord, 'index' | 'prompt'> {
 }
 
 /** Between two cuts of a clip that has room for it, a new shot is another cut of that, and the answer is that clip's shot. */
-export function addShot(store: LocalStore, episodeId: string, { row, ...given }: NewShot) {
+export function addShot(store: LocalStore, episodeId: string, given: NewShot) {
+  const { row } = given
   return changeShotsUndoably(store, episodeId, () => {
     const { episode } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
     const { shotId, number } = insertNewShot(store, episode, given)
@@ -46,7 +48,7 @@ export function addShot(store: LocalStore, episodeId: string, { row, ...given }:
   })
 }
 
-function insertNewShot(store: LocalStore, episode: EpisodeRecord, { index, prompt }: NewShot): { shotId: string; number: number } {
+function insertNewShot(store: LocalStore, episode: EpisodeRecord, { index, prompt, row }: NewShot): { shotId: string; number: number } {
   const shots = store.production.listShots(episode.id)
   const [storyboard] = listStoryboards(episode, requireCanvas(store, episode.projectId).document)
   const previousId = storyboard && findRowBefore(storyboard.script, index)
@@ -62,7 +64,9 @@ function insertNewShot(store: LocalStore, episode: EpisodeRecord, { index, promp
   // From the last one on, since a shot changes places with the one at its new index.
   for (const shot of shots.toSorted((first, second) => second.index - first.index))
     if (shot.index >= place) store.production.updateShot(shot.id, { index: shot.index + 1 })
-  const shot = store.production.createShot(episode.id, completeShot(store, episode, { index: Math.min(place, last + 1), prompt }))
+  const durationSeconds = row?.seconds && Math.max(MIN_GENERATION_SECONDS, Math.ceil(row.seconds))
+  const written = setFields({ index: Math.min(place, last + 1), prompt, durationSeconds })
+  const shot = store.production.createShot(episode.id, completeShot(store, episode, written))
   refreshMaterializedEpisodeCanvas(store, episode.id)
   followChange(() => {
     const isAdded = editStoryboard(store, episode, (script) => insertRowAlone(script, toRow(shot), previousId, () => createId('shot')))

@@ -147,10 +147,10 @@ test.each([false, true])(
     const prompt = 'A lantern swings in the rain, close on the flame.'
     const add = (index: number, more = {}) => call('create_shot', { episodeId, index, prompt, ...more })
     const rows = () => shots().flatMap(expandGeneratedScriptGenerationUnit)
-    const [told, plain] = [await add(3, { row: { frame: 'A lantern', size: 'Close-up', line: 'Ann: "Home."' } }), await add(3)]
+    const [told, plain] = [await add(3, { row: { frame: 'A lantern', size: 'Close-up', line: 'Ann: "Home."', seconds: 2 } }), await add(3)]
     expect([told, plain]).toMatchObject([
       {
-        index: 3,
+        ...{ index: 3, durationSeconds: 4 },
         note: expect.stringContaining('behind Clip 1. Later shots and clips have the next numbers now: the next clip is Clip 3.'),
       },
       { index: 3, title: 'Clip 2' },
