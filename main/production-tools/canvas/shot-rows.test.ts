@@ -330,3 +330,13 @@ test.each([
     expect(shots()[0]).toMatchObject({ finalPrompt: prompt, finalPromptStatus: 'stale' })
   },
 )
+
+test('so it does for a line that the shot is given, unless the user has changed something else since it was written', async () => {
+  const prompt = 'Ann waves. Ann (softly): "Ahoy!"'
+  const row = { speechMode: 'dialogue', dialogueOrNarration: 'Ann: Ahoy!', finalPrompt: prompt } as const
+  const { call, shotIds, rowIds, shots, editRow } = await openTestStoryboard([row, row, row])
+  editRow(rowIds[2]!, { lightingMood: 'Dusk' })
+  const correct = async (at: number) => (await call('update_shot', { shotId: shotIds[at], dialogue: 'Ann: Farewell!' })).warning
+  expect([await correct(0), await correct(2)]).toEqual([undefined, expect.stringContaining('Dusk')])
+  expect(shots().map(({ finalPrompt }) => finalPrompt)).toEqual([prompt.replace('Ahoy', 'Farewell'), prompt, prompt])
+})

@@ -188,9 +188,8 @@ test('what names a picture, an asset or a file that does not exist is neither st
     )
   }
   await expect(call('update_shot', { shotId, sceneId: characterId })).rejects.toThrow('no scene with the id')
-  expect((await call('update_shot', { shotId, referencePolicy: { characterRefs: [characterId] } })).referencePolicy).toMatchObject({
-    characterRefs: [{ id: characterId }],
-  })
+  await call('update_shot', { shotId, referencePolicy: { characterRefs: [characterId] } })
+  expect((await call('get_shot', { shotId })).referencePolicy).toMatchObject({ characterRefs: [{ id: characterId }] })
   expect(calls).toEqual([])
 })
 
