@@ -7,7 +7,7 @@ import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { asNode } from './node-data'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
 import { renameInStoryboard } from './storyboard-names'
-import { resolveScriptAssetCanonicalSnapshot } from './world-assets/canonical-snapshot'
+import { lookUpWorldAsset } from './world-assets/canonical-data'
 
 export const renameScriptAssetOnCanvas = (document: CanvasDocument, scriptWindowId: string, assetId: string, name: string) =>
   renameScriptAssetsOnCanvas(document, scriptWindowId, new Map([[assetId, name]]))
@@ -18,7 +18,10 @@ export const renameWorldAssetOnCanvas = (document: CanvasDocument, entityId: str
 
 /** Whoever is called otherwise in the World, by whomever, is so in the storyboards, too. The very document when nobody is. */
 export const followNamesOfWorld = (document: CanvasDocument, world: WorldBundle) =>
-  renameInAllScripts(document, (asset) => (asset.promotedEntityId ? resolveScriptAssetCanonicalSnapshot(asset, world)?.name : undefined))
+  renameInAllScripts(document, ({ kind: entityType, promotedEntityId: entityId, promotedWorldId }) => {
+    const worldId = promotedWorldId || world.world.id
+    return entityId ? lookUpWorldAsset({ worldId, entityType, entityId }, world)?.entityName : undefined
+  })
 
 function renameInAllScripts(document: CanvasDocument, readName: (asset: GeneratedScriptAsset) => string | undefined): CanvasDocument {
   const rename = (renamed: CanvasDocument, [scriptWindowId, script]: [string, GeneratedScript]) => {
