@@ -2,7 +2,6 @@ import { createTovanAssetUrl, isBlobHash } from '#schema/blob-hash'
 import { NO_REPLACED_WORK } from '#schema/canvas/replaced-work/index'
 import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { createCompositionClipEditPatch } from '#schema/canvas/composition/clip-edit-patch'
-import { chooseFilmFormat } from '#schema/canvas/composition/film-format'
 import { type CompositionClip, getCompositionDuration, readCompositionClips, sameClips } from '#schema/canvas/composition/composition-clip'
 import { createComposeVideoRequest, getCompositionExportBlocker } from '#schema/canvas/composition/composition-export'
 import {
@@ -138,8 +137,7 @@ export const compositionWorkflow = perEditor((editor) => {
     updateCompositionClips: (windowId: string, clips: readonly CompositionClip[]) =>
       !sameClips(readClips(windowId), clips) &&
       edit(windowId, createCompositionClipEditPatch(find(windowId)?.data, clips, editor.documentRef.current.windows)),
-    updateCompositionAspectRatio: (windowId: string, aspectRatioId: string) =>
-      edit(windowId, chooseFilmFormat(find(windowId)?.data ?? {}, aspectRatioId)),
+    updateCompositionAspectRatio: (windowId: string, aspectRatioId: string) => edit(windowId, { aspectRatioId }),
     updateCompositionExportPreset: (windowId: string, exportPresetId: CompositionExportPresetId) => edit(windowId, { exportPresetId }),
     resetCompositionClipOrder: (windowId: string) => record(windowId, { clipOrderMode: 'automatic' }),
   }

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { asNode } from '#schema/canvas/node-data'
-import { createSampleGroup } from '#schema/canvas/sample-canvas'
 import { openTestStoryboard } from './test-storyboard'
 
 /** A storyboard of three shots, and the film that the interface makes of it. */
@@ -50,35 +49,6 @@ test('the film makes room for the clips that an agent adds', async () => {
   const film = canvas().windows.find(({ id }) => id === compositionWindowId)!
   expect(rectsIntersect(film, canvas().groups[0]!)).toBe(false)
   expect(tellFilm(canvas()).films).toMatchObject([{ clips: 3 }])
-})
-
-test('clips that an agent orders one after another stand in the order of the film, and those that somebody has moved stay', async () => {
-  const { canvas, save, shotIds, order, clips } = await openUnfilmed()
-  const readOrder = () => clips().toSorted((one, other) => one.y - other.y || one.x - other.x)
-  for (const at of [1, 0, 2]) await order('submit_video_generation', { shotId: shotIds[at] })
-  expect(readOrder().map(({ title }) => title)).toEqual(['Clip 1', 'Clip 2', 'Clip 3'])
-  const [first, , last] = readOrder()
-  const windows = canvas().windows.flatMap((node) =>
-    node.id === first!.id ? [] : node.id === last!.id ? { ...node, x: node.x + 300 } : node,
-  )
-  save({ ...canvas(), windows, connections: canvas().connections.filter(({ fromWindowId }) => fromWindowId !== first!.id) })
-  const places = clips().map(({ x, y }) => ({ x, y }))
-  await order('submit_video_generation', { shotId: shotIds[0] })
-  expect(clips().map(({ x, y }) => ({ x, y }))).toEqual([...places, expect.anything()])
-})
-
-test("a film whose clips stand in their user's group gets its composition with all of them", async () => {
-  const { call, canvas, save, projectId, shotIds, order, clips } = await openUnfilmed()
-  await order('submit_video_generation_batch', { items: shotIds.slice(1).map((shotId) => ({ shotId })) })
-  const own = createSampleGroup('scene', clips())
-  save({ ...canvas(), windows: canvas().windows.filter(({ type }) => type !== 'composition'), connections: [], groups: [own] })
-  const [{ id: episodeId }] = await call('list_episodes', { projectId })
-  const { compositionWindowId, note } = await call('sync_episode_to_canvas', { projectId, episodeId })
-  expect([tellFilm(canvas()).films, canvas().groups, note]).toMatchObject([[{ clips: 2 }], [own], undefined])
-  await order('submit_video_generation', { shotId: shotIds[0] })
-  expect(tellFilm(canvas()).films).toMatchObject([{ clips: 3 }])
-  const film = canvas().windows.find(({ id }) => id === compositionWindowId)!
-  expect(canvas().groups.filter((group) => rectsIntersect(film, group))).toEqual([])
 })
 
 test('after one clip by an agent the interface makes the others', async () => {

@@ -1,5 +1,5 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
-import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import {
   createAgentCancelPatch,
   createAgentRunPatch,
@@ -21,9 +21,7 @@ import {
   NO_FAILURE,
   readTaskStanding,
 } from '#schema/canvas/generation-state/index'
-import { makeRoomForClips } from '#schema/canvas/layout/clip-room'
 import type { ImageGenerationData, VideoGenerationData } from '#schema/canvas/node-data'
-import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { isVideoUpscaleModel } from '#schema/generation/upscale-models'
@@ -161,10 +159,6 @@ export function videoFileFields(file: NonNullable<ReturnType<typeof findMedia>>,
   }
 }
 
-/** The node in the shape of its clip. */
-export const withClip = (document: CanvasDocument, node: CanvasWindow): CanvasDocument =>
-  makeRoomForClips(withWindow(document, normalizeWorkbenchWindow(node)), document)
-
 /** False when the node is gone, belongs to another run by now, or the run was cancelled. */
 function writeStep(store: LocalStore, run: NodeRun, step: Parameters<typeof patchAgentRun>[1]): boolean {
   const canvas = findCanvas(store, run.projectId)
@@ -174,9 +168,8 @@ function writeStep(store: LocalStore, run: NodeRun, step: Parameters<typeof patc
   const patch = patchAgentRun(node, step)
   if (!patch) return false
   if (Object.entries(patch).every(([key, value]) => node.data[key] === value)) return true
-  const shown = patchWindow(node, patch)
-  const document =
-    run.kind === 'video' ? settleAgentEdit(canvas.document, withClip(canvas.document, shown)) : withWindow(canvas.document, shown)
+  const edited = withWindow(canvas.document, patchWindow(node, patch))
+  const document = run.kind === 'video' ? settleAgentEdit(canvas.document, edited) : edited
   // Work that was accepted is shown also while the workspace folder takes no edits.
   store.write(() => saveCanvas(store, canvas, document), 'media')
   return true

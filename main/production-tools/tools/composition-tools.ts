@@ -18,12 +18,11 @@ import {
   readExportHistory,
   updateCompositionExportHistory,
 } from '#schema/canvas/composition/composition-record'
-import { chooseFilmFormat } from '#schema/canvas/composition/film-format'
 import type { CompositionExportBlocker } from '#schema/canvas/composition/composition-export'
 import { getConnectedVideoSources } from '#schema/canvas/composition/connected-videos'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { compactMainTrackClipsInSequence } from '#schema/canvas/composition/main-track'
-import { prepareComposition } from '#schema/canvas/composition/prepare-composition'
+import { type PreparedComposition, prepareComposition } from '#schema/canvas/composition/prepare-composition'
 import { findVideoSourceShot } from '#schema/canvas/generation-inputs/index'
 import { mapGeneratedScripts } from '#schema/canvas/script-shots'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
@@ -35,6 +34,7 @@ import { toList, toRecord, toText } from '#schema/record-reading'
 import { fingerprint } from '../../db'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
+import { newFilm } from '../canvas/episode-nodes'
 import {
   findCanvas,
   findWindow,
@@ -42,18 +42,18 @@ import {
   type NodeTarget,
   orderSurroundings,
   patchWindow,
+  placeNewWindow,
   requireCanvas,
   saveCanvas,
   showsOlderClip,
   withWindow,
 } from '../canvas/project-canvas'
-import { placeNewFilm } from '../canvas/users-film'
 import { listRowNumbers } from '../canvas/shot-rows'
 import { expandHomePath } from '../../platform/app-life'
 import { noteSeenNodes } from '../canvas/seen-nodes'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
 import { filmExports } from '../film-exports'
-import { nameThem, readVideoFormat } from '../lookups'
+import { readVideoFormat } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { liveAgentWork } from '../generation/shown-run'
 import { blobHash, expectedRevision, id, waitSeconds } from '../input-fragments'
@@ -115,7 +115,7 @@ export const compositionTools = {
       const { document } = canvas
       const node = windowId
         ? requireComposition(canvas, windowId, 'This composition is currently exporting.')
-        : placeNewFilm(document, clips)
+        : { ...placeNewWindow(document, 'composition'), title: 'Composition', data: newFilm() }
       if (new Set(clips.map((clip) => clip.id)).size < clips.length) throw new Error('Clip IDs must be unique.')
       const stored = readCompositionClips(node.data.clips)
       const hasFormat = stored.some((clip) => clip.sourceAspectRatioId)
@@ -128,11 +128,7 @@ export const compositionTools = {
         const { sourceAspectRatioId = own } = stored.find((known) => known.id === clip.id) ?? {}
         return { ...setFields({ durationSeconds: file.durationSeconds, sourceAspectRatioId }), ...clip }
       })
-      const start: CompositionData = {
-        ...node.data,
-        ...(aspectRatio && chooseFilmFormat(node.data, aspectRatio)),
-        ...setFields({ exportPresetId }),
-      }
+      const start: CompositionData = { ...node.data, ...setFields({ aspectRatioId: aspectRatio, exportPresetId }) }
       const prepared = prepareComposition(start, compactMainTrackClipsInSequence(edited), document.windows)
       const film = { ...prepared.data, ...recordReplacedWork(node.type, node.data, prepared.data) }
       const next = withWindow(document, patchWindow({ ...node, title: title ?? node.title, data: {} }, film))
@@ -148,7 +144,7 @@ export const compositionTools = {
         data: countMissingShots(data, node.id, settled),
         replaced: replaced || undefined,
         blocker: blocker && countMissingShots(blocker, node.id, settled),
-        warning: aspectRatio || exportPresetId ? warnOfOtherFormat(store, data, input) : undefined,
+        warning: aspectRatio || exportPresetId ? warnOfOtherFormat(store, input) : undefined,
         revision,
       }
     },
@@ -196,7 +192,7 @@ export const compositionTools = {
       })
       const outdatedShotIndexes = [...new Set(outdated)]
 
-      const warning = warnOfOtherFormat(store, data, input)
+      const warning = warnOfOtherFormat(store, input)
       const presetId = getCompositionExportPreset(data.exportPresetId).id
       const entry: CompositionExportRecord = { id: AGENT_EXPORT_PREFIX + randomUUID(), presetId, status: 'running', startedAt: now(), film }
       const render = async () => {
@@ -270,19 +266,16 @@ function countMissingShots<Told extends CompositionData | CompositionExportBlock
   return { ...told, ...Object.fromEntries(names.map((name) => [name, [...new Set(toList(toRecord(told)[name]).flatMap(count))]])) }
 }
 
-/** Somebody has chosen the format, for a phone or a platform, and may not know that clips have another. */
-function warnOfOtherFormat(store: LocalStore, data: CompositionData, size: { width?: number; height?: number }): string | undefined {
+/** Somebody has chosen the format, for a phone or a platform, and may not know that the clips have another. */
+function warnOfOtherFormat(store: LocalStore, { clips, ...size }: PreparedComposition['input']): string | undefined {
   const film = readVideoFormat(size)
-  const played = readCompositionClips(data.clips)
-    .filter(isMainTrackClip)
-    .flatMap(({ label, blobHash }) => ({ label, file: store.blobs.getAssetFile(blobHash) }))
-  const cut = played.filter(({ file }) => ![film, undefined].includes(file ? readVideoFormat(file) : undefined))
-  const areAll = cut.length === played.length
-  if (cut.length === 0 || (!areAll && !data.formerAspectRatioIds)) return undefined
-  const formats = [...new Set(cut.map(({ file }) => file && readVideoFormat(file)))].join(' or ')
-  const clips = areAll ? 'its clips' : nameThem(cut.map(({ label }) => label || 'a clip'))
-  const seconds = Math.ceil(cut.reduce((sum, { file }) => sum + (file?.durationSeconds ?? 0), 0))
-  return `The film is ${film} and ${clips} are ${formats}, so that their edges are cut off. Made anew with aspectRatio "${film}" they fill it, which buys ${seconds} s of video: ask the user first. The film takes their format again with update_composition, aspectRatio "auto" and exportPresetId "project".`
+  const files = clips.filter(isMainTrackClip).map(({ blobHash }) => store.blobs.getAssetFile(blobHash))
+  const formats = files.map((file) => readVideoFormat(file ?? {}))
+  const isCut = formats.length > 0 && formats.every((format) => format && format !== film)
+  if (!isCut) return undefined
+  const others = [...new Set(formats)].join(' or ')
+  const seconds = Math.ceil(files.reduce((sum, file) => sum + (file?.durationSeconds ?? 0), 0))
+  return `The film is ${film} and its clips are ${others}, so that their edges are cut off. New clips are ${others}, too, unless they are ordered with aspectRatio "${film}". To make the present ones anew so buys ${seconds} s of video: ask the user first. If the user doesn't want any of that, call update_composition with aspectRatio "auto" and exportPresetId "project".`
 }
 
 /** The same cut needn't be rendered again, also after the film was another one in between. */

@@ -23,8 +23,8 @@ test('a film takes the format of clips that come later, and tells when somebody 
     const clips = nodes[0].data.clips.map(({ id }: { id: string }) => ({ id }))
     return call('update_composition', { projectId, windowId: compositionWindowId, expectedRevision, clips, ...changes })
   }
-  const { replaced } = await edit({ aspectRatio: '16:9' })
-  const warning = expect.stringContaining('The film is 16:9 and its clips are 9:16')
+  const { replaced, warning } = await edit({ aspectRatio: '16:9' })
+  expect(warning).toMatch(/^The film is 16:9 and its clips are 9:16.* aspectRatio "16:9".* buys 1 s/)
   expect(await exportFilm(compositionWindowId)).toMatchObject({ width: 1920, height: 1080, warning })
   const { revision: expectedRevision } = await edit(replaced)
   const teaser = { projectId, expectedRevision, clips: [{ id: 'teaser', blobHash: blobHashes[0] }] }
@@ -69,48 +69,4 @@ test('a film tells which shots it waits for as its user counts them', async () =
   const { revision: expectedRevision } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
   const film = await call('update_composition', { projectId, windowId, expectedRevision, clips: [] })
   expect(film).toMatchObject({ data: missing, blocker: missing })
-})
-
-test.each([false, true])(
-  'a film that is set upright gets upright clips, and says which are cropped; laid out by an agent: %s',
-  async (isOfAgent) => {
-    const shots = ['Gulls rise.', 'Rain.', 'Night.'].map((finalPrompt) => ({ finalPrompt, visualDescription: finalPrompt }))
-    const { call, canvas, projectId, shotIds, clips, editClip, storeClip } = await openTestStoryboard(shots, { isOfAgent })
-    const [{ id: episodeId }] = await call('list_episodes', { projectId })
-    const { blobHash } = await storeClip('red', 2, '1280x720')
-    const shotVideos = [{ shotId: shotIds[0], blobHash }]
-    const { compositionWindowId: windowId } = await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos })
-    editClip(2, { aspectRatioId: '1:1' })
-    const setFormat = async (aspectRatio: string) => {
-      const { revision: expectedRevision, nodes } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
-      const known = nodes[0].data.clips.map(({ id }: { id: string }) => ({ id }))
-      return call('update_composition', { projectId, windowId, expectedRevision, clips: known, aspectRatio })
-    }
-    const previewFormats = async () => {
-      const { items } = await call('preview_video_generation_batch', { items: shotIds.map((shotId) => ({ shotId })) })
-      return items.map((item: { aspectRatio: string; clip: string }) => `${item.aspectRatio} ${item.clip}`)
-    }
-    expect(await previewFormats()).toEqual(['16:9 finished', '16:9 missing', '1:1 missing'])
-    const { warning, replaced } = await setFormat('9:16')
-    expect(warning).toMatch(/its clips are 16:9.*aspectRatio "9:16".* 2 s of video/)
-    expect(await previewFormats()).toEqual(['9:16 finished', '9:16 missing', '1:1 missing'])
-    expect(clips().map(({ data }) => data.aspectRatioId)).toEqual(['16:9', '9:16', '1:1'])
-    const { windows } = canvas()
-    expect(windows.filter((one) => windows.some((other) => other !== one && rectsIntersect(one, other)))).toEqual([])
-    await setFormat(replaced.aspectRatio)
-    expect(await previewFormats()).toEqual(['16:9 finished', '16:9 missing', '1:1 missing'])
-  },
-)
-
-test('an upright film that an agent begins before its clips stands beside the storyboard, and gets them', async () => {
-  const { call, canvas, save, projectId, shotIds, order } = await openTestStoryboard([{ finalPrompt: 'Rain.', visualDescription: 'Rain.' }])
-  save({ ...canvas(), windows: canvas().windows.filter(({ type }) => type === 'script'), connections: [], groups: [] })
-  const { revision } = await call('get_canvas_document', { projectId })
-  await call('update_composition', { projectId, expectedRevision: revision, clips: [], aspectRatio: '9:16' })
-  const [storyboard, film] = canvas().windows
-  expect(film!.x).toBeGreaterThan(storyboard!.x + storyboard!.width)
-  await order('submit_video_generation', { shotId: shotIds[0] })
-  const [clip, another] = canvas().connections.filter(({ toWindowId }) => toWindowId === film!.id)
-  expect(canvas().windows.find(({ id }) => id === clip!.fromWindowId)?.data.aspectRatioId).toBe('9:16')
-  expect([another, canvas().windows.filter(({ type }) => type === 'composition').length]).toEqual([undefined, 1])
 })

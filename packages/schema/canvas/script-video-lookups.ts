@@ -39,13 +39,6 @@ interface ShotVideoNode {
 export const listShotVideos = (windows: readonly CanvasWindow[], scriptWindowId: string | undefined): readonly ShotVideoNode[] =>
   indexShotVideos(windows).get(scriptWindowId) ?? []
 
-/** Without those whose shots are gone. */
-export function listVideosInShotOrder(windows: readonly CanvasWindow[], scriptWindowId: string): CanvasNode<'video-generation'>[] {
-  const videos = listShotVideos(windows, scriptWindowId)
-  const shots = mapGeneratedScripts(windows).get(scriptWindowId)?.shots ?? []
-  return shots.flatMap((shot) => videos.flatMap(({ shotId, node }) => (shotId === shot.id ? node : [])))
-}
-
 /** By their scripts: the canvas asks for each of them whenever it changes. */
 const indexShotVideos = once((windows: readonly CanvasWindow[]) => {
   const scripts = mapGeneratedScripts(windows)

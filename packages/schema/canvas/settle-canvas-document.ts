@@ -7,7 +7,6 @@ import { syncScriptLinkedVideoInputs } from './script-linked-videos'
 import { isStoryboardGuideBoard } from './script-shots'
 import { syncWorldAssetReferences } from './sync-world-asset-references'
 import type { NodeDataByType, StoredNodeType } from './node-data'
-import { followFilmFormats } from './composition/film-format'
 import { syncCompositionClips } from './composition/sync-composition-clips'
 
 /**
@@ -15,8 +14,7 @@ import { syncCompositionClips } from './composition/sync-composition-clips'
  * compositions. Every writer ends with it, on opening as on each commit, so that all come to the same document.
  * `before` is the settled document that this one was made from. The same document when nothing changes.
  */
-export function settleCanvasDocument(edited: CanvasDocument, before?: CanvasDocument): CanvasDocument {
-  const document = before ? followFilmFormats(edited, before) : edited
+export function settleCanvasDocument(document: CanvasDocument, before?: CanvasDocument): CanvasDocument {
   const followsShots = before !== undefined && hasSameShotSources(before.windows, document.windows)
   const followed = followsShots ? document : syncScriptLinkedVideoInputs(syncWorldAssetReferences(numberClips(document)))
   const settled = syncWorldAssetReferences(noteRemovedReferences(followed))

@@ -22,7 +22,6 @@ import {
   planPricedShotVideo,
 } from '#interface-rules/script-videos/index'
 import { appToast } from '../../foundation/toasts'
-import { compositionWorkflow } from '../../composition/composition-workflow'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { leftQueuedVideos } from '../../workbench/features/generation-task-slot'
 import { readScriptData } from '../assets/prepare-assets'
@@ -106,23 +105,6 @@ test('the chosen shots are queued in one group, at the prices that were shown', 
   const { groups, windows } = editor.documentRef.current
   expect(groups).toMatchObject([{ windowIds: videos().map(({ id }) => id) }])
   expect(windows.at(-1)).toMatchObject({ type: 'composition', data: { sourceGroupIds: [groups[0]!.id] } })
-})
-
-test("once the user has chosen a film's format, the next clips are offered in it, and the finished ones aren't out of date", async () => {
-  const { editor, videos, outdated, ask, generate, finishAll } = openScript()
-  await generate(() => ({ selectedShotIds: ['shot-2'] }))
-  finishAll()
-  const film = editor.documentRef.current.windows.find(({ type }) => type === 'composition')!
-  const { updateCompositionAspectRatio } = compositionWorkflow(editor)
-  updateCompositionAspectRatio(film.id, '9:16')
-  expect(await ask()).toMatchObject({ parameters: { aspectRatioId: '9:16' }, selectedShotIds: ['shot-1', 'shot-3'] })
-  expect(outdated()).toEqual([false])
-  await requestScriptVideoCreation(editor, 'script', { sourceShotId: 'shot-1' })
-  expect(videos().map(({ data }) => data.aspectRatioId)).toEqual(['16:9', '9:16'])
-  updateCompositionAspectRatio(film.id, '1:1')
-  expect(videos().map(({ data }) => data.aspectRatioId)).toEqual(['16:9', '1:1'])
-  editor.undo()
-  expect(videos().map(({ data }) => data.aspectRatioId)).toEqual(['16:9', '9:16'])
 })
 
 test('a picture that comes in while videos are ordered neither ends the order nor is undone by it, but an edit of a shot ends it with a notice', async () => {

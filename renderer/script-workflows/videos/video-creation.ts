@@ -45,7 +45,7 @@ export async function requestScriptVideoCreation(
   if (!store || !source) return undefined
   const existing = indexExistingScriptVideoWindows(source.document.windows, windowId)
   const template = existing.values().next().value?.data
-  const aspectRatioId = await readBatchAspectRatio(store, project.id, source)
+  const aspectRatioId = await readBatchAspectRatio(store, project.id, source, template)
   if (sourceShotId !== undefined) {
     const shot = { sourceShotIds: [sourceShotId], remadeShotIds: autoGenerate ? [sourceShotId] : [], focusShotId: sourceShotId }
     const expectedCreditsByShotId = expectedCredits === undefined ? undefined : { [sourceShotId]: expectedCredits }

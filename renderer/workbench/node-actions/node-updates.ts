@@ -1,6 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { makeRoomForClips } from '#schema/canvas/layout/clip-room'
 import { recalculateGroupBoundsForWindowResize } from '#schema/canvas/layout/group-frames'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
@@ -43,7 +42,7 @@ export function createNodeUpdates(editor: CanvasEditor): NodeUpdates {
     const groups = isResized
       ? recalculateGroupBoundsForWindowResize(document.groups, windows, windowId, new Date().toISOString())
       : document.groups
-    return editor.saveDocument(makeRoomForClips({ ...document, windows, groups }, document), commit)
+    return editor.saveDocument({ ...document, windows, groups }, commit)
   }
 
   function updateWindowData(windowId: string, patch: JsonRecord, commit = createDataCommit(windowId, patch)) {

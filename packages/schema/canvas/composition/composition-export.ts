@@ -41,14 +41,13 @@ export function getCompositionExportBlocker(
   return clipIds.length > 0 ? { kind: 'invalid_clips', clipIds } : undefined
 }
 
-export function resolveCompositionOutputSize(data: CompositionData, clips: readonly CompositionClip[]): OutputSize {
-  return getCompositionPresetOutputSize(data.exportPresetId, data.aspectRatioId, readAutomaticFormat(data, clips))
-}
-
-/** What "auto" means for a film. */
-export function readAutomaticFormat({ plannedAspectRatioId }: CompositionData, clips: readonly CompositionClip[]): string | undefined {
+export function resolveCompositionOutputSize(
+  { exportPresetId, aspectRatioId, plannedAspectRatioId }: CompositionData,
+  clips: readonly CompositionClip[],
+): OutputSize {
   const formats = clips.flatMap(({ sourceAspectRatioId }) => sourceAspectRatioId || [])
-  return formats.find((format) => format === plannedAspectRatioId) ?? formats[0] ?? plannedAspectRatioId
+  const ofClips = formats.find((format) => format === plannedAspectRatioId) ?? formats[0] ?? plannedAspectRatioId
+  return getCompositionPresetOutputSize(exportPresetId, aspectRatioId, ofClips)
 }
 
 export function createComposeVideoRequest(data: CompositionData, clips: readonly CompositionClip[], fileName: string): ComposeVideoRequest {

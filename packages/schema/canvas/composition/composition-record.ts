@@ -14,8 +14,6 @@ export type CompositionData = {
   /** "automatic": the clips of connected nodes follow the order of connections and shots. */
   clipOrderMode?: 'automatic' | 'manual'
   aspectRatioId?: string
-  /** What the film had before somebody chose its format. */
-  formerAspectRatioIds?: string[]
   /** Of a film that an agent has made: "auto" is this one as long as a clip has it. */
   plannedAspectRatioId?: string
   exportPresetId?: CompositionExportPresetId

@@ -22,8 +22,7 @@ export interface NewWindows {
 
 /**
  * New shot videos continue the grid of the script's videos, which begins to the right of the script node: in the next place where
- * their group's frame covers nothing else. One that comes before others in the film stands before them, where `shotOrder` has the ids of
- * all. The script's own composition moves aside.
+ * their group's frame covers nothing else. The script's own composition moves aside.
  */
 export function arrangeNewScriptVideoWindows({
   windows,
@@ -31,21 +30,9 @@ export function arrangeNewScriptVideoWindows({
   existingWindowIds,
   scriptWindow,
   otherGroups = [],
-  shotOrder = [],
-}: NewWindows & {
-  scriptWindow: CanvasWindow
-  otherGroups?: readonly CanvasBox[]
-  shotOrder?: readonly string[]
-}): readonly CanvasWindow[] {
+}: NewWindows & { scriptWindow: CanvasWindow; otherGroups?: readonly CanvasBox[] }): readonly CanvasWindow[] {
   const own = new Set([...newWindowIds, ...existingWindowIds, findScriptComposition(windows, scriptWindow)?.id])
   const obstacles = [...windows.filter(({ id }) => !own.has(id)), ...otherGroups]
-  const last = shotOrder.findLastIndex((id) => existingWindowIds.includes(id))
-  if (shotOrder.slice(0, Math.max(0, last)).some((id) => newWindowIds.includes(id))) {
-    const [standing, others] = [true, false].map((isOrdered) => existingWindowIds.filter((id) => shotOrder.includes(id) === isOrdered))
-    const places = { standing: pick(windows, standing!), obstacles: [...obstacles, ...pick(windows, others!)] }
-    const arranged = arrangeInOrder({ windows, windowIds: shotOrder, ...places })
-    if (arranged) return arranged
-  }
   const size = getSquareGridLayoutSize(pick(windows, newWindowIds), columnGap, rowGap)
   const block = getBoundsForItems(pick(windows, existingWindowIds))
   const places = block
@@ -60,52 +47,6 @@ export function arrangeNewScriptVideoWindows({
     findRoomBelow(places[0]!, size, obstacles)
   return arrangeAt(windows, newWindowIds, place, { columnGap, rowGap })
 }
-
-/**
- * The nodes in rows as long as before, with room for the largest. Nothing when somebody has moved one of those that stand out of line, or
- * something is in the way.
- */
-export function arrangeInOrder({
-  windows,
-  windowIds,
-  standing,
-  obstacles,
-}: {
-  windows: readonly CanvasWindow[]
-  windowIds: readonly string[]
-  standing: readonly CanvasBox[]
-  obstacles: readonly CanvasBox[]
-}): readonly CanvasWindow[] | undefined {
-  const items = pick(windows, windowIds)
-  const origin = getBoundsForItems(standing)
-  if (!origin || !standInLine(standing)) return undefined
-  const rowLength = Math.max(...standing.map((box) => standing.filter((other) => overlap(box.y, box.height, other.y, other.height)).length))
-  const columns = Math.max(rowLength, Math.ceil(Math.sqrt(items.length - standing.length)))
-  const [width, height] = [Math.max(...items.map((item) => item.width)), Math.max(...items.map((item) => item.height))]
-  const placed = items.map((item, index) => ({
-    ...item,
-    x: origin.x + (index % columns) * (width + columnGap),
-    y: origin.y + Math.floor(index / columns) * (height + rowGap),
-  }))
-  if (!isFree(getBoundsForItems(placed)!, obstacles)) return undefined
-  const byId = indexWindows(placed)
-  return windows.map((window) => byId.get(window.id) ?? window)
-}
-
-/** Whether boxes that share a row or a column begin, or have their middle, at the same height or side. */
-function standInLine(boxes: readonly CanvasBox[]): boolean {
-  const isInLine = (start: number, length: number, otherStart: number, otherLength: number) =>
-    !overlap(start, length, otherStart, otherLength) ||
-    Math.min(Math.abs(start - otherStart), Math.abs(start + length / 2 - otherStart - otherLength / 2)) <= 1
-  return boxes.every((one, index) =>
-    boxes
-      .slice(index + 1)
-      .every((other) => isInLine(one.x, one.width, other.x, other.width) && isInLine(one.y, one.height, other.y, other.height)),
-  )
-}
-
-const overlap = (start: number, length: number, otherStart: number, otherLength: number) =>
-  start < otherStart + otherLength && otherStart < start + length
 
 /** Where a batch begins that stands to the right of its script node, or below it on the left with room for a group's frame. */
 export function getScriptBatchLayoutOrigin({

@@ -1,7 +1,7 @@
 import { isEqual } from '../../is-equal'
 import { toList, toText, toTexts } from '../../record-reading'
 import { type CanvasBox, type CanvasSize, rectsIntersect } from '../canvas-bounds'
-import type { CanvasDocument, CanvasGroup, CanvasWindow } from '../canvas-document'
+import type { CanvasGroup, CanvasWindow } from '../canvas-document'
 import { indexWindows } from '../canvas-index'
 import { readCompositionClips } from '../composition/composition-clip'
 import { getScriptBatchGroupId, groupFramePadding } from '../canvas-group-rules'
@@ -84,21 +84,6 @@ export function findScriptComposition(windows: readonly CanvasWindow[], scriptWi
   // An episode that an agent laid out has its cut already.
   const laidOut = episodeIds(toText(scriptWindow.data.episodeId))
   return following ?? windows.find(({ id }) => id === laidOut.composition && scriptWindow.id === laidOut.script)
-}
-
-/** A script's clips, and the compositions that they lead to or that wait for them, beginning with the one of most clips. */
-export function findClipsAndFilms({ windows, connections }: CanvasDocument, scriptWindowId: string) {
-  const clips = windows
-    .flatMap((window) => asNode(window, 'video-generation') ?? [])
-    .filter(({ data }) => data.sourceScriptWindowId === scriptWindowId)
-  const clipIds = new Set(clips.map(({ id }) => id))
-  const countClips = (film: CanvasWindow) =>
-    connections.filter(({ fromWindowId, toWindowId }) => toWindowId === film.id && clipIds.has(fromWindowId)).length
-  const groupId = getScriptBatchGroupId(scriptWindowId, 'videos')
-  const films = windows.filter(
-    (window) => window.type === 'composition' && (countClips(window) > 0 || toList(window.data.sourceGroupIds).includes(groupId)),
-  )
-  return { clips, filmIds: films.toSorted((one, other) => countClips(other) - countClips(one)).map(({ id }) => id) }
 }
 
 /** The shots that the user has taken out of the script's film, which goes on without them. None that another film plays, or waits for. */

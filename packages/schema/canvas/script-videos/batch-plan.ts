@@ -1,5 +1,4 @@
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
-import { isAutomaticCanvasGroupId } from '../canvas-group-rules'
 import { leaveFilms } from '../composition/film-members'
 import { markNodesOfRemovedShots } from '../removed-shots'
 import { awaitsResult } from '../generation-state/index'
@@ -7,7 +6,6 @@ import { upsertAutomaticScriptVideoGroup } from '../layout/automatic-groups'
 import { arrangeNewScriptVideoWindows } from '../layout/script-batches'
 import { ensureAutomaticScriptComposition } from '../layout/script-composition'
 import { readVideoShotId } from '../script-shots'
-import { listVideosInShotOrder } from '../script-video-lookups'
 import { syncScriptVideoOwnershipConnections } from '../script-video-connections'
 import { settleCanvasDocument } from '../settle-canvas-document'
 import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '../../generation/media-aspect-ratios'
@@ -49,15 +47,11 @@ export function planScriptVideoNodes(given: ShotVideoBatch, { episodeId, archive
   const dueWindowIds = findDueVideos(document, videos, batch)
 
   const existingWindowIds = cleared.windows.filter((window) => isVideoOf(scriptWindow.id, window)).map(({ id }) => id)
-  const isArrangedByUser = document.groups.some(
-    ({ id, windowIds }) => !isAutomaticCanvasGroupId(id) && windowIds.some((windowId) => existingWindowIds.includes(windowId)),
-  )
   let windows = arrangeNewScriptVideoWindows({
     scriptWindow,
     windows: document.windows,
     newWindowIds: videos.filter(({ existing }) => !existing).map(({ windowId }) => windowId),
     existingWindowIds,
-    shotOrder: isArrangedByUser ? [] : listVideosInShotOrder(document.windows, scriptWindow.id).map(({ id }) => id),
     otherGroups: document.groups.filter(({ windowIds }) => !windowIds.some((id) => existingWindowIds.includes(id))),
   })
   const connections = syncScriptVideoOwnershipConnections({ connections: document.connections, windows, now })
