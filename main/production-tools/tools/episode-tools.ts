@@ -161,7 +161,7 @@ export const episodeTools = {
       row: jsonObject
         .pipe(storyboardRow)
         .optional()
-        .describe('What the storyboard says: {"frame":"Ruth waves"}. Fields as in update_shot.'),
+        .describe('For the storyboard: {"frame":"Ruth waves"}. Fields as in update_shot.'),
     },
     run({ episodeId, ...shot }, { localStore: store }) {
       const { result, undo } = addShot(store, episodeId, shot)
@@ -186,7 +186,7 @@ export const episodeTools = {
       shotVideos: z
         .array(z.object({ shotId: id, blobHash, taskId: id.optional() }))
         .optional()
-        .describe('Stored videos to put on their shots. Those that were generated with a shotId are there.'),
+        .describe('Stored videos for their shots, but none generated with a shotId.'),
     },
     run: ({ shotVideos = [], ...input }, { localStore: store }) =>
       store.write(() => {

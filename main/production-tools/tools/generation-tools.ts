@@ -42,14 +42,14 @@ const batchOf = <Shape extends z.ZodRawShape>(item: z.ZodObject<Shape>, min: num
   z.array(closedObject(item.shape)).min(min).max(BATCH_LIMITS.max)
 const QUEUED = 'Answers at once with a task, which get_generation_tasks waits for.'
 const ONCE = 'Spends money, but never twice for one operationId.'
-const BATCHED = 'If one is refused nothing is queued. Answers at once with the task ids, which get_generation_tasks waits for.'
+const BATCHED = 'If one is refused none is queued. Answers at once with the task ids, which get_generation_tasks waits for.'
 const PREVIEW =
   'as their submission would: models, references and, in the cloud, credits. Spends nothing. A problem is answered as valid=false with a blocker.'
 
 export const generationTools = {
   generate_image: defineTool({
     description:
-      'Make one image in a call that lasts until it is there. Spends money. Take submit_image_generation, unless you can make only one call.',
+      'Make one image in a call that lasts until it is there. Spends money. Take submit_image_generation unless you can call only once.',
     input: imageRequest.shape,
     run: (request, services, callerHasGone) =>
       answerMedia(services, { tool: 'generate_image', request }, callerHasGone, async () => {
@@ -60,7 +60,7 @@ export const generationTools = {
   }),
   generate_video: defineTool({
     description:
-      'Make one video in a call that lasts until it is there, often for many minutes. Spends money. Take submit_video_generation, unless you can make only one call.',
+      'Make one video in a call that lasts until it is there, often for many minutes. Spends money. Take submit_video_generation unless you can call only once.',
     input: videoRequest.shape,
     run: (request, services, callerHasGone) =>
       answerMedia(services, { tool: 'generate_video', request }, callerHasGone, async () => {

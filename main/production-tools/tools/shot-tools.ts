@@ -46,7 +46,7 @@ const OWN_PROMPT =
 const NO_ROWS = { rows: undefined, leftOut: undefined, replaced: undefined }
 
 const ROWS =
-  '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":7}} changes row 5 of the storyboard, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number.'
+  '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":7}} changes storyboard row 5, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number.'
 const rowEdit = storyboardRow.extend({ number: z.int().positive().optional() })
 
 export const shotTools = {
@@ -119,7 +119,8 @@ export const shotTools = {
   }),
   create_shot_module_plan: defineTool({
     title: 'Create Shot module plan',
-    description: 'Store why each module is needed and which creative fields it alone owns, by the rule of get_shot_module_catalog.',
+    description:
+      'Persist why each active module is needed and which creative fields it exclusively owns. Rejects unknown modules, missing core owners, duplicate owners, and multi-variable troubleshoot plans.',
     input: {
       shotId: id,
       skillRunId: id.optional(),
@@ -141,7 +142,7 @@ export const shotTools = {
   compose_shot_contract: defineTool({
     title: 'Compose Shot contract',
     description:
-      "Write the planned modules' contributions onto the shot, as one contract. Each gives only the fields it owns, in the shapes of the guide's references/shot-contract.md.",
+      "Write the planned modules' contributions onto the shot, as one contract. Each gives only its own fields, in the shapes of the guide's references/shot-contract.md.",
     input: { planId: id, contributions: z.array(z.object({ moduleId: id, values: jsonObject })).min(1) },
     run({ planId, contributions }, { localStore: store }) {
       const { shotId } = store.repositories.shotCreative.requireModulePlan(planId)
@@ -160,7 +161,7 @@ export const shotTools = {
   record_shot_take_review: defineTool({
     title: 'Record Shot take review',
     description:
-      "Store a review of a finished take, with a verdict and six qualities from 0 to 5. The evidence is footage that you or the user have seen, not the task's data. An accepted take tells how the shot really ends.",
+      "Persist one immutable review for a completed Shot video task with a five-way verdict and six 0-5 quality dimensions. Review evidence must come from client-observed or user-reported footage; task metadata alone is not a creative review. Accepted takes update the Shot's actual outgoing continuity state.",
     input: {
       shotId: id,
       taskId: id,
