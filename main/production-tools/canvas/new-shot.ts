@@ -93,9 +93,15 @@ function tellPlace(store: LocalStore, episode: EpisodeRecord, shotId: string, nu
   if (listPlayedNumbers(store, episode, shotId).length > 1)
     return { title: own.title, note: `Shot ${number} is now a further cut of this clip, and later shots have the next numbers.` }
   const place = previous ? `behind ${previous.title}` : 'first'
+  const [storyboard] = listStoryboards(episode, document)
+  const [filmId] = findClipsAndFilms(document, storyboard?.scriptId ?? '').filmIds
+  const isOrderedByHand = findWindow(document, filmId)?.data.clipOrderMode === 'manual'
+  const told = isOrderedByHand
+    ? `In the storyboard this clip is ${place}. The film's clips were put in another order by hand: once it is made, look where the film plays it.`
+    : `The film plays this clip ${place}.`
   return {
     title: own.title,
-    note: `The film plays this clip ${place}.${next ? ` Later shots and clips have the next numbers now: the next clip is ${next.title}.` : ''}`,
+    note: `${told}${next ? ` Later shots and clips have the next numbers now: the next clip is ${next.title}.` : ''}`,
   }
 }
 

@@ -143,7 +143,7 @@ test('whoever has lost the answer takes no other row out or back', async () => {
 test.each([false, true])(
   'a new shot tells its picture in the words that an agent gives it, or in those of its prompt, in a storyboard of an agent: %s',
   async (isOfAgent) => {
-    const { call, episodeId, shots, orderShot } = await openFilm({ isOfAgent })
+    const { call, canvas, editNode, episodeId, shots, orderShot } = await openFilm({ isOfAgent })
     const prompt = 'A lantern swings in the rain, close on the flame.'
     const add = (index: number, more = {}) => call('create_shot', { episodeId, index, prompt, ...more })
     const rows = () => shots().flatMap(expandGeneratedScriptGenerationUnit)
@@ -162,6 +162,8 @@ test.each([false, true])(
     const cut = await add(2, { row: { frame: 'A rope', light: 'Dusk' } })
     expect(cut).toMatchObject({ index: 2, title: 'Clip 1', warning: expect.stringContaining('pass it again') })
     expect(rows()[1]).toMatchObject({ visualDescription: 'A rope', lightingMood: 'Dusk' })
+    editNode(canvas().windows.find(({ type }) => type === 'composition')!.id, { clipOrderMode: 'manual' })
+    expect((await add(1)).note).toContain('In the storyboard this clip is first.')
   },
 )
 

@@ -158,10 +158,7 @@ export const episodeTools = {
       episodeId: id,
       index: shotIndex,
       prompt: text,
-      row: jsonObject
-        .pipe(storyboardRow)
-        .optional()
-        .describe('For the storyboard: {"frame":"Ruth waves"}. Fields as in update_shot.'),
+      row: jsonObject.pipe(storyboardRow).optional().describe('For the storyboard: {"frame":"Ruth waves"}. Fields as in update_shot.'),
     },
     run({ episodeId, ...shot }, { localStore: store }) {
       const { result, undo } = addShot(store, episodeId, shot)
@@ -176,7 +173,7 @@ export const episodeTools = {
   }),
   sync_episode_to_canvas: defineTool({
     description:
-      "Lay an episode out on its project's canvas: story, script, World assets, a video node for each shot, and their composition. Safe to repeat: what the user did there stays. Answers the compositionWindowId for export_composition.",
+      "Lay an episode out on its project's canvas: story, script, World assets, the shots' video nodes, and their composition. Safe to repeat: what the user did there stays. Answers the compositionWindowId for export_composition.",
     input: {
       projectId: id,
       episodeId: id,
@@ -186,7 +183,7 @@ export const episodeTools = {
       shotVideos: z
         .array(z.object({ shotId: id, blobHash, taskId: id.optional() }))
         .optional()
-        .describe('Stored videos for their shots, but none generated with a shotId.'),
+        .describe('Stored videos, but none generated with a shotId.'),
     },
     run: ({ shotVideos = [], ...input }, { localStore: store }) =>
       store.write(() => {
