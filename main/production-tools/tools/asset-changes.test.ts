@@ -19,15 +19,15 @@ test('who changes a look hears which pictures and clips still show the earlier o
 
   const { blobHash } = await storeClip('red')
   await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId: shotIds[1], blobHash }] })
+  const drawFirst = /pictures of Lamp room .*then make the clips/
+  expect((await call('update_scene', { sceneId, description: 'Broken glass' })).warning).toMatch(drawFirst)
   await call('save_world_asset_image', { worldId, entityKind: 'scene', entityId: sceneId, blobHash: addTestBlob(store) })
   const change = await call('update_character', { characterId, visualDescription: 'A blue coat' })
   expect(change).toMatchObject({ replaced: { visualDescription: 'A red coat' }, warning: expect.stringContaining(shotIds[1]) })
   expect(change.warning).not.toMatch(new RegExp(`${shotIds[0]}|targetAsset`))
   expect((await call('update_character', { characterId, ...change.replaced })).dna).toMatchObject({ visualDescription: 'A red coat' })
 
-  expect((await call('update_scene', { sceneId, description: 'Cracked glass' })).warning).toMatch(
-    /pictures of Lamp room .*then make the clips/,
-  )
+  expect((await call('update_scene', { sceneId, description: 'Cracked glass' })).warning).toMatch(drawFirst)
   expect(await call('update_scene', { sceneId, name: 'Tower' })).not.toHaveProperty('warning')
   const style = { profiles: [{ id: 'main', name: 'Oil', stylePrompt: 'Thick oil' }] }
   const { replaced, warning } = await call('update_world', { worldId, style })

@@ -196,14 +196,19 @@ function warnOfLook(store: LocalStore, asset: Asset, isOtherPerson: boolean): st
 export function warnOfEarlierLook(store: LocalStore, worldId: string, assetId?: string): string | undefined {
   return followChange(() => {
     const bundle = requireWorld(store, worldId)
-    const assets = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).filter(({ id }) => id === (assetId ?? id))
+    const assets = WORLD_ASSET_KINDS.flatMap((entityType) =>
+      listWorldEntities(bundle, entityType).map(({ id, name }) => {
+        return { id, name, hasPicture: Boolean(resolveWorldAssetCanonicalData({ entityType, entityId: id }, bundle)?.previewBlobHash) }
+      }),
+    ).filter(({ id }) => id === (assetId ?? id))
     const pictured = assets.filter(({ id }) => bundle.assetImageVersions.some(({ entityId, isCurrent }) => isCurrent && entityId === id))
     const clips = describeClips(store, worldId, assetId ? showsAssets(bundle, [assetId]) : { ofShot: () => true, ofNode: () => true })
     if (pictured.length === 0 && !clips) return undefined
+    // No clip is told how an asset looks that has no picture.
+    const drawn = assetId ? assets.filter((asset) => pictured.includes(asset) || !asset.hasPicture) : pictured
     const next = [
-      pictured.length > 0 &&
-        `make the pictures of ${nameThem(pictured.map(({ name }) => name))} with submit_image_generation and targetAsset`,
-      clips && `${pictured.length > 0 ? 'then ' : ''}make ${clips}`,
+      drawn.length > 0 && `make the pictures of ${nameThem(drawn.map(({ name }) => name))} with submit_image_generation and targetAsset`,
+      clips && `${drawn.length > 0 ? 'then ' : ''}make ${clips}`,
     ]
     return `The film still shows the earlier look. To change that, ${next.filter(Boolean).join(', ')}. ${ONLY_IF_ASKED}`
   })
