@@ -135,7 +135,9 @@ export const episodeTools = {
       if ((given === undefined) === (undoToken === undefined)) throw new Error('Give either the new shots or an undoToken.')
       if (undoToken !== undefined) {
         const { result, undo } = undoShotChange(store, episodeId, undoToken)
-        return new NotedAnswer(result, { undo })
+        return new NotedAnswer(withClips(store, found(store.production.getEpisode(episodeId), 'Episode', episodeId).episode, result), {
+          undo,
+        })
       }
       const { episode } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
       const canvas = followChange(() => findCanvas(store, episode.projectId))
