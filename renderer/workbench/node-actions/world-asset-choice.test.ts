@@ -71,6 +71,9 @@ test('what was removed from a clip and is chosen again is back in its words, whi
   expect(read()).toBe('Fog. calls .')
   choose(editor, ...names)
   expect(read()).toBe('Fog. @Ann calls @Ben.')
+  const chosen = editor.documentRef.current
+  expect(chosen.connections.map(({ fromWindowId }) => fromWindowId)).toEqual(expect.arrayContaining(names))
+  expect(chosen.windows.at(-1)?.data).not.toHaveProperty('promptMentionReferences')
   editor.updateWindowData('script', { script: tell('Sun. @Ann calls @Ben.') })
   expect(read()).toBe('Sun. @Ann calls @Ben.')
 })
