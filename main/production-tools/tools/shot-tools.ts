@@ -41,18 +41,21 @@ function readStoryboard(store: LocalStore, shotId: string, read: typeof findNewe
 
 const TIME_OF_DAY = "Prompts also tell the time of day of a row's place. Where that no longer fits the light, change the place, too."
 
+const ONLY_MOVED =
+  'For another order alone no clip has to be bought: update_composition can play the finished one in pieces, in that order.'
+
 const OWN_PROMPT =
   "The shot's clip has a prompt of its own, which this change doesn't reach, and is made with it: pass it again with the change in it."
 const NO_ROWS = { rows: undefined, leftOut: undefined, replaced: undefined }
 
 const ROWS =
-  '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":7}} changes storyboard row 5, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number.'
+  '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":7}} changes storyboard row 5, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number. Pass the new prompt, too.'
 const rowEdit = storyboardRow.extend({ number: z.int().positive().optional() })
 
 export const shotTools = {
   update_shot: defineTool({
     title: 'Update shot',
-    description: 'Change one shot. What is left out stays, null clears a field, and an object replaces the stored one whole.',
+    description: 'Change one shot. What is left out stays, null clears a field, an object replaces the stored one.',
     input: {
       shotId: id,
       rows: z.record(z.string(), rowEdit.nullable()).optional().describe(ROWS),
@@ -83,13 +86,15 @@ export const shotTools = {
       const isBesideOwn = isRowChanged && given.prompt === undefined && followChange(() => readOwnPrompt(findClipData(store, { shotId })))
       const isRetold = [given.prompt, given.dialogue, given.referencePolicy].some((told) => told !== undefined)
       const isAtFormerTime = Object.entries(presentRows ?? {}).some(([number, row]) => row?.light && row.place && !rows[number]?.place)
+      const isOnlyMoved = isRowChanged && Object.values(rows).every((edit) => edit && Object.keys(edit).join() === 'number')
+      const olderClip = warnOfOlderClip(store, shotId)
       const warnings = [
         given.prompt && !isKnown && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
         untoldText && (isRowChanged && isKnown ? PROMPT_HAS_TO_FOLLOW : `${PROMPT_IS_OLDER}\n${untoldText}`),
         isBesideOwn && OWN_PROMPT,
         isAtFormerTime && TIME_OF_DAY,
         isRetold && followChange(() => warnOfUnmeantAssets(store, stored, result.written)),
-        warnOfOlderClip(store, shotId),
+        ...(olderClip ? [olderClip, isOnlyMoved && ONLY_MOVED] : []),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
       const fields = replacedFields(stored, shot, Object.keys(setFields(result.patch)))
