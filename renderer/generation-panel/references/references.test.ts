@@ -126,6 +126,14 @@ test.each([
   }
 })
 
+test('the frame that a clip takes over from the one before it is shown before its first order', () => {
+  const earlier = createSampleWindow({ id: 'earlier', type: 'video-generation', data: { videoBlobHash: sampleHash('1') } })
+  const node = createSampleWindow({ id: 'shot', type: 'video-generation', data: { continuityPredecessorWindowId: 'earlier' } })
+  const list = (windows: (typeof node)[]) =>
+    listStripItems(node, { text: '', options: [], graph: { windows, connections: [] }, inputs: [] }).map(({ zone }) => zone)
+  expect([list([earlier, node]), list([node])]).toEqual([['continuity'], []])
+})
+
 test('whoever is sent without a line or a mention is shown, too, and nobody twice', () => {
   const node = createSampleWindow({ id: 'shot', type: 'video-generation' })
   const mara = createSampleWindow({ id: 'mara node', type: 'world-asset', data: { entityId: 'mara' } })
