@@ -275,7 +275,7 @@ function warnOfOtherFormat(store: LocalStore, { clips, ...size }: PreparedCompos
   if (!isCut) return undefined
   const others = [...new Set(formats)].join(' or ')
   const seconds = Math.ceil(files.reduce((sum, file) => sum + (file?.durationSeconds ?? 0), 0))
-  return `The film is ${film} and its clips are ${others}, so that their edges are cut off. New clips are ${others}, too, unless they are ordered with aspectRatio "${film}". To make the present ones anew so buys ${seconds} s of video: ask the user first. If the user doesn't want any of that, call update_composition with aspectRatio "auto" and exportPresetId "project".`
+  return `The film is ${film} and its clips are ${others}, so that their edges are cut off. For a film in the format of its clips call update_composition with aspectRatio "auto" and exportPresetId "project", which costs nothing. For clips that fill a film of ${film}, order them with aspectRatio "${film}": to make the present ones anew buys ${seconds} s of video, so ask the user first.`
 }
 
 /** The same cut needn't be rendered again, also after the film was another one in between. */
