@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { constants, copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { readOwnPrompt } from '#schema/canvas/script-linked-prompt'
 import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { readStoredOrder } from '#schema/canvas/video-order/video-order'
 import { readString } from '#schema/record-reading'
@@ -9,9 +10,10 @@ import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-versi
 import { expandHomePath } from '../../platform/app-life'
 import { inTemporaryFolder } from '../../platform/temporary-folder'
 import type { LocalStore } from '../../store'
+import { followChange } from '../canvas/follow-change'
 import { findCanvas, findWindow, requireCanvas } from '../canvas/project-canvas'
 import { MEDIA_KINDS, showVersion } from '../canvas/show-version'
-import { findShotOfNode } from '../canvas/video-target'
+import { findClipData, findShotOfNode } from '../canvas/video-target'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
 import { blobHash, id, text } from '../input-fragments'
 import { findMedia, findProject, found } from '../lookups'
@@ -28,6 +30,9 @@ const bitrate = z
   .regex(/^\d{1,3}[kKmM]$/)
   .optional()
 const LONGEST_PROMPT = 200
+
+const ROWS_STAY =
+  'The clip has its own prompt again. The storyboard keeps what it says now, and new prompts are composed from that: take back with update_shot what was changed in its rows for the other version.'
 
 export const mediaTools = {
   list_canvas_media_versions: defineTool({
@@ -65,7 +70,8 @@ export const mediaTools = {
       const activated = summarizeVersion(store.mediaVersions.commitCanvasMediaVersion(version, document, canvas.revision))
       const after = readShot()
       const shot = before && after ? replacedFields(after, before, ['prompt', 'dialogue', 'durationSeconds']) : undefined
-      return { ...activated, shot, replaced: shown && { blobHash: shown.blobHash } }
+      const isBesideShot = after && followChange(() => readOwnPrompt(findClipData(store, { shotId: after.id })))
+      return { ...activated, shot, replaced: shown && { blobHash: shown.blobHash }, warning: isBesideShot ? ROWS_STAY : undefined }
     },
   }),
   replace_canvas_media: defineTool({

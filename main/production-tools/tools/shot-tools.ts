@@ -49,7 +49,7 @@ const OWN_PROMPT =
 const NO_ROWS = { rows: undefined, leftOut: undefined, replaced: undefined }
 
 const ROWS =
-  '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":7}} changes storyboard row 5, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number. Pass the new prompt, too.'
+  '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":7}} changes storyboard row 5, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number. Pass the new prompt, too. Finished clips are reordered and cut for free with update_composition.'
 const rowEdit = storyboardRow.extend({ number: z.int().positive().optional() })
 
 export const shotTools = {
