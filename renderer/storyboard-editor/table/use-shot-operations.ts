@@ -73,7 +73,7 @@ function createShotOperations(
     updateShot(shotId: string, createPatch: (unit: GeneratedScriptShot, script: GeneratedScript) => ShotPatch) {
       change([shotId], (script) => updateShot(script, shotId, (unit) => createPatch(unit, script)))
     },
-    updateShotLink(link: GeneratedScriptShotLink) {
+    updateShotLink(this: void, link: GeneratedScriptShotLink) {
       change([], (script) => updateShotLink(script, link))
       const { script, text } = read()
       const cut = resolveSelectiveShotContinuityPlan(updateShotLink(script, link)).issues.find(({ toShotId }) => toShotId === link.toShotId)
