@@ -28,7 +28,7 @@ import { findClipsAndFilms, findStoryboard, isUsersFilm } from './users-film'
 import { completeShot, findStoryboardRow, listStoryboards, openStoryboardRows } from './written-shot'
 
 /** At that place of the film, as its user counts. The row of its storyboard says what the prompt does, where nothing else is given for it. */
-export interface NewShot extends Pick<ShotRecord, 'index' | 'prompt'> {
+interface NewShot extends Pick<ShotRecord, 'index' | 'prompt'> {
   row?: Partial<StoryboardRow> | undefined
 }
 

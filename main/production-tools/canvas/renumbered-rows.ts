@@ -6,7 +6,7 @@ import type { RowEdits } from './shot-rows'
 /** By shot: the last change that gave rows other numbers, and their order since then. */
 const renumberedByStore = new WeakMap<LocalStore['repositories'], Map<string, { change: string; order: string }>>()
 
-const isRenumbering = (edits: RowEdits) => Object.values(edits).some((edit) => edit === null || edit.number !== undefined)
+export const isRenumbering = (edits: RowEdits) => Object.values(edits).some((edit) => edit === null || edit.number !== undefined)
 const listRows = ({ shots }: GeneratedScript) => shots.flatMap(expandGeneratedScriptGenerationUnit)
 const tellOrder = (script: GeneratedScript) =>
   listRows(script)

@@ -196,16 +196,12 @@ function warnOfLook(store: LocalStore, asset: Asset, isOtherPerson: boolean): st
 export function warnOfEarlierLook(store: LocalStore, worldId: string, assetId?: string): string | undefined {
   return followChange(() => {
     const bundle = requireWorld(store, worldId)
-    const assets = WORLD_ASSET_KINDS.flatMap((entityType) =>
-      listWorldEntities(bundle, entityType).map(({ id, name }) => {
-        return { id, name, hasPicture: Boolean(resolveWorldAssetCanonicalData({ entityType, entityId: id }, bundle)?.previewBlobHash) }
-      }),
-    ).filter(({ id }) => id === (assetId ?? id))
+    const assets = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).filter(({ id }) => id === (assetId ?? id))
     const pictured = assets.filter(({ id }) => bundle.assetImageVersions.some(({ entityId, isCurrent }) => isCurrent && entityId === id))
     const clips = describeClips(store, worldId, assetId ? showsAssets(bundle, [assetId]) : { ofShot: () => true, ofNode: () => true })
     if (pictured.length === 0 && !clips) return undefined
     // No clip is told how an asset looks that has no picture.
-    const drawn = assetId ? assets.filter((asset) => pictured.includes(asset) || !asset.hasPicture) : pictured
+    const drawn = assetId && listPictures(bundle, [assetId]).length === 0 ? assets : pictured
     const next = [
       drawn.length > 0 && `make the pictures of ${nameThem(drawn.map(({ name }) => name))} with submit_image_generation and targetAsset`,
       clips && `${drawn.length > 0 ? 'then ' : ''}make ${clips}`,
@@ -249,10 +245,14 @@ function showsAssets(bundle: WorldBundle, assetIds: readonly string[]): Concerns
   }
 }
 
-function showsOtherPicture(bundle: WorldBundle, assetIds: readonly string[]): Concerns['isOlder'] {
-  const pictures = WORLD_ASSET_KINDS.flatMap((entityType) =>
-    assetIds.map((entityId) => resolveWorldAssetCanonicalData({ entityType, entityId }, bundle)?.previewBlobHash),
+/** Of these assets, the present ones. */
+const listPictures = (bundle: WorldBundle, assetIds: readonly string[]) =>
+  WORLD_ASSET_KINDS.flatMap((entityType) =>
+    assetIds.flatMap((entityId) => resolveWorldAssetCanonicalData({ entityType, entityId }, bundle)?.previewBlobHash || []),
   )
+
+function showsOtherPicture(bundle: WorldBundle, assetIds: readonly string[]): Concerns['isOlder'] {
+  const pictures = listPictures(bundle, assetIds)
   return ({ generatedOrder }) => !readStoredOrder(generatedOrder)?.references.some(({ media }) => pictures.includes(media))
 }
 

@@ -131,15 +131,13 @@ export const episodeTools = {
       undoToken: id.optional().describe('Takes a change back, in place of shots. get_episode lists them.'),
       replacesStoryboard: z.boolean().optional(),
     },
-    run({ episodeId, shots: given, undoToken, replacesStoryboard }, { localStore: store }) {
+    async run({ episodeId, shots: given, undoToken, replacesStoryboard }, { localStore: store }) {
       if ((given === undefined) === (undoToken === undefined)) throw new Error('Give either the new shots or an undoToken.')
+      const { episode } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
       if (undoToken !== undefined) {
         const { result, undo } = undoShotChange(store, episodeId, undoToken)
-        return new NotedAnswer(withClips(store, found(store.production.getEpisode(episodeId), 'Episode', episodeId).episode, result), {
-          undo,
-        })
+        return new NotedAnswer(await withClips(store, episode, result), { undo })
       }
-      const { episode } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
       const canvas = followChange(() => findCanvas(store, episode.projectId))
       if (!replacesStoryboard && canvas && isUsersFilm(canvas.document, episode)) throw new Error(STORYBOARD_IS_USERS)
       const planned = given!.map((shot) => settleContract(readShotReferences(store, episodeId, shot)))

@@ -10,6 +10,7 @@ import { changeShot, refreshMaterializedEpisodeCanvas } from '../canvas/episode-
 import { forgetUndoneTake } from '../canvas/failed-take'
 import { followChange } from '../canvas/follow-change'
 import { changeRows, placeRows } from '../canvas/new-shot'
+import { isRenumbering } from '../canvas/renumbered-rows'
 import { refreshSkillRunTrace } from '../canvas/skill-traces'
 import { isTold, noteToldText } from '../canvas/told-texts'
 import { changeShotsUndoably } from '../canvas/undo-shots'
@@ -41,9 +42,6 @@ function readStoryboard(store: LocalStore, shotId: string, read: typeof findNewe
 
 const TIME_OF_DAY = "Prompts also tell the time of day of a row's place. Where that no longer fits the light, change the place, too."
 
-const ONLY_MOVED =
-  'For another order alone no clip has to be bought: update_composition can play the finished one in pieces, in that order.'
-
 const OWN_PROMPT =
   "The shot's clip has a prompt of its own, which this change doesn't reach, and is made with it: pass it again with the change in it."
 const NO_ROWS = { rows: undefined, leftOut: undefined, replaced: undefined }
@@ -66,7 +64,6 @@ export const shotTools = {
       const { shot: stored } = store.production.requireShot(shotId)
       const rows = given.sceneId === undefined ? asked : placeRows(store, shotId, given.sceneId, asked)
       const isRowChanged = Object.keys(rows).length > 0
-      const isRenumbered = Object.values(rows).some((edit) => edit === null || edit.number !== undefined)
       // What the storyboard says since the former prompt was written, be it by the user or by an agent.
       const olderText = readStoryboard(store, shotId, findNewerText)
       const isKnown = olderText === undefined || isTold(store, shotId, olderText)
@@ -77,7 +74,9 @@ export const shotTools = {
           const isLeft = Object.keys(given).length > 0 && store.production.getShot(shotId)
           return { ofRows, written, patch: isLeft ? changeShot(store, shotId, written) : {} }
         })
-      const { result, undo } = isRenumbered ? changeShotsUndoably(store, stored.episodeId, change) : { result: change(), undo: undefined }
+      const { result, undo } = isRenumbering(rows)
+        ? changeShotsUndoably(store, stored.episodeId, change)
+        : { result: change(), undo: undefined }
       const { rows: presentRows, leftOut, replaced: formerRows } = result.ofRows ?? NO_ROWS
       const shot = store.production.getShot(shotId)
       if (!shot) return { id: shotId, leftOut, undo }
@@ -86,15 +85,13 @@ export const shotTools = {
       const isBesideOwn = isRowChanged && given.prompt === undefined && followChange(() => readOwnPrompt(findClipData(store, { shotId })))
       const isRetold = [given.prompt, given.dialogue, given.referencePolicy].some((told) => told !== undefined)
       const isAtFormerTime = Object.entries(presentRows ?? {}).some(([number, row]) => row?.light && row.place && !rows[number]?.place)
-      const isOnlyMoved = isRowChanged && Object.values(rows).every((edit) => edit && Object.keys(edit).join() === 'number')
-      const olderClip = warnOfOlderClip(store, shotId)
       const warnings = [
         given.prompt && !isKnown && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
         untoldText && (isRowChanged && isKnown ? PROMPT_HAS_TO_FOLLOW : `${PROMPT_IS_OLDER}\n${untoldText}`),
         isBesideOwn && OWN_PROMPT,
         isAtFormerTime && TIME_OF_DAY,
         isRetold && followChange(() => warnOfUnmeantAssets(store, stored, result.written)),
-        ...(olderClip ? [olderClip, isOnlyMoved && ONLY_MOVED] : []),
+        warnOfOlderClip(store, shotId),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
       const fields = replacedFields(stored, shot, Object.keys(setFields(result.patch)))
