@@ -103,6 +103,11 @@ export const directionTexts = {
           designed_first_frame: { en: 'Designed first frame', zh: '设计首帧', ja: '設計した最初のフレーム' },
           previous_last_frame: { en: 'Previous last frame', zh: '沿用上一尾帧', ja: '前の最後のフレーム' },
         },
+        otherFrames: {
+          en: 'Not used: “Closing frame” of clip {from} and “Opening frame” of clip {to} must say the same',
+          zh: '未沿用：片段 {from} 的“结束画面”与片段 {to} 的“起始画面”须写得一致',
+          ja: '未使用: クリップ {from} の「終了フレーム」とクリップ {to} の「開始フレーム」を同じ文にしてください',
+        },
         status: {
           needs_review: { en: 'To review', zh: '待审核', ja: '要確認' },
           ready: { en: 'Reviewed', zh: '已审核', ja: '確認済み' },

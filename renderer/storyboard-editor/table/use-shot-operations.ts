@@ -1,7 +1,6 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { createStore } from 'zustand'
 import { createId } from '#schema/canvas/create-id'
-import { resolveSelectiveShotContinuityPlan } from '#schema/canvas/generation-inputs/index'
 import type { DirectorBible } from '#schema/production/director-bible'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import type { GeneratedScriptShotLink } from '#schema/production/shots/shot-link-record'
@@ -12,7 +11,6 @@ import { updateDirectorBible, updateShot, updateShotLink } from '#schema/scripts
 import { moveGeneratedScriptTimelineSegment, type TimelineSegmentPosition } from '#schema/scripts/shots/timeline-segments'
 import type { ScriptEdit } from '#interface-rules/script-prompts/index'
 import { materializeGeneratedScriptStoryboardStructure } from '#interface-rules/script-state/index'
-import { appToast } from '../../foundation/toasts'
 import type { CardNoticeProps } from '../../library/collections/card-notice'
 import { type DialogText, useDialogText } from '../use-dialog-text'
 
@@ -73,13 +71,7 @@ function createShotOperations(
     updateShot(shotId: string, createPatch: (unit: GeneratedScriptShot, script: GeneratedScript) => ShotPatch) {
       change([shotId], (script) => updateShot(script, shotId, (unit) => createPatch(unit, script)))
     },
-    updateShotLink(this: void, link: GeneratedScriptShotLink) {
-      change([], (script) => updateShotLink(script, link))
-      const { script, text } = read()
-      const cut = resolveSelectiveShotContinuityPlan(updateShotLink(script, link)).issues.find(({ toShotId }) => toShotId === link.toShotId)
-      if (!cut) return
-      appToast.info(text('videoCreation.continuityDowngradedToCut', { seams: `${cut.fromShotIndex}→${cut.toShotIndex}` }))
-    },
+    updateShotLink: (link: GeneratedScriptShotLink) => change([], (script) => updateShotLink(script, link)),
     updateDirectorBible: (bible: DirectorBible) => change([], (script) => updateDirectorBible(script, bible)),
     materializeStructure: () => change([], materializeGeneratedScriptStoryboardStructure),
     addShot() {
