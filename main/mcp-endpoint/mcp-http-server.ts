@@ -16,7 +16,7 @@ import { MCP_OAUTH_SCOPES, type McpScope, requiredScopesForMcpRequest } from './
 export interface McpEndpointOptions extends Omit<McpServerConfig, 'enabled'> {
   /** The static token. */
   token: string
-  buildServer(): McpServer | Promise<McpServer>
+  buildServer(clientId: string): McpServer | Promise<McpServer>
   confirmAuthorization?: ConfirmAuthorization
   /** Without it, every grant ends with the endpoint. */
   persistence?: SecureFile
@@ -129,7 +129,7 @@ function authorizeRequest({ headers }: IncomingMessage, endpoint: Endpoint): { c
 async function serveTools(endpoint: Endpoint, clientId: string, request: IncomingMessage, response: ServerResponse, body: unknown) {
   // Loaded with the first agent, not at every start of the studio.
   const { NodeStreamableHTTPServerTransport } = await import('@modelcontextprotocol/node')
-  const server = await endpoint.buildServer()
+  const server = await endpoint.buildServer(clientId)
   if (response.destroyed) return
   const transport = new NodeStreamableHTTPServerTransport({ sessionIdGenerator: undefined })
   const send = transport.send.bind(transport)

@@ -7,6 +7,8 @@ import type { McpGenerationTaskManager } from './generation/task-manager'
 
 /** All that the tools work with. They keep nothing themselves, so two tool servers over the same services behave as one. */
 export interface ProductionServices {
+  /** Tells those apart that share a store. */
+  agentId?: string | undefined
   localStore: LocalStore
   capabilityService: CapabilityService
   generationTasks: McpGenerationTaskManager

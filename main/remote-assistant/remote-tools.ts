@@ -72,7 +72,7 @@ export async function createRemoteTools(
   const confinement = { ownerId, workspaceId, confined: true }
   // A shot with dialogue needs its speakers' built-in voices, which another workspace may hold.
   withDesktopExecutionScope(confinement, () => services.localStore.defaultVoices.share())
-  const server = createMcpServer(services)
+  const server = createMcpServer({ ...services, agentId: 'remote' })
   if (shareAsset) {
     const share = defineTool({
       description:

@@ -36,7 +36,7 @@ export function agentServices(deps: Deps): Pick<DesktopServices, 'production' | 
         userDataFolder,
         secureStrings,
         env,
-        buildServer: async () => (await loadToolServer()).createMcpServer(production, 'brief'),
+        buildServer: async (agentId) => (await loadToolServer()).createMcpServer({ ...production, agentId }, 'brief'),
         confirmAuthorization: (request) => dialogs.showMessageDialog(consentDialog(systemLanguage(locale), request)),
       })
       const root = join(userDataFolder, 'assistant-packages')
