@@ -45,9 +45,9 @@ export const nodeBarTexts = {
           ja: 'ショットのグループ化に失敗しました。絵コンテで再試行してください。',
         },
         allPromptsReady: {
-          en: 'All shots have their prompt.',
-          zh: '所有镜头都已有提示词。',
-          ja: 'すべてのショットにプロンプトがあります。',
+          en: 'All shots have their prompt or their clip.',
+          zh: '所有镜头都已有提示词或片段。',
+          ja: 'すべてのショットにプロンプトまたはクリップがあります。',
         },
         scriptPromptsNotReady: {
           en: 'There is no shot to compose a prompt for yet.',

@@ -10,7 +10,7 @@ import { WithTooltip } from '../foundation/overlays'
 import { scriptAssetActions } from '../script-workflows/assets/script-asset-actions'
 import { useAssetImageOffer } from '../script-workflows/assets/use-asset-image-offer'
 import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
-import { usePromptsPrice } from '../script-workflows/prompts/use-prompts-price'
+import { usePromptsPrice, useShotsToCompose } from '../script-workflows/prompts/use-prompts-price'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
 import { BatchCancelButton } from './batch-cancel-button'
@@ -29,7 +29,7 @@ export function ScriptBatchButton({ windowId, workspace, data, workflow }: Scrip
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const assetImages = useAssetImageOffer(windowId, data)
-  const promptsPrice = usePromptsPrice(data)
+  const promptsPrice = usePromptsPrice(data, useShotsToCompose(windowId))
   const isAssets = workspace === 'assets'
   // An audit counts as work on the assets, but nothing can stop it.
   const isAuditing = data.spreadsheetAssetAuditStatus === 'processing'

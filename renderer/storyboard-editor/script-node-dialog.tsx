@@ -6,6 +6,7 @@ import { Button } from '../foundation/controls'
 import { Dialog, DialogTitle, FullscreenDialogContent } from '../foundation/overlays'
 import { useI18n } from '../foundation/texts/i18n'
 import { useScriptAssetPreparationActive } from '../script-workflows/assets/preparation-registry'
+import { useShotsToCompose } from '../script-workflows/prompts/use-prompts-price'
 import { assetAudit, ScriptImportEntry, spreadsheetImport } from '../script-workflows/spreadsheet-import'
 import { isCanvasEditableTarget, OPEN_SURFACE } from '../workbench/clipboard/is-canvas-editable-event'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
@@ -30,7 +31,11 @@ export function ScriptNodeDialog({ windowId, workspace }: { windowId: string; wo
   )
   const isPreparingAssets = useScriptAssetPreparationActive(windowId)
   const data = node?.data
-  const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
+  const isUncomposed = useShotsToCompose(windowId).length > 0
+  const workflow = useMemo(
+    () => getScriptWorkflowActionState(data, isPreparingAssets, isUncomposed),
+    [data, isPreparingAssets, isUncomposed],
+  )
   const [noticeTarget, setNoticeTarget] = useState<HTMLElement | null>(null)
   useScreenUndo(windowId, () => document.querySelectorAll(OPEN_SURFACE).length > 1)
   if (!node || !data) return null

@@ -19,14 +19,17 @@ export type ScriptWorkflowActionState = ReturnType<typeof getScriptWorkflowActio
 type Activity = ReturnType<typeof readActivity>
 
 /** What can be done with a script now. The storyboard's findings are for showing, and block nothing. */
-export function getScriptWorkflowActionState(data: ScriptData = {}, assetPreparationRunActive?: boolean) {
+export function getScriptWorkflowActionState(
+  data: ScriptData = {},
+  assetPreparationRunActive?: boolean,
+  hasUncomposedShot = !(data.script?.shots ?? []).every(isScriptShotPromptReady),
+) {
   const { script } = data
   const activity = readActivity(data, assetPreparationRunActive)
   const { assetInventoryReady, scriptGenerationActive } = activity
   const shots = script?.shots ?? []
   const assets = script ? getAllScriptAssets(script) : []
   const allAssetsGenerated = assetInventoryReady && script !== undefined && listUnreadyScriptAssets(script).length === 0
-  const hasUncomposedShot = !shots.every(isScriptShotPromptReady)
   const readyVideoShotIds = shots.filter((shot) => describeShot(data, activity, shot).canCreateVideoNode).map(({ id }) => id)
   // Checked only for those who ask: the buttons don't, and they follow every edit.
   const readiness = () => script && getStoryboardPromptReadiness(script, checkStoryboard(script))

@@ -1,8 +1,13 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { asNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
 import { listShotVideos } from '#schema/canvas/script-video-lookups'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { shouldPreserveFinalPrompt } from '#schema/prompts/writing/final-prompt'
+import { getUncomposedScriptShots } from '../script-state/shot-prompts'
 
 export interface ScriptVideoBatchCompletionState {
   createdShotIds: Set<string>
@@ -33,6 +38,21 @@ export function getScriptVideoBatchCompletionState(
     allStoryboardsCreated: hasAll(createdShotIds),
     allVideosGenerated: hasAll(completedShotIds),
   }
+}
+
+/**
+ * The shots that "Compose all prompts" is for. An agent films a storyboard also without composed prompts, and such a clip would be out of date
+ * for one.
+ */
+export function listShotsToCompose(canvas: OrderSurroundings, scriptWindowId: string): GeneratedScriptShot[] {
+  const { windows } = canvas.document
+  const script = asNode(indexWindows(windows).get(scriptWindowId), 'script')?.data.script
+  const uncomposed = script ? getUncomposedScriptShots(script) : []
+  if (uncomposed.every(shouldPreserveFinalPrompt)) return uncomposed
+  const isFilmed = ({ node }: { node: CanvasWindow }) =>
+    isGenerationRunning(node.data) || (node.data.status === 'complete' && !isOutdatedVideo(node, canvas))
+  const filmed = new Set(listShotVideos(windows, scriptWindowId).flatMap((video) => (isFilmed(video) ? video.shotId : [])))
+  return uncomposed.filter((shot) => shouldPreserveFinalPrompt(shot) || !filmed.has(shot.id))
 }
 
 /** Whether the node is a script all of whose shots have their video. One that is made anew counts with what it shows until then. */

@@ -15,6 +15,11 @@ export const promptWorkflowTexts = {
           zh: '部分提示词可能已计费，因此已跳过。请在分镜中逐个编写。',
           ja: '一部のプロンプトは、すでに課金された可能性があるため対象外です。絵コンテで個別に作成してください。',
         },
+        filmedLeftOut: {
+          en: 'Shots whose clips were made without a prompt were left out. To have one all the same, compose it in the storyboard.',
+          zh: '未使用提示词就已生成片段的镜头已跳过。如仍需要提示词，请在分镜中逐个编写。',
+          ja: 'プロンプトなしでクリップを生成したショットは対象外です。必要な場合は、絵コンテで個別に作成してください。',
+        },
         replacement: {
           title: { en: 'Replace prompts written by hand?', zh: '替换手写的提示词？', ja: '手書きのプロンプトを置き換えますか？' },
           description: {

@@ -15,7 +15,7 @@ import { useAssetImageOffer } from '../../script-workflows/assets/use-asset-imag
 import { scriptGeneration } from '../../script-workflows/generation/script-generation'
 import { useScriptPrice } from '../../nodes/script/use-text-price'
 import { scriptPromptActions } from '../../script-workflows/prompts/prompt-actions'
-import { usePromptsPrice } from '../../script-workflows/prompts/use-prompts-price'
+import { usePromptsPrice, useShotsToCompose } from '../../script-workflows/prompts/use-prompts-price'
 import { activeScriptVideoWindowIds } from '../../script-workflows/videos/video-workflow'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
@@ -37,9 +37,14 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
   })
   const isCreatingVideos = activeScriptVideoWindowIds.useValue().has(windowId)
   const isPreparingAssets = useScriptAssetPreparationActive(windowId)
-  const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
+  const uncomposed = useShotsToCompose(windowId)
+  const isUncomposed = uncomposed.length > 0
+  const workflow = useMemo(
+    () => getScriptWorkflowActionState(data, isPreparingAssets, isUncomposed),
+    [data, isPreparingAssets, isUncomposed],
+  )
   const assetImages = useAssetImageOffer(windowId, data)
-  const promptsPrice = usePromptsPrice(data)
+  const promptsPrice = usePromptsPrice(data, uncomposed)
   const generate = () => scriptGeneration(editor).requestScriptGeneration(windowId)
   if (!data || !hasFinishedScript(data)) return canGenerate && <GenerateScriptButton windowId={windowId} onClick={generate} />
 
