@@ -16,10 +16,10 @@ import type { LocalStore } from '../../store'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
 import { orderSurroundings, requireCanvas } from '../canvas/project-canvas'
-import { findClipData, listShotClips } from '../canvas/video-target'
+import { findClipData, findShotOfNode, listShotClips } from '../canvas/video-target'
 import { openStoryboardRows } from '../canvas/written-shot'
 import { normalizeShotPolicy } from '../generation/shot-policy'
-import { findShot, listWorldEpisodes, nameThem, requireWorld } from '../lookups'
+import { listWorldEpisodes, nameThem, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { differsOnlyInNames, openWithoutOthers, renameInOwnTexts, renameInStories, tellOfNewName } from './new-names'
 import { tellOtherVoices, VOICE_ID, warnOfMissingVoice } from './voice-wishes'
@@ -285,7 +285,8 @@ function listNodesWithClips(store: LocalStore, projectId: string, { ofNode, isOl
   const surroundings = orderSurroundings(store, canvas)
   return canvas.document.windows.flatMap((window) => {
     const node = asNode(window, 'video-generation')
-    if (!node?.data.videoBlobHash || !node.data.prompt || !isOlder(node.data) || findShot(store, node.data.shotId)) return []
+    if (!node?.data.videoBlobHash || !node.data.prompt || !isOlder(node.data)) return []
+    if (findShotOfNode(store, { projectId, canvasWindowId: window.id })) return []
     const order = planVideoOrder(node, surroundings)
     return order && ofNode(order) ? window.id : []
   })
