@@ -278,7 +278,8 @@ describe("a video's references", () => {
 
   it('leave no mark at a name of which nothing is sent, so that no shorter name is found in it', async () => {
     const sheet = assembled(fromWorld('character_sheet', 'sheet', '林远'))
-    const world = { characters: [{ name: '林远' }, { name: '林远山' }], scenes: [{ name: '码头' }], props: [] } as unknown as WorldBundle
+    const assets = { characters: [{ name: '林远' }, { name: '林远山' }], scenes: [{ name: '码头' }], props: [] }
+    const world = { ...assets, assetImageVersions: [] } as unknown as WorldBundle
     const target = generating({ prompt: '@林远' }, [])
     const { unmarkUnsentNames } = await buildVideoGenerationReferences(target, {
       ...{ store: storeOf(sheet), worldId: 'w', world, speechEnabled: false },
