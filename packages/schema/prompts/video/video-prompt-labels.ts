@@ -43,6 +43,9 @@ const ZH_SECTION_LABELS: Readonly<Record<VideoPromptSectionKey, string>> = {
   avoid: '避免',
 }
 
+/** What a cut takes over from the one before it, in timed prompts. */
+export const HANDOFF_LABELS: Readonly<Record<TextLanguage, string>> = { zh: '段落交接', en: 'Handoff' }
+
 /** A prompt tells these as they are; the others have a wording of their own. */
 type PlainText = Exclude<ShotTextField, 'visualDescription' | 'shotSize' | 'cameraMotion' | 'dialogueOrNarration' | 'soundEffect'>
 const PLAIN_TEXT_SECTIONS: Readonly<Record<PlainText, VideoPromptSectionKey>> = { lightingMood: 'lighting', emotionChange: 'emotion' }

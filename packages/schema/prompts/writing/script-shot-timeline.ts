@@ -8,7 +8,7 @@ import { formatViewpoint } from './segment-summary'
 import type { TextLanguage } from '../../text-language'
 import { cleanPromptText, joinDistinctClauses, joinPresent, promptLanguage } from '../prompt-text'
 import { composeSpreadsheetSourceFacts } from './spreadsheet-facts'
-import { performanceTexts } from '../video/video-prompt-labels'
+import { HANDOFF_LABELS, performanceTexts } from '../video/video-prompt-labels'
 import {
   formatVideoPromptTimelineRange,
   VIDEO_TIMELINE_FIELDS,
@@ -86,10 +86,7 @@ export function composeStructuredTimelineSegment(segment: Segment, language: Tex
       optionalLine({ zh: '结束状态', en: 'Closing state' }, plan?.closingFrame),
       optionalLine({ zh: '道具连续性', en: 'Prop continuity' }, plan?.propContinuity),
       composeSpreadsheetSourceFacts(segment.spreadsheetSource, language),
-      optionalLine(
-        { zh: '段落交接', en: 'Handoff' },
-        joinPresent([transition, cleanPromptText(segment.continuityIn)], chinese ? '；' : '; '),
-      ),
+      optionalLine(HANDOFF_LABELS, joinPresent([transition, cleanPromptText(segment.continuityIn)], chinese ? '；' : '; ')),
     ],
     '\n',
   )
