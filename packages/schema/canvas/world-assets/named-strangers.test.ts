@@ -9,7 +9,7 @@ const people = ['Ann', 'Ann (red scarf)', 'Tom Reed', 'Rose', 'Captain', '健太
 const world = sampleWorld({
   characters: people.map((name) => sampleCharacter({ id: name, name, dna: name === 'Tom Reed' ? { aliases: ['Tom', 'the boy'] } : {} })),
   scenes: [sampleScene({ id: 'Old Mill', name: 'Old Mill' })],
-  props: ['Key', 'Brass Lamp'].map((name) => ({ ...sampleScene(), id: name, name })),
+  props: ['Key', 'Brass Lamp', '母の古い写真', 'きのこ'].map((name) => ({ ...sampleScene(), id: name, name })),
 })
 const ann = createSampleAsset({ id: 'ann', name: 'Ann', promotedEntityId: 'Ann' })
 
@@ -29,6 +29,7 @@ test.each<{ frame?: string; line?: string; joined: string[] }>([
   { line: '健太「ただいま」', joined: ['健太'] },
   { frame: 'Ann (red scarf) waits.', joined: ['Ann (red scarf)'] },
   { frame: 'Ann lights the brass lamp in the old mill.', joined: ['Old Mill', 'Brass Lamp'] },
+  { frame: '健太が母の古い写真ときのこを机にならべる。', joined: ['健太', '母の古い写真'] },
   { line: '蓮：「ただいま」', joined: ['蓮'] },
   { frame: '蓮の花が咲く。', joined: [] },
   { frame: 'Rose petals fall on the boy, and the protagonist turns the key.', joined: [] },

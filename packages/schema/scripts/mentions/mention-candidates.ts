@@ -141,8 +141,11 @@ export function isProperName(name: string): boolean {
 
 /** Of a thing, that tells it from others of its kind: "the grey suit", "那串钥匙", but neither "the suit" nor "一把剑". */
 const TELLING_NAME = /^(?!(?:the|an?|his|her|their)\s+\S+$)\p{Script=Latin}\S*\s+\p{Script=Latin}|^(?!一)\p{Script=Han}{3}/iu
+/** "母の古い写真", "うさぎのぬいぐるみ", but neither "この鍵" nor "きのこ". */
+const TELLING_JAPANESE_NAME =
+  /^(?!(?:[こそあど]|彼女?|私|僕|俺|自分|誰か?|例|別|他|ほか|いつも|一つ|ひとつ)の)(?:\S*[\p{Script=Han}\p{Script=Katakana}ー]|\S{2,})の(?:\p{Script=Hiragana}*[\p{Script=Han}\p{Script=Katakana}]|\S{2})/u
 
-export const isTellingName = (name: string) => TELLING_NAME.test(name.trim())
+export const isTellingName = (name: string) => [TELLING_NAME, TELLING_JAPANESE_NAME].some((pattern) => pattern.test(name.trim()))
 
 /** Other names of people and things may be words for anybody and anything: "the girl", "大人", "chair". A place has no other double. */
 function isCertainName({ name, normalizedName, asset }: MentionCandidate): boolean {
