@@ -529,6 +529,27 @@ test('two devices that open the same script make its episode and shots once', as
   }
 })
 
+test('of a shot that both devices have changed what is noted is what it says', async () => {
+  const { home, studio, id } = await shareProject()
+  const save = ({ store }: TestDevice, shot: Partial<GeneratedScriptShot>) => {
+    const written = { finalPrompt: 'Gulls', finalPromptSource: 'optimized', finalPromptStatus: 'ready' } as const
+    const script = createSampleScript([createSampleShot({ index: 1, id: 'gulls', ...written, ...shot })])
+    const windows = [createSampleWindow({ id: 'script', type: 'script', data: { script } })]
+    store.canvas.saveCanvasDocument(id, { ...createEmptyDocument('solo'), id: 'canvas', windows })
+  }
+  save(home, {})
+  for (const device of [home, studio]) await device.sync()
+  save(home, { finalPrompt: 'Gulls rise', finalPromptSource: 'user' })
+  save(studio, { durationSeconds: 9 })
+  for (const device of [home, studio, home]) await device.sync()
+  for (const { store } of [home, studio]) {
+    const { shots } = store.repositories
+    const episode = shots.findEpisodeOfScript(id, 'script')!
+    expect([...shots.mapReconciledShots(episode.id, 'script')].map(([, { prompt }]) => prompt)).toEqual(['Gulls rise'])
+    expect(store.production.listShots(episode.id)).toMatchObject([{ prompt: 'Gulls rise', durationSeconds: 9 }])
+  }
+})
+
 test('who wrote what another device has replaced unread hears of it once, and it comes back', async () => {
   const { home, studio, worldId } = await shareProject()
   const save = ({ store }: TestDevice, visualDescription: string, more: Partial<MaterializationInput> = {}) =>
