@@ -28,9 +28,9 @@ type Film = ReturnType<typeof describeWhole>
 /**
  * What a change of the film starts from, under the names that the tools take: to look it up costs a step, at which a model is sent the
  * whole conversation again. The longer a film is, the less is told of each shot, and of a very long one only its episodes are. Nothing
- * without shots.
+ * without shots. `agent` is who is told.
  */
-export function describeFilm(store: LocalStore, projectId: string): object | undefined {
+export function describeFilm(store: LocalStore, projectId: string, agent: object = store): object | undefined {
   const episodes = store.production
     .listEpisodes({ projectId })
     .map((episode) => ({ ...episode, shots: store.production.listShots(episode.id) }))
@@ -43,7 +43,7 @@ export function describeFilm(store: LocalStore, projectId: string): object | und
   const tellings = film ? [film, tellBriefly(film), listClips(film)] : []
   const told = [...tellings, listEpisodes(episodes, compositions)].find((telling) => JSON.stringify(telling).length <= LONGEST_STATE)
   // With this revision the timeline can be edited that it tells.
-  if (told && 'canvasRevision' in told) noteSeenNodes(store, projectId, canvas.revision, compositions)
+  if (told && 'canvasRevision' in told) noteSeenNodes(agent, projectId, canvas.revision, compositions)
   return told
 }
 

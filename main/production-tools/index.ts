@@ -1,4 +1,5 @@
 export { listWholeNodes } from './canvas/canvas-projection'
+export { giveSeenNodes } from './canvas/seen-nodes'
 export { listShotsToUndo } from './canvas/undo-shots'
 export { findClip, listShotClips } from './canvas/video-target'
 export { evidencePage, type EvidencePage, evidenceUri } from './evidence-page'

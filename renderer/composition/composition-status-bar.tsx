@@ -1,10 +1,5 @@
 import { Check, TriangleAlert } from 'lucide-react'
-import {
-  type CompositionClip,
-  getCompositionClipMediaKind,
-  getCompositionDuration,
-  roundSeconds,
-} from '#schema/canvas/composition/composition-clip'
+import { type CompositionClip, getSecondsWithoutPicture } from '#schema/canvas/composition/composition-clip'
 import type { CompositionExportBlocker } from '#schema/canvas/composition/composition-export'
 import { COMPOSITION_EXPORT_INTERRUPTED, type CompositionData } from '#schema/canvas/composition/composition-record'
 import type { OutputSize } from '#schema/canvas/composition/export-presets'
@@ -38,8 +33,8 @@ function Status({ data: { status, composeError, clipOrderMode }, clips, blockerL
   if (status === 'failed' && composeError) return <ExportFailureNotice error={composeError} />
   if (blockerLabel)
     return <CardNotice tone="warning" icon={WARNING} summary={t('common.cardNotices.exportBlocked')} detail={blockerLabel} />
-  const seconds = roundSeconds(getCompositionDuration(clips) - getCompositionDuration(clips.filter(isPicture)))
-  if (seconds >= NOTICEABLE_SECONDS)
+  const seconds = getSecondsWithoutPicture(clips)
+  if (seconds > 0)
     return (
       <p role="status" className="flex items-center gap-1.5 text-fg-warn">
         {WARNING}
@@ -61,11 +56,6 @@ export function ExportFailureNotice({ error }: { error: string }) {
   const detail = isInterrupted ? t('canvas.compositionDialog.status.exportInterrupted') : (describeFileFailure(error, t) ?? error)
   return <CardNotice tone="danger" icon={WARNING} summary={t('common.cardNotices.exportFailed')} detail={detail} />
 }
-
-/** A shorter rest is the end of a clip's own sound. */
-const NOTICEABLE_SECONDS = 0.5
-
-const isPicture = (clip: CompositionClip) => getCompositionClipMediaKind(clip) === 'video'
 
 const WARNING = <TriangleAlert size={14} />
 

@@ -3,6 +3,7 @@ import { request } from 'node:http'
 import { join } from 'node:path'
 import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { openTestRuntime, WAIT } from '../test-runtime'
 import { createAgentGateway } from './agent-gateway'
 import { describeSubjects } from './call-subjects'
@@ -86,6 +87,33 @@ test('finished clips and other projects are changed only with permission, and a 
 
   const made = await turn.call('create_project', { name: 'Made here' })
   await turn.call('upsert_episode', { projectId: made.id, title: 'Summer' })
+})
+
+test("a conversation cuts the film that it was told of, also after a take that it has ordered, and not over another's cut", async () => {
+  const { send, outside, storeClip, ordered, node, projectId, episodeId, shotIds } = await openTestRuntime()
+  const shotVideos = [
+    { shotId: shotIds[0], blobHash: (await storeClip('red')).blobHash },
+    { shotId: shotIds[1], blobHash: (await storeClip('blue')).blobHash },
+  ]
+  const { compositionWindowId: windowId } = await outside('sync_episode_to_canvas', { projectId, episodeId, shotVideos })
+  const { revision: readOutside } = await outside('get_canvas_document', { projectId, windowIds: [windowId] })
+  const ids = () => readCompositionClips(node(windowId).data.clips).map(({ id }) => ({ id }))
+  const cut = (trimEnd: number, expectedRevision: number) => {
+    const [first, second] = ids()
+    return { projectId, windowId, expectedRevision, clips: [{ ...first, trimEnd }, second] }
+  }
+  const turn = await send()
+  const told = Number(/"canvasRevision":(\d+)/.exec(turn.prompt)?.[1])
+
+  const { id } = await turn.call('submit_video_generation', { shotId: shotIds[0] })
+  ;(await ordered(0)).succeed(await storeClip('lime'))
+  await turn.call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
+  await turn.call('update_composition', cut(0.6, told))
+  await expect(outside('update_composition', cut(0.7, readOutside))).rejects.toThrow('Canvas revision conflict.')
+  const { revision } = await outside('get_canvas_document', { projectId, windowIds: [windowId] })
+  await outside('update_composition', cut(0.8, revision))
+  await expect(turn.call('update_composition', cut(0.5, told))).rejects.toThrow('Canvas revision conflict.')
+  expect(node(windowId).data.clips).toMatchObject([{ trimEnd: 0.8 }, {}])
 })
 
 test('an export onto a file that exists fails without asking the user', async () => {

@@ -1,5 +1,5 @@
 import { TOOL_CALL_LIMIT_MS } from '#schema/records/production-tools'
-import type { ProductionServices } from '../../production-tools'
+import { giveSeenNodes, type ProductionServices } from '../../production-tools'
 import type { StudioHarness } from '../harness/studio-harness'
 
 type Around = (method: string, call: () => unknown) => unknown
@@ -22,6 +22,7 @@ export function guardServices(services: ProductionServices, harness: StudioHarne
   }
   const journaled: Around = (method, call) => checked(method, () => harness.domain(method, call))
   const localStore = guard(services.localStore, journaled, (part, name) => (STORE_INTERNALS.includes(name) ? part : guard(part, journaled)))
+  giveSeenNodes(harness.state, localStore)
   const { capabilityService, generationTasks } = services
   return {
     ...services,

@@ -16,7 +16,7 @@ import { type JsonRecord, numberOr, toRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import type { LocalStore } from '../../store'
 import { findProject, found } from '../lookups'
-import { isAsSeen } from './seen-nodes'
+import { isAsSeen, noteOwnTakes } from './seen-nodes'
 
 export interface LoadedCanvas {
   project: LocalProject
@@ -69,9 +69,10 @@ export function requireCanvas(store: LocalStore, projectId: string, expectedRevi
 }
 
 /** Saves over the revision that was loaded, and answers the new one. */
-export function saveCanvas(store: LocalStore, { project, revision }: LoadedCanvas, document: CanvasDocument): number {
+export function saveCanvas(store: LocalStore, { project, document: before, revision }: LoadedCanvas, document: CanvasDocument): number {
   const next = { ...document, title: project.name, updatedAt: new Date().toISOString() }
   if (!store.canvas.saveCanvasDocumentIfRevision(project.id, next, revision).saved) throw new Error('Canvas revision conflict.')
+  noteOwnTakes(store, project.id, before, document)
   return revision + 1
 }
 

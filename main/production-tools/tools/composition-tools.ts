@@ -3,13 +3,7 @@ import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { recordReplacedWork, withoutReplacedWork } from '#schema/canvas/replaced-work/index'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
-import {
-  COMPOSITION_AUDIO_ROLES,
-  type CompositionClip,
-  isMainTrackClip,
-  MAX_TRANSITION_DURATION_SECONDS,
-  readCompositionClips,
-} from '#schema/canvas/composition/composition-clip'
+import { type CompositionClip, isMainTrackClip, readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import {
   AGENT_EXPORT_PREFIX,
   type CompositionData,
@@ -22,7 +16,7 @@ import type { CompositionExportBlocker } from '#schema/canvas/composition/compos
 import { getConnectedVideoSources } from '#schema/canvas/composition/connected-videos'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { compactMainTrackClipsInSequence } from '#schema/canvas/composition/main-track'
-import { type PreparedComposition, prepareComposition } from '#schema/canvas/composition/prepare-composition'
+import { prepareComposition } from '#schema/canvas/composition/prepare-composition'
 import { findVideoSourceShot } from '#schema/canvas/generation-inputs/index'
 import { mapGeneratedScripts } from '#schema/canvas/script-shots'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
@@ -50,49 +44,18 @@ import {
 } from '../canvas/project-canvas'
 import { listRowNumbers } from '../canvas/shot-rows'
 import { expandHomePath } from '../../platform/app-life'
-import { noteSeenNodes } from '../canvas/seen-nodes'
+import { knowsFormerTakes, noteSeenNodes } from '../canvas/seen-nodes'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
 import { filmExports } from '../film-exports'
 import { readVideoFormat } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { liveAgentWork } from '../generation/shown-run'
-import { blobHash, expectedRevision, id, waitSeconds } from '../input-fragments'
+import { expectedRevision, id, waitSeconds } from '../input-fragments'
 import { defineTool } from '../tool'
+import { warnOfFilm, warnOfOtherFiles } from './film-warnings'
+import { completeClip, timelineClip } from './given-clips'
 
 export const MAX_CLIPS = 200
-const PROBE_TIMEOUT_MS = 15_000
-
-const seconds = z.number().min(0).optional()
-
-export const composeClip = z.object({
-  blobHash,
-  mediaKind: z.enum(['video', 'audio']).optional(),
-  audioRole: z.enum(COMPOSITION_AUDIO_ROLES).optional(),
-  track: z
-    .int()
-    .min(0)
-    .optional()
-    .describe('0 is the main track, which has no gaps; 1 to 99 are overlays; 100 voice, 101 music, 102 effects.'),
-  startOffset: seconds.describe('Seconds into the film, for overlays and sound.'),
-  trimStart: seconds,
-  trimEnd: seconds.describe('Seconds into the source.'),
-  x: z.number().optional().describe('x, y and scale of an overlay are fractions of the frame, not pixels.'),
-  y: z.number().optional(),
-  scale: z.number().positive().optional(),
-  volume: z.number().min(0).max(2).optional(),
-  muted: z.boolean().optional(),
-  transitionIn: z
-    .object({ type: z.enum(['cut', 'crossfade']), durationSeconds: z.number().min(0).max(MAX_TRANSITION_DURATION_SECONDS).optional() })
-    .nullish(),
-})
-
-const timelineClip = composeClip.extend({
-  id,
-  blobHash: blobHash.optional().describe('Without it, a clip that is there keeps all that you leave out.'),
-  sourceWindowId: id.optional().describe('Keep it: by it the clip follows new takes of its node.'),
-  label: z.string().optional(),
-  durationSeconds: z.number().positive().optional().describe('Of the source. Read from the file when left out.'),
-})
 
 export const compositionTools = {
   update_composition: defineTool({
@@ -109,8 +72,9 @@ export const compositionTools = {
     },
     async run({ projectId, windowId, expectedRevision, title, clips: given, aspectRatio, exportPresetId }, services: ExportServices) {
       const { localStore: store } = services
-      const known = readCompositionClips(findWindow(requireCanvas(store, projectId).document, windowId)?.data.clips)
-      const clips = await Promise.all(given.map((clip) => completeSound(services, completeClip(clip, known))))
+      const { document: former } = requireCanvas(store, projectId)
+      const before = { clips: readCompositionClips(findWindow(former, windowId)?.data.clips), document: former }
+      const clips = await Promise.all(given.map((clip) => completeClip(services, clip, before)))
       const canvas = requireCanvas(store, projectId, expectedRevision, windowId)
       const { document } = canvas
       const node = windowId
@@ -118,6 +82,10 @@ export const compositionTools = {
         : { ...placeNewWindow(document, 'composition'), title: 'Composition', data: newFilm() }
       if (new Set(clips.map((clip) => clip.id)).size < clips.length) throw new Error('Clip IDs must be unique.')
       const stored = readCompositionClips(node.data.clips)
+      const namesOtherTake = ({ id, blobHash }: (typeof given)[number]) =>
+        blobHash && stored.some((clip) => clip.id === id && clip.sourceWindowId && clip.blobHash !== blobHash)
+      if (given.some(namesOtherTake) && knowsFormerTakes(store, projectId, expectedRevision, node.id))
+        throw new Error('Canvas revision conflict.')
       const hasFormat = stored.some((clip) => clip.sourceAspectRatioId)
       const edited = clips.map((clip) => {
         const file = store.blobs.getAssetFile(clip.blobHash)
@@ -138,13 +106,14 @@ export const compositionTools = {
       noteSeenNodes(store, projectId, revision, [shown])
       const data: CompositionData = withoutReplacedWork(shown.data)
       const replaced = windowId && replacedTimeline(node, shown)
-      const { blocker, input } = prepareComposition(data, undefined, settled.windows)
+      const result = prepareComposition(data, undefined, settled.windows)
       return {
         windowId: node.id,
         data: countMissingShots(data, node.id, settled),
         replaced: replaced || undefined,
-        blocker: blocker && countMissingShots(blocker, node.id, settled),
-        warning: aspectRatio || exportPresetId ? warnOfOtherFormat(store, input) : undefined,
+        blocker: result.blocker && countMissingShots(result.blocker, node.id, settled),
+        warning:
+          [warnOfOtherFiles(given, readCompositionClips(data.clips)), warnOfFilm(store, result)].filter(Boolean).join(' ') || undefined,
         revision,
       }
     },
@@ -172,7 +141,8 @@ export const compositionTools = {
       }
       const canvas = requireCanvas(store, target.projectId)
       const { data } = requireComposition(canvas, target.windowId, 'Composition export is already running.')
-      const { blocker, input, durationSeconds } = prepareComposition(data, undefined, canvas.document.windows)
+      const prepared = prepareComposition(data, undefined, canvas.document.windows)
+      const { blocker, input, durationSeconds } = prepared
       if (input.clips.length > MAX_CLIPS) throw new Error('Composition exceeds the 200-clip export limit.')
       if (blocker) {
         const told = countMissingShots(blocker, target.windowId, canvas.document)
@@ -190,7 +160,7 @@ export const compositionTools = {
       })
       const outdatedShotIndexes = [...new Set(outdated)]
 
-      const warning = warnOfOtherFormat(store, input)
+      const warning = warnOfFilm(store, prepared)
       const presetId = getCompositionExportPreset(data.exportPresetId).id
       const entry: CompositionExportRecord = { id: AGENT_EXPORT_PREFIX + randomUUID(), presetId, status: 'running', startedAt: now(), film }
       const render = async () => {
@@ -264,49 +234,11 @@ function countMissingShots<Told extends CompositionData | CompositionExportBlock
   return { ...told, ...Object.fromEntries(names.map((name) => [name, [...new Set(toList(toRecord(told)[name]).flatMap(count))]])) }
 }
 
-/** Somebody has chosen the format, for a phone or a platform, and may not know that the clips have another. */
-function warnOfOtherFormat(store: LocalStore, { clips, ...size }: PreparedComposition['input']): string | undefined {
-  const film = readVideoFormat(size)
-  const files = clips.filter(isMainTrackClip).map(({ blobHash }) => store.blobs.getAssetFile(blobHash))
-  const formats = files.map((file) => readVideoFormat(file ?? {}))
-  const isCut = formats.length > 0 && formats.every((format) => format && format !== film)
-  if (!isCut) return undefined
-  const others = [...new Set(formats)].join(' or ')
-  const seconds = Math.ceil(files.reduce((sum, file) => sum + (file?.durationSeconds ?? 0), 0))
-  return `The film is ${film} and its clips are ${others}, so that their edges are cut off. For a film in the format of its clips call update_composition with aspectRatio "auto" and exportPresetId "project", which costs nothing. For clips that fill a film of ${film}, order them with aspectRatio "${film}": to make the present ones anew buys ${seconds} s of video, so ask the user first.`
-}
-
 /** The same cut needn't be rendered again, also after the film was another one in between. */
 function findExported(store: LocalStore, { status, resultBlobHash, exportHistory }: CompositionData, film: string) {
   const earlier = () => readExportHistory(exportHistory).find((record) => record.film === film && record.resultBlobHash)?.resultBlobHash
   const blobHash = status === 'complete' ? resultBlobHash : earlier()
   return blobHash ? store.blobs.getAssetFile(blobHash) : null
-}
-
-type GivenClip = z.output<typeof timelineClip>
-
-function completeClip(clip: GivenClip, known: readonly CompositionClip[]): GivenClip & { blobHash: string } {
-  const { blobHash, ...changes } = clip
-  if (blobHash) return { ...changes, blobHash }
-  const stored = known.find(({ id }) => id === clip.id)
-  if (!stored) throw new Error(`There is no clip ${clip.id} yet. Give a new one its blobHash.`)
-  const { trimSource, ...kept } = stored
-  const isCut = clip.trimStart !== undefined || clip.trimEnd !== undefined
-  // The next take would otherwise be cut as the shot is planned.
-  return { ...kept, ...(trimSource && !isCut && { trimSource }), ...changes }
-}
-
-/** A sound plays whole from the film's start, unless the agent says otherwise. The store knows the length of videos alone. */
-async function completeSound<Clip extends GivenClip & { blobHash: string }>(
-  { localStore, media }: ExportServices,
-  clip: Clip,
-): Promise<Clip> {
-  const file = localStore.blobs.getAssetFile(clip.blobHash)
-  if (!file?.mimeType?.startsWith('audio/')) return clip
-  const probe = await media.probeCanvasExternalMedia(file.filePath, 'audio', { timeoutMs: PROBE_TIMEOUT_MS })
-  const durationSeconds = probe?.durationSeconds ?? clip.durationSeconds
-  const trimEnd = durationSeconds === undefined ? clip.trimEnd : Math.min(clip.trimEnd ?? Infinity, durationSeconds)
-  return { startOffset: 0, trimStart: 0, ...clip, durationSeconds, trimEnd }
 }
 
 const now = () => new Date().toISOString()
@@ -320,11 +252,16 @@ function replacedTimeline(node: CanvasWindow, shown: CanvasWindow) {
 
 /** Only what has changed, where that is enough to bring the clip back. Places on the main track follow from its clips. */
 function replacedClip(clip: CompositionClip, after: readonly CompositionClip[]): object {
-  const current = after.find(({ id, blobHash }) => id === clip.id && blobHash === clip.blobHash)
+  const current = after.find(({ id }) => id === clip.id)
+  if (current && current.blobHash !== clip.blobHash) return { ...pickPlain(current), ...clip }
   if (!current || Object.keys(current).some((name) => !(name in clip))) return clip
   const names = Object.keys(clip).filter((name) => name !== 'startOffset' || !isMainTrackClip(clip))
   return { id: clip.id, ...replacedFields(clip, current, names) }
 }
+
+/** What a clip that gets another file would keep of these, if nobody said that there was nothing. */
+const PLAIN = { mediaKind: 'video', volume: 1, muted: false, transitionIn: null, x: 0, y: 0, scale: 1 }
+const pickPlain = (clip: CompositionClip) => Object.fromEntries(Object.entries(PLAIN).filter(([name]) => name in clip))
 
 const timelineOf = ({ title, data }: CanvasWindow) =>
   setFields({ title, clips: readCompositionClips(data.clips), aspectRatio: data.aspectRatioId, exportPresetId: data.exportPresetId })

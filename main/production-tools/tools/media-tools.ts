@@ -19,7 +19,8 @@ import { blobHash, id, text } from '../input-fragments'
 import { findMedia, findProject, found } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { defineTool } from '../tool'
-import { composeClip, MAX_CLIPS } from './composition-tools'
+import { MAX_CLIPS } from './composition-tools'
+import { composeClip } from './given-clips'
 
 const node = { projectId: id, windowId: id }
 /** Each call changes one node, whose history keeps what it showed. So several can go out at once, and no edit beside them stops one. */

@@ -1,0 +1,123 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CompositionClip } from '#schema/canvas/composition/composition-clip'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { expect, test } from 'vitest'
+import { decodeMedia, makeMedia } from '../../media/test-media'
+import { openTestTools } from '../test-tools'
+
+/** A finished film of two shots of a second each, which an agent cuts. */
+async function openFilm() {
+  const tools = await openTestTools()
+  const { store, call, createFilm, storeClip } = tools
+  const { projectId, episodeId, shotIds, canvas, node } = await createFilm()
+  const [red, blue] = [await storeClip('red'), await storeClip('blue')]
+  const shotVideos = [red, blue].map(({ blobHash }, at) => ({ shotId: shotIds[at], blobHash }))
+  const { compositionWindowId: windowId } = await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos })
+  const importMedia = async (name: string, ...args: string[]): Promise<string> =>
+    (await call('import_local_asset', { filePath: makeMedia(name, ...args) })).blobHash
+  const clips = () => node(windowId).data.clips as CompositionClip[]
+  const [first, second] = clips() as [CompositionClip, CompositionClip]
+  const read = async (): Promise<number> => (await call('get_canvas_document', { projectId, windowIds: [windowId] })).revision
+  return {
+    ...{ ...tools, projectId, shotIds, windowId, canvas, clips, first, second, read },
+    tone: (seconds: number, hertz = 440) => importMedia('tone.mp3', '-f', 'lavfi', '-i', `sine=f=${hertz}:d=${seconds}`),
+    filmed: (...picture: string[]) => importMedia('filmed.mp4', '-f', 'lavfi', '-i', 'sine=d=1', ...picture),
+    cut: async (given: object[], expectedRevision?: number) =>
+      call('update_composition', { projectId, windowId, clips: given, expectedRevision: expectedRevision ?? (await read()) }),
+    addNode: (type: 'audio' | 'video-generation', data: object) =>
+      store.canvas.saveCanvasDocument(projectId, {
+        ...canvas(),
+        windows: [...canvas().windows, createSampleWindow({ id: 'cello', type, x: -3000, data: { ...data } })],
+      } as CanvasDocument),
+  }
+}
+
+const GREEN = ['-f', 'lavfi', '-i', 'color=lime:s=160x90:d=1:r=12', '-pix_fmt', 'yuv420p']
+
+test('a sound is heard, and covers no picture, whatever an agent leaves out and wherever it comes from', async () => {
+  const { store, call, tone, filmed, addNode, cut, clips, first, second, projectId, windowId } = await openFilm()
+  const [music, video, withoutPicture] = [await tone(1), await filmed(...GREEN), await filmed()]
+  const shots = [{ id: first.id }, { id: second.id }]
+  const lay = async (sound: object) => {
+    await cut(shots)
+    await cut([...shots, { id: 'sound', ...sound }])
+    return clips()[2]
+  }
+  expect(await lay({ blobHash: music })).toMatchObject({ mediaKind: 'audio', track: 100, startOffset: 0 })
+  expect(await lay({ blobHash: music, audioRole: 'sfx' })).toMatchObject({ mediaKind: 'audio', track: 102 })
+  expect(await lay({ blobHash: withoutPicture })).toMatchObject({ mediaKind: 'audio', track: 100 })
+  addNode('audio', { audioBlobHash: music })
+  expect(await lay({ blobHash: music, track: 101, sourceWindowId: 'cello' })).toMatchObject({ mediaKind: 'audio', audioRole: 'music' })
+  const silent = { id: 'sound', blobHash: first.blobHash, mediaKind: 'audio' }
+  await expect(cut([...shots, silent])).rejects.toThrow('The file of clip sound has no sound.')
+
+  addNode('video-generation', { videoBlobHash: video, videoResultDurationSeconds: 1, status: 'complete' })
+  const ofVideo = { blobHash: video, mediaKind: 'audio', track: 101, sourceWindowId: 'cello' }
+  expect(await lay(ofVideo)).toMatchObject({ mediaKind: 'audio', track: 101, blobHash: video })
+  const { filePath } = store.blobs.getAssetFile((await call('export_composition', { projectId, windowId })).blobHash)!
+  const [red, green] = decodeMedia(filePath, '-frames:v', '1', '-vf', 'scale=1:1', '-f', 'rawvideo', '-pix_fmt', 'rgb24')
+  expect([red! > 200, green! < 50]).toEqual([true, true])
+  expect(new Int8Array(decodeMedia(filePath, '-vn', '-f', 's8')).some((sample) => sample > 5)).toBe(true)
+})
+
+test('another file takes the place of a clip: music stays as loud and ends with the film, and comes back as it was', async () => {
+  const { call, tone, cut, clips, first, second, storeClip, projectId, windowId } = await openFilm()
+  const shots = [{ id: first.id }, { id: second.id }]
+  const [music, other] = [await tone(5), await tone(4, 880)]
+  await cut([...shots, { id: 'music', blobHash: music, track: 101, trimStart: 1, trimEnd: 3, volume: 0.3 }])
+  const before = clips()
+  const { replaced, warning } = await cut([...shots, { id: 'music', blobHash: other }])
+  expect(clips()[2]).toMatchObject({ blobHash: other, mediaKind: 'audio', track: 101, volume: 0.3, trimStart: 0, trimEnd: 2 })
+  expect(warning).toBeUndefined()
+  expect(await call('export_composition', { projectId, windowId })).toMatchObject({ durationSeconds: 2 })
+  await cut(replaced.clips)
+  expect(clips()).toEqual(before)
+
+  const faded = { type: 'crossfade', durationSeconds: 0.5 }
+  await cut([shots[0]!, { id: second.id, transitionIn: faded, volume: 0.5 }])
+  const { blobHash } = await storeClip('lime', 0.75)
+  const { replaced: former, blocker } = await cut([shots[0]!, { id: second.id, blobHash }])
+  expect(clips()[1]).toMatchObject({ blobHash, volume: 0.5, trimEnd: 0.75, transitionIn: { type: 'crossfade', durationSeconds: 0.375 } })
+  expect(blocker).toBeNull()
+  const fed = { id: first.id, blobHash, sourceWindowId: first.sourceWindowId }
+  expect((await cut([fed, { id: second.id }])).warning).toContain(`not the files that you name: ${first.id}.`)
+  await cut(former.clips)
+  expect(clips()[1]).toMatchObject({ blobHash: second.blobHash, sourceWindowId: second.sourceWindowId, transitionIn: faded })
+})
+
+test('who shortens a film over its music, or mixes formats, hears of it before anything is exported', async () => {
+  const { tone, cut, first, second, storeClip } = await openFilm()
+  const music = { id: 'music', blobHash: await tone(2), track: 101 }
+  expect(await cut([{ id: first.id }, { id: second.id }, music])).not.toHaveProperty('warning')
+  const { warning } = await cut([{ id: first.id }, { id: 'music' }])
+  expect(warning).toMatch(/^The picture ends at 1\.0 s, and the sound goes on for 1\.0 s\./)
+  const upright = { id: 'upright', label: 'Ann', blobHash: (await storeClip('lime', 1, '90x160')).blobHash }
+  const { warning: mixed } = await cut([{ id: first.id }, upright])
+  expect(mixed).toMatch(/^The film is 16:9\. .* 9:16, the edges are cut off: Ann\. .* buys 1 s/)
+})
+
+test("an agent's own new take is no reason to refuse its next cut, and the user's cut is", async () => {
+  const { store, call, calls, cut, clips, canvas, read, first, second, shotIds, projectId, windowId, storeClip } = await openFilm()
+  const revision = await read()
+  const retake = async (colour: string) => {
+    const { id } = await call('submit_video_generation', { shotId: shotIds[0] })
+    await expect.poll(() => calls.length).toBe(1)
+    calls.pop()!.succeed(await storeClip(colour))
+    await call('get_generation_tasks', { taskIds: [id], waitSeconds: 20 })
+  }
+  await retake('lime')
+  const present = clips()[0]!.blobHash
+  expect(present).not.toBe(first.blobHash)
+  // Its copy of the clip is of the former take, which would come back.
+  await expect(cut([{ id: first.id, blobHash: first.blobHash }, { id: second.id }], revision)).rejects.toThrow('Canvas revision conflict.')
+  const { revision: next } = await cut([{ id: first.id, trimEnd: 0.5 }, { id: second.id }], revision)
+  expect(clips()).toMatchObject([{ blobHash: present, trimEnd: 0.5 }, {}])
+
+  const edited = canvas().windows.map((node) => {
+    const shorter = clips().map((clip) => ({ ...clip, trimEnd: 0.7 }))
+    return node.id === windowId ? { ...node, data: { ...node.data, clips: shorter } } : node
+  })
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: edited })
+  await retake('yellow')
+  await expect(cut([{ id: second.id }], next)).rejects.toThrow('Canvas revision conflict.')
+})

@@ -1,0 +1,48 @@
+import {
+  type CompositionClip,
+  getSecondsWithoutPicture,
+  isMainTrackClip,
+  readCompositionClips,
+} from '#schema/canvas/composition/composition-clip'
+import type { PreparedComposition } from '#schema/canvas/composition/prepare-composition'
+import type { LocalStore } from '../../store'
+import { nameThem, readVideoFormat } from '../lookups'
+
+/** What the cutting room shows its user of a film. An agent would hear of it only from whoever watches the export. */
+export function warnOfFilm(store: LocalStore, film: PreparedComposition): string | undefined {
+  const seconds = getSecondsWithoutPicture(film.input.clips)
+  const end = (film.durationSeconds - seconds).toFixed(1)
+  const ending =
+    seconds > 0 &&
+    `The picture ends at ${end} s, and the sound goes on for ${seconds.toFixed(1)} s. Unless the user wants that, cut it there with its trimEnd.`
+  return [ending, warnOfCut(store, film)].filter(Boolean).join(' ') || undefined
+}
+
+/** A clip plays what its node shows, whatever file is named for it. */
+export function warnOfOtherFiles(given: readonly Partial<CompositionClip>[], clips: readonly CompositionClip[]): string | undefined {
+  const files = new Map(clips.map(({ id, blobHash }) => [id, blobHash]))
+  const others = given.flatMap(({ id = '', blobHash }) => (blobHash && (files.get(id) ?? blobHash) !== blobHash ? id : []))
+  if (others.length === 0) return undefined
+  return `These clips play what their nodes show, and not the files that you name: ${nameThem(others)}. An earlier take comes back with activate_canvas_media_version, and another file without sourceWindowId.`
+}
+
+/** Somebody has chosen the format, for a phone or a platform, and may not know that the clips have another. */
+function warnOfCut(store: LocalStore, { data, input }: PreparedComposition): string | undefined {
+  const format = readVideoFormat(input)
+  const clips = readCompositionClips(data.clips)
+    .filter(isMainTrackClip)
+    .map(({ blobHash, label }) => {
+      const file = store.blobs.getAssetFile(blobHash) ?? {}
+      return { label, durationSeconds: 0, ...file, format: readVideoFormat(file) }
+    })
+  const cut = clips.filter((clip) => clip.format && clip.format !== format)
+  if (cut.length === 0) return undefined
+  const formats = [...new Set(cut.map((clip) => clip.format))].join(' or ')
+  const seconds = Math.ceil(cut.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0))
+  const anew = `order them with aspectRatio "${format}": to make the present ones anew buys ${seconds} s of video, so ask the user first.`
+  if (cut.length < clips.length) {
+    const names = nameThem(cut.map(({ label }) => label || 'one without a name'))
+    return `The film is ${format}. Of these clips, which are ${formats}, the edges are cut off: ${names}. For clips that fill the film, ${anew}`
+  }
+  return `The film is ${format} and its clips are ${formats}, so that their edges are cut off. For a film in the format of its clips call update_composition with aspectRatio "auto" and exportPresetId "project", which costs nothing. For clips that fill a film of ${format}, ${anew}`
+}
