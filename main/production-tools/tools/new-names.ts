@@ -2,15 +2,18 @@ import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { splitFormName } from '#schema/entity-names'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { maskQuotedDialogue } from '#schema/production/voices/dialogue'
-import { findNonOverlappingAssetNames } from '#schema/prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames, isSingleCharacter } from '#schema/prompts/mentions/asset-name-search'
 import { withoutLine } from '#schema/prompts/told-lines'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
+import { saysName } from '#schema/scripts/shots/former-names'
 import { renameInStory } from '#schema/scripts/shots/renamed-asset'
 import { replaceNames } from '#schema/scripts/shots/renamed-asset-search'
 import { readAssetTexts } from '#schema/worlds/image-version-texts'
 import type { LocalStore } from '../../store'
 import { listStoryboardNames, planNamesInStories } from '../canvas/film-stories'
 import { followChange } from '../canvas/follow-change'
+import { openStoryboardRows } from '../canvas/written-shot'
+import { normalizeShotPolicy } from '../generation/shot-policy'
 import { listWorldEpisodes, nameThem, requireWorld } from '../lookups'
 
 type Asset = CharacterRecord | SceneRecord
@@ -21,6 +24,7 @@ const REWRITE = 'It has the new name in other places already. To change it all t
 export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, isStoryTold: boolean): string | undefined {
   const [{ name: former }, { name, worldId }] = [before, changed]
   if (former === name) return undefined
+  if (isSingleCharacter(former)) return tellOfFormerCharacter(store, before, name)
   const newNames = { [former]: name }
   const names = listNames(store, before)
   const saysFormer = (text: string) => renameInStory(text, newNames, names) !== text
@@ -46,6 +50,24 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
     story?.isSaid && `The story on the canvas still says ${former}. ${next}`,
   ]
   return told.filter(Boolean).join(' ') || undefined
+}
+
+/** A single character, such as 光, is renamed only where it is surely a name. What it is elsewhere, only its reader knows. */
+function tellOfFormerCharacter(store: LocalStore, before: Asset, name: string): string {
+  const { id, name: former, worldId } = before
+  const names = listNames(store, before)
+  const bundle = requireWorld(store, worldId)
+  const older = listWorldEpisodes(store, worldId).flatMap((episode) => {
+    const findRow = followChange(() => openStoryboardRows(store, episode))
+    return store.production.listShots(episode.id).flatMap((shot) => {
+      const { characterIds, propIds, sceneId } = normalizeShotPolicy(shot, bundle)
+      const text = [findRow?.(shot.id)?.shot.visualDescription, shot.prompt, shot.dialogue].join('\n')
+      return [...characterIds, ...propIds, sceneId].includes(id) && saysName(text, former, names) ? shot.id : []
+    })
+  })
+  const told = `Shots list and mention ${name} now, also in front of lines.`
+  if (older.length === 0) return told
+  return `${told} These still say ${former} elsewhere, which may be an ordinary word there: ${nameThem(older)}. Where it means ${name}, correct rows and prompt with update_shot.`
 }
 
 /** Answers what takes it back, or why the story stays as it is. */

@@ -148,6 +148,19 @@ test('a new name is in shots and titles at once, and the answer tells where the 
   expect((await call('update_scene', look('Ann Lee'))).warning).toContain('earlier look')
 })
 
+test('a name of one character is changed where it surely is one, and the answer tells where it may be another word', async () => {
+  const { call, worldId, shotIds, store } = await openFilm()
+  const { id: characterId } = await call('create_character', { worldId, name: '光', gender: 'male' })
+  await call('update_shot', { shotId: shotIds[0], prompt: '@光が灯台をのぼり、光が差す。' })
+  await call('update_shot', { shotId: shotIds[1], prompt: '@光が手をふる。', dialogue: '光：おはよう' })
+  const { warning } = await call('update_character', { characterId, name: '健太' })
+  expect(shotIds.slice(0, 2).map((id) => store.production.getShot(id))).toMatchObject([
+    { prompt: '@健太が灯台をのぼり、光が差す。' },
+    { prompt: '@健太が手をふる。\n健太：おはよう', dialogue: '健太：おはよう' },
+  ])
+  expect(warning).toContain(`which may be an ordinary word there: ${shotIds[0]}.`)
+})
+
 test('a story is given a new name only where that can be taken back, also when the user has written it', async () => {
   const { call, projectId, characterId, episodeId, canvas, node, store } = await openFilm()
   const { script, story } = episodeIds(episodeId)

@@ -20,6 +20,11 @@ export const assetWorkspaceTexts = {
           zh: '以下片段的台词里仍有“{name}”：{clips}',
           ja: '次のクリップのセリフには「{name}」が残っています：{clips}',
         },
+        stillWritten: {
+          en: 'These clips still say “{name}”, which may be an ordinary word there: {clips}',
+          zh: '以下片段仍写有“{name}”，也可能只是普通词语：{clips}',
+          ja: '次のクリップには「{name}」が残っています（ふつうの言葉のこともあります）：{clips}',
+        },
         generateProp: { en: 'Generate or upload a prop image', zh: '生成或上传道具图', ja: '小道具の画像を生成またはアップロード' },
       },
     },

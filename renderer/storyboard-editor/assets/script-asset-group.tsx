@@ -2,9 +2,10 @@ import { Upload } from 'lucide-react'
 import { findDuplicateName, isDuplicateNameError, trimEntityName } from '#schema/entity-names'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
-import { findNonOverlappingAssetNames } from '#schema/prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames, isSingleCharacter } from '#schema/prompts/mentions/asset-name-search'
 import type { WorldAssetKind } from '#schema/records/world'
 import { nameInShots } from '#schema/scripts/assets/character-forms'
+import { listShotsWithFormerName } from '#schema/scripts/shots/former-names'
 import { ASSET_KIND_ICONS, type AssetCollectionItem, AssetCollectionSection, CharacterVoiceSummary } from '../../asset-controls'
 import { Button, ViewfinderCorners } from '../../foundation/controls'
 import { localizeUserError } from '../../foundation/errors'
@@ -46,21 +47,26 @@ export function ScriptAssetGroup({ windowId, kind, cards, selection, disabled, o
     try {
       const former = assets.find(({ id }) => id === assetId)
       await renameScriptAsset(editor, windowId, assetId, name)
-      if (former) tellWhoSays(nameInShots(former), name)
+      if (former) tellWhoSays(assetId, nameInShots(former), name)
     } catch (error) {
       if (isDuplicateNameError(error)) refuseName()
       else reportOperationError(editor, localizeUserError(error, t, 'common.errors.requestFailed'))
     }
   }
 
-  /** Lines are the story's, and keep a name. */
-  function tellWhoSays(former: string, name: string) {
+  /** Lines are the story's, and keep a name. So do all texts that may mean something else by it. */
+  function tellWhoSays(assetId: string, former: string, name: string) {
+    const script = readScriptData(editor, windowId)?.script
+    if (!script) return
+    const isWord = isSingleCharacter(former)
     const names = [former, name, ...cards.map(({ asset }) => asset.name)]
     const isSaid = (line = '') => findNonOverlappingAssetNames(line, names).some(({ label }) => label === former)
-    const shots = readScriptData(editor, windowId)?.script?.shots ?? []
-    const clips = shots.flatMap(({ dialogueOrNarration, index }) => (isSaid(dialogueOrNarration) ? index : []))
-    if (clips.length === 0) return
-    appToast.info(interpolateMessage(t('canvas.scriptDialog.assets.stillSpoken'), { name: former, clips: clips.join(', ') }))
+    const shots = isWord
+      ? listShotsWithFormerName(script, assetId, former)
+      : script.shots.filter(({ dialogueOrNarration }) => isSaid(dialogueOrNarration))
+    if (shots.length === 0) return
+    const message = t(`canvas.scriptDialog.assets.${isWord ? 'stillWritten' : 'stillSpoken'}`)
+    appToast.info(interpolateMessage(message, { name: former, clips: shots.map(({ index }) => index).join(', ') }))
   }
 
   async function upload(assetId: string) {

@@ -1,6 +1,6 @@
 import { findNonOverlappingAssetNames, isSingleCharacter, keyOfName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import { readSpokenPlaces } from '../../prompts/quoted-passages'
-import { findVerbatimText } from '../mentions/prompt-mentions'
+import { BEFORE_SPEAKER, BEHIND_SPEAKER, findVerbatimText } from '../mentions/prompt-mentions'
 
 /** By the former ones. */
 export type NewNames = ReadonlyMap<string, string>
@@ -22,14 +22,17 @@ interface NewName extends Range {
 
 export type FindNames = (text: string, kind: TextKind, newNames: NewNames) => NewName[]
 
-/** Finds the former names in texts of each kind. `names` are those of all assets. */
-export function createNameFinder(names: readonly string[]): FindNames {
+/** Finds the former names in texts of each kind. `names` are those of all assets, and `lines` what the shots say, which prompts repeat. */
+export function createNameFinder(names: readonly string[], lines: ReadonlySet<string>): FindNames {
   const keys = new Set(names.map(normalizeMentionText))
   return (text, kind, newNames) => {
     const findIn = (start: number, end: number): NewName[] =>
-      findUnspokenNames(text.slice(start, end), newNames, names).map((found) => ({
-        ...{ start: start + found.start, end: start + found.end, name: found.name },
-      }))
+      findUnspokenNames(text.slice(start, end), newNames, names).flatMap(({ former, name, ...found }) => {
+        const range = { start: start + found.start, end: start + found.end }
+        return isSingleCharacter(former) && !standsAlone(text, range, kind === 'speech' || lines.has(readLine(text, range)))
+          ? []
+          : { ...range, name }
+      })
     /** Without quotation marks, the line begins behind the first colon. */
     const findInLine = ({ start, end }: Range) => {
       const line = text.slice(start, end)
@@ -51,6 +54,21 @@ export function createNameFinder(names: readonly string[]): FindNames {
   }
 }
 
+const OPENS_LINE = /^\s*(?:[(（][^()（）]*[)）]\s*)?[:：]?\s*["“「『]/u
+
+/** "光" is light, too. It is surely somebody's name behind an at sign, in front of what they say, and where there is nothing else. */
+function standsAlone(text: string, { start, end }: Range, isSpoken: boolean): boolean {
+  const [before, after] = [text.slice(0, start), text.slice(end)]
+  // "光：夕日" tells of the light, and "台词：光：走吧" of a speaker.
+  const isLabel = BEHIND_SPEAKER.test(after) && (isSpoken || /[:：]\s*$/u.test(before))
+  const speaks = BEFORE_SPEAKER.test(before) && (isLabel || OPENS_LINE.test(after))
+  return isMentioned(text, start) || speaks || (before + after).trim() === ''
+}
+
+const readLine = (text: string, { end }: Range) => (text.slice(0, end).split('\n').at(-1)! + text.slice(end).split('\n')[0]!).trim()
+
+const isMentioned = (text: string, start: number) => '@＠'.includes(text.charAt(start - 1) || ' ')
+
 const words = new Intl.Segmenter('ja', { granularity: 'word' })
 const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{2}$/u
 
@@ -61,7 +79,7 @@ const PARTICLE = /^[的了在从和跟与被把向对给让朝是]$/u
 const SURNAME = /^[王李张刘陈杨黄赵周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯董萧程曹袁邓许傅沈曾彭吕苏]$/u
 
 function findUnspokenNames(text: string, newNames: NewNames, names: readonly string[]): FormerName[] {
-  const found = findFormerNames(text, newNames, names).filter(({ former }) => !isSingleCharacter(former))
+  const found = findFormerNames(text, newNames, names)
   if (found.length === 0) return found
   const isSpoken = readSpokenPlaces(text)
   return found.filter(({ start }) => !isSpoken(start))
@@ -88,7 +106,9 @@ export function findFormerNames(text: string, newNames: NewNames, names: readonl
   return found
     .filter(({ start, former }) => !(isGivenName(former) && SURNAME.test(text.charAt(start - 1))))
     .filter(
-      ({ start, end }) => !isTorn(start, text.charAt(start - 1)) && !isTorn(end, text.charAt(end)) && !/^[-‐]\p{L}/u.test(text.slice(end)),
+      ({ start, end, former }) =>
+        (isSingleCharacter(former) && isMentioned(text, start)) ||
+        (!isTorn(start, text.charAt(start - 1)) && !isTorn(end, text.charAt(end)) && !/^[-‐]\p{L}/u.test(text.slice(end))),
     )
 }
 

@@ -33,6 +33,9 @@ const cases = [
   { from: '灯塔', to: '旧灯塔', text: '旧灯塔亮着，灯塔外下雨。', told: '旧灯塔亮着，旧灯塔外下雨。' },
   { from: '小满', to: '阿宁', text: '他从小满手里接过灯。', told: '他从阿宁手里接过灯。' },
   { from: '藍', to: 'レン', text: '藍が藍染めの布を干す。', told: '藍が藍染めの布を干す。' },
+  { from: '光', to: '光太', text: '@光が窓をあけ、光が差す。', told: '@光太が窓をあけ、光が差す。' },
+  { from: '光', to: '光太', text: '光：夕日のやわらかい光', told: '光：夕日のやわらかい光' },
+  { from: '莲', to: '阿宁', text: '@莲走进药铺，池里开着莲花。', told: '@阿宁走进药铺，池里开着莲花。' },
 ]
 for (const { from, to, text, told } of cases) {
   test(`${from} becomes ${to} in "${text}"`, () => {
@@ -50,6 +53,16 @@ const lines = [
   ['Mara（低声）：“我是Mara。”', 'Nora（低声）：“我是Mara。”'],
   ['Mara「Maraです」', 'Nora「Maraです」'],
 ]
+test.each([
+  ['蓮「蓮です」', '健太「蓮です」'],
+  ['蓮（小声）：行こう、光。\n光：蓮！', '健太（小声）：行こう、光。\n光：蓮！'],
+])('also with a name of one character, who speaks is called as now: %s', (line, told) => {
+  const shot = createSampleShot({ index: 1, dialogueOrNarration: line, speechMode: 'dialogue', requiredAssetNames: ['蓮', '光'] })
+  const characters = ['蓮', '光'].map((name) => createSampleAsset({ id: name, name, promotedEntityId: name }))
+  const renamed = renameScriptAssetsInShots(createSampleScript([shot], { characters }), new Map([['蓮', '健太']]))
+  expect(renamed.shots).toMatchObject([{ dialogueOrNarration: told, requiredAssetNames: ['健太', '光'] }])
+  expect(resolveScriptShotSpeakers(renamed, renamed.shots[0]!).speakingCharacters[0]).toMatchObject({ scriptAssetId: '蓮' })
+})
 test.each(lines)('nobody says another word: %s', (line, told) => {
   const shot = createSampleShot({
     ...{ index: 1, visualDescription: 'Mara nods.', dialogueOrNarration: line, requiredAssetNames: ['Mara'] },
@@ -94,6 +107,7 @@ const sameAgain = [
   { names: ['Ann', 'Ann Lee', 'Ann'], texts: ['Ann greets Ann Lee.', 'Ann Lee’s hat is Ann’s.'] },
   { names: ['陈伯', '老人', '陈伯'], texts: ['老人们围着陈伯，老人笑了。', '陈伯：老人在哪？'] },
   { names: ['小满', '明', '小满'], texts: ['小满看见小明，明天见。', '他从小满手里接过灯。'] },
+  { names: ['蓮', '健太', '蓮'], texts: ['@蓮が蓮の花を見る。', '蓮（小声）：「蓮だよ」', '健太が来る。'] },
   { names: ['はる', 'ゆき', 'はる'], texts: ['ゆきの中をはるは歩く。', 'はるかな山。はるとゆき。'] },
 ]
 const rename = (script: GeneratedScript, names: readonly string[]) =>

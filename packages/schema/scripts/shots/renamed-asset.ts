@@ -55,7 +55,7 @@ interface Renamed {
 function renameInTexts<Told extends object>(script: GeneratedScript, told: Told, newNames: NewNames, { assets, others }: Renamed): Told {
   const renaming = createRenaming(script, newNames)
   const formerNames = new Map([...newNames].map(([former, name]) => [name, former]))
-  const findAgain = createNameFinder(listNames(assets, formerNames))
+  const findAgain = createNameFinder(listNames(assets, formerNames), listLines(script))
   const sought = [...newNames.values()].map((name) => name.toLowerCase())
   const rename: Rename = (text, kind, place) => {
     const renamed = renameText(renaming, text, kind, place)
@@ -83,15 +83,9 @@ export function mapNamesInShots(script: GeneratedScript, names: ReadonlyMap<stri
   return new Map(
     getScriptAssetCandidates(script).flatMap((asset): [string, string][] => {
       const name = names.get(asset.id)
-      return name === undefined || keepsNameInShots(asset) ? [] : [[nameInShots(asset), name]]
+      return name === undefined ? [] : [[nameInShots(asset), name]]
     }),
   )
-}
-
-/** "信" is a letter as well as a name, so those whom the shots have always called so keep it there. */
-function keepsNameInShots(asset: GeneratedScriptAsset): boolean {
-  const name = nameInShots(asset)
-  return isSingleCharacter(name) && name === nameInScript(asset)
 }
 
 /** The same for a single shot, which means another asset by the name than others do. */
@@ -135,7 +129,7 @@ function renameAssetItself(script: GeneratedScript, asset: GeneratedScriptAsset,
   // Once it is taken back, a name that the shots have for somebody else is only theirs.
   const isTheirs = [proposedName, ...aliases].includes(name) && standsForOthers(script, former)
   return {
-    ...{ ...asset, name, nameInShots: keepsNameInShots(asset) ? former : name, proposedName: nameInScript(asset) },
+    ...{ ...asset, name, nameInShots: name, proposedName: nameInScript(asset) },
     aliases: [...new Set([...aliases, ...(isTheirs ? [] : [former])])],
   }
 }
@@ -192,8 +186,15 @@ interface Renaming {
 }
 
 function createRenaming(script: GeneratedScript, newNames: NewNames): Renaming {
-  return { newNames, find: createNameFinder(listNames(script, newNames)), sentences: new RenamedSentences(script.renamedSentences) }
+  return {
+    newNames,
+    find: createNameFinder(listNames(script, newNames), listLines(script)),
+    sentences: new RenamedSentences(script.renamedSentences),
+  }
 }
+
+const listLines = ({ shots }: GeneratedScript) =>
+  new Set(shots.flatMap(({ dialogueOrNarration = '' }) => dialogueOrNarration.split('\n').map((line) => line.trim())))
 
 const listNames = (assets: Renamed['assets'], newNames: NewNames): string[] => [
   ...[...newNames].flat(),
