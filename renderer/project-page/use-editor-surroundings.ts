@@ -25,17 +25,17 @@ export function useEditorSurroundings(project: LocalProject) {
   const { data: projectDraftAssets = NOTHING } = useDraftAssetsQuery({ projectId: project.id })
   const { mutateAsync: upsertWorldAssetGenerationState } = useUpsertWorldAssetGenerationStateMutation(activeWorldId)
   const generationModeDefault = defaultGenerationMode(useGenerationSettingsQuery().data)
-  const defaultVideoAspectRatioId = useProjectShowAspectRatio(project.id, activeWorldId)
+  const showAspectRatioId = useProjectShowAspectRatio(project.id, activeWorldId)
 
   const modules = useMemo(() => {
     const moduleDefinitions = createModuleDefinitions(t, {
       activeWorldId,
       defaultGenerationMode: generationModeDefault,
-      ...(defaultVideoAspectRatioId && { defaultVideoAspectRatioId }),
+      ...(showAspectRatioId && { defaultVideoAspectRatioId: showAspectRatioId }),
       cards: cardsOf(FEATURES),
     })
     return { moduleDefinitions, moduleDefinitionMap: new Map(moduleDefinitions.map((definition) => [definition.type, definition])) }
-  }, [t, activeWorldId, generationModeDefault, defaultVideoAspectRatioId])
+  }, [t, activeWorldId, generationModeDefault, showAspectRatioId])
   const surroundings = useMemo<EditorSurroundings>(
     () => ({
       project,
@@ -47,8 +47,9 @@ export function useEditorSurroundings(project: LocalProject) {
       t,
       ...modules,
       generationModeDefault,
+      showAspectRatioId,
     }),
-    [project, activeWorld, activeWorldLoading, generationStates, locale, t, modules, generationModeDefault],
+    [project, activeWorld, activeWorldLoading, generationStates, locale, t, modules, generationModeDefault, showAspectRatioId],
   )
   const worldAssetGenerationStateByKey = useMemo(
     () => new Map(generationStates.map((state) => [getWorldAssetIdentity({ ...state }) ?? '', state])),

@@ -19,6 +19,7 @@ import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-cont
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
 import { scriptDialog } from './script-dialog-state'
 import { ScriptBatchVideoButtons } from './videos/script-batch-video-buttons'
+import { StoryboardFormatMenu } from './videos/storyboard-format-menu'
 
 export interface ScriptDialogHeaderProps {
   windowId: string
@@ -44,6 +45,7 @@ export function ScriptDialogHeader(props: ScriptDialogHeaderProps) {
           <>
             <WorldStyleCard windowId={windowId} disabled={workflow.scriptGenerationActive} />
             <span aria-hidden className="mx-1 h-5 w-px bg-border-strong" />
+            <StoryboardFormatMenu windowId={windowId} />
             <ScriptBatchVideoButtons windowId={windowId} isNextStep={isPrepared} />
           </>
         )

@@ -6,8 +6,8 @@ import { upsertAutomaticScriptVideoGroup } from '#schema/canvas/layout/automatic
 import { ensureAutomaticScriptComposition } from '#schema/canvas/layout/script-composition'
 import { asNode } from '#schema/canvas/node-data'
 import { compositionModule, readTitleLanguage, titleClipGroup } from '#schema/canvas/script-videos/film-nodes'
+import { filmOfClips, readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
-import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
 import { toList } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
@@ -49,7 +49,7 @@ export function withComposition(document: CanvasDocument, episode: EpisodeRecord
   const { windows } = ensureAutomaticScriptComposition({
     ...{ ...canvas, groups, scriptWindow: storyboard, expectedShotCount: script.shots.length },
     compositionDefinition: compositionModule(language),
-    aspectRatioId: clips[0]?.data.aspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID,
+    ...filmOfClips(readStoryboardFormat(document.windows, storyboard.id)),
   })
   return settleCanvasDocument({ ...document, groups, windows: [...windows] }, document)
 }

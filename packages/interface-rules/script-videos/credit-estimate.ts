@@ -85,7 +85,7 @@ function priceShot(shot: GeneratedScriptShot, batch: Batch): number | undefined 
   const order = {
     resolution: resolveCloudVideoResolution(model, settings?.cloudResolution ?? data?.cloudResolution) ?? undefined,
     durationSeconds: resolveCloudVideoDuration(model, seconds),
-    aspectRatio: settings?.aspectRatioId ?? data?.aspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID,
+    aspectRatio: (settings ? chosenSettings(settings, data) : data)?.aspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID,
   }
   const input = batch.videoCreditInputsByShotId?.get(shot.id) ?? { inputVideoSeconds: 0 }
   // An operation is priced by the shape of its source, so an unknown one has no price.

@@ -93,6 +93,8 @@ export type ScriptData = Fields<
     RunFields & {
       status: WorkStatus | 'queued'
       sourceRefs: JsonRecord[]
+      /** What somebody has chosen for all of its clips. */
+      aspectRatioId: string
       shotPlanningMode: ShotPlanningMode
       targetDurationSeconds: number | null
       minimumShotCount: number | null
@@ -248,6 +250,8 @@ export type VideoGenerationData = Fields<
     promptOptimizedAt: string
     promptOptimizationProvider: string
     promptOptimizationModel: string
+    /** The clip has another format than its storyboard, which was chosen for it alone. */
+    aspectRatioSource: 'manual'
     autoModel: boolean
     cloudResolution: string
     cloudDurationSeconds: number

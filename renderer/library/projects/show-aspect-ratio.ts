@@ -4,7 +4,7 @@ import { readShowVideoAspectRatio } from '#schema/production/show-format'
 import { type LocalStore, localStore } from '../local-store'
 
 /** The format of the show that a project makes in its world. Null while that isn't settled. */
-export async function readProjectShowAspectRatio(
+async function readProjectShowAspectRatio(
   store: Pick<LocalStore, 'listShows'>,
   projectId: string,
   worldId: string | null,

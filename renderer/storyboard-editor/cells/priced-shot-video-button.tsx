@@ -8,6 +8,7 @@ import {
   useVideoCreditInput,
 } from '../../generation-controls'
 import { readShotVideoSource } from '../../script-workflows/videos/shot-video-source'
+import { readFormatOfScript } from '../../script-workflows/videos/storyboard-format'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { scriptDialog } from '../script-dialog-state'
 import type { ShotOperations } from '../table/use-shot-operations'
@@ -41,11 +42,16 @@ function useShotVideoPrice(shotId: string) {
   const settings = useGenerationSettingsQuery().data
   const account = useCloudGenerationAccountQuery({ enabled: settings?.cloudGenerationAllowed === true }).data
   // What it is planned from is read from the editor, and changes with these.
-  const canvas = useEditorState(({ document, generationModeDefault }) => ({ document, generationModeDefault }))
+  const canvas = useEditorState(({ document, generationModeDefault, showAspectRatioId }) => ({
+    ...{ document, generationModeDefault, showAspectRatioId },
+  }))
   const planned = useMemo(() => {
     const source = scriptWindowId === undefined ? undefined : readShotVideoSource(editor, scriptWindowId)
-    const offered = { models: account?.videoModels, defaultModelId: settings?.cloudModelDefaults.video }
-    return source && canvas && account ? planPricedShotVideo(source, shotId, offered) : undefined
+    if (!source || !canvas || !account) return undefined
+    const aspectRatioId = readFormatOfScript(editor, source.scriptWindow.id)
+    return planPricedShotVideo(source, shotId, {
+      ...{ aspectRatioId, models: account.videoModels, defaultModelId: settings?.cloudModelDefaults.video },
+    })
   }, [editor, canvas, scriptWindowId, shotId, account, settings])
   const { input } = useVideoCreditInput(planned?.videoHashes ?? NONE, planned?.operation, planned !== undefined)
   const estimate = planned && input && estimateVideoRun(planned.model, planned.order, input)

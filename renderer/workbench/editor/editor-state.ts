@@ -3,6 +3,7 @@ import { type CanvasDocument, type CanvasMode, type CanvasViewport } from '#sche
 import type { CanvasHistoryState } from '#interface-rules/canvas/canvas-history-manager'
 import type { CanvasPresence } from '#schema/canvas/canvas-snapshot'
 import type { GenerationMode } from '#schema/generation/media-requests'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import type { LocalProject } from '#schema/records/project'
 import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
 import type { CanvasPoint } from '#canvas/canvas-point'
@@ -55,6 +56,8 @@ export interface EditorSurroundings {
   moduleDefinitionMap: ReadonlyMap<string, ModuleDefinition>
   /** Where new nodes generate unless the user chooses otherwise. */
   generationModeDefault: GenerationMode
+  /** The format of the show that the project makes in its world, where that is settled. */
+  showAspectRatioId?: VideoAspectRatioId | undefined
 }
 
 /** At most one of the four is set. */

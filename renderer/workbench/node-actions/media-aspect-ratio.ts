@@ -3,7 +3,9 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { fitSizeToAspectRatio } from '#schema/canvas/media-display-size'
 import { hasGeneratedMediaResult } from '#schema/canvas/media-node'
+import { asNode, type CanvasNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { mediaNodeMinSize } from '#schema/canvas/node-sizes'
+import { readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
 import {
   getDefaultAspectRatioId,
   getMediaAspectRatioOption,
@@ -18,7 +20,20 @@ export function updateMediaAspectRatio(
   aspectRatioId: string,
   commit = recordedCanvasHistoryCommit('media.aspect-ratio'),
 ): void {
-  editor.updateWindow(windowId, (window) => withAspectRatio(window, aspectRatioId), commit)
+  const change = (window: CanvasWindow) => {
+    const changed = withAspectRatio(window, aspectRatioId)
+    const clip = commit.source === 'user' && changed !== window && asNode(changed, 'video-generation')
+    return clip ? { ...clip, data: { ...clip.data, ...tellOwnFormat(editor, clip) } } : changed
+  }
+  editor.updateWindow(windowId, change, commit)
+}
+
+/** A clip that gets the format of its storyboard follows it again. */
+function tellOwnFormat(editor: CanvasEditor, { data }: CanvasNode<'video-generation'>): VideoGenerationData {
+  const { sourceScriptWindowId, aspectRatioId } = data
+  if (!sourceScriptWindowId) return {}
+  const ofStoryboard = readStoryboardFormat(editor.documentRef.current.windows, sourceScriptWindowId, editor.get().showAspectRatioId)
+  return { aspectRatioSource: aspectRatioId === ofStoryboard ? undefined : 'manual' }
 }
 
 /** An empty node takes the new shape. One that shows a result keeps the shape of that, until the next one is made. */

@@ -25,6 +25,7 @@ export function ensureAutomaticScriptComposition({
   scriptWindow,
   compositionDefinition,
   aspectRatioId,
+  plannedAspectRatioId,
   expectedShotCount,
   wantedShotIds = [],
   now,
@@ -33,7 +34,9 @@ export function ensureAutomaticScriptComposition({
   groups: readonly CanvasGroup[]
   scriptWindow: CanvasWindow
   compositionDefinition: WindowModule
+  /** Of a film that has none yet. */
   aspectRatioId: string
+  plannedAspectRatioId?: string
   expectedShotCount: number
   /** Production shots that the user is having made anew. They are in the film again, also when they had been taken out. */
   wantedShotIds?: readonly string[]
@@ -44,6 +47,7 @@ export function ensureAutomaticScriptComposition({
   const videoGroup = groups.find(({ id }) => id === videoGroupId)
   if (!videoGroup) return { windows, created: false }
 
+  const format = { aspectRatioId, ...(plannedAspectRatioId && { plannedAspectRatioId }) }
   const existing = findScriptComposition(windows, scriptWindow)
   if (existing) {
     const sourceGroupIds = [...new Set([...toList(existing.data.sourceGroupIds), videoGroupId])]
@@ -54,7 +58,7 @@ export function ensureAutomaticScriptComposition({
       ...(excludedShotIds.some((id) => wantedShotIds.includes(id)) && {
         excludedShotIds: excludedShotIds.filter((id) => !wantedShotIds.includes(id)),
       }),
-      aspectRatioId: toText(existing.data.aspectRatioId) || aspectRatioId,
+      ...(!toText(existing.data.aspectRatioId) && format),
       expectedShotCount,
     }
     const others = windows.filter((window) => window !== existing)
@@ -71,7 +75,7 @@ export function ensureAutomaticScriptComposition({
   const composition = normalizeWorkbenchWindow({
     ...created,
     title: createUniqueCompositionTitle(compositionDefinition.title, windows),
-    data: { ...created.data, sourceGroupIds: [videoGroupId], aspectRatioId, expectedShotCount },
+    data: { ...created.data, sourceGroupIds: [videoGroupId], ...format, expectedShotCount },
     updatedAt: now,
   })
   return { windows: [...windows, composition], compositionWindowId: composition.id, created: true }

@@ -1,14 +1,15 @@
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
+import { indexWindows } from '../canvas-index'
 import { leaveFilms } from '../composition/film-members'
 import { markNodesOfRemovedShots } from '../removed-shots'
 import { awaitsResult } from '../generation-state/index'
 import { upsertAutomaticScriptVideoGroup } from '../layout/automatic-groups'
 import { arrangeNewScriptVideoWindows } from '../layout/script-batches'
 import { ensureAutomaticScriptComposition } from '../layout/script-composition'
+import { asNode } from '../node-data'
 import { readVideoShotId } from '../script-shots'
 import { syncScriptVideoOwnershipConnections } from '../script-video-connections'
 import { settleCanvasDocument } from '../settle-canvas-document'
-import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '../../generation/media-aspect-ratios'
 import { normalizeReferencePolicy, type ReferencePolicy } from '../../production/reference-policy'
 import { toText } from '../../record-reading'
 import { findDueVideos } from './due-videos'
@@ -16,6 +17,7 @@ import { compositionModule, titleClipGroup } from './film-nodes'
 import type { ShotVideoBatch } from './shot-video-batch'
 import { draftShotVideos, type ShotVideo } from './shot-video-drafts'
 import { findGuideBoardBlobHash } from './shot-video-references'
+import { filmOfClips, followOrderedFormat, readStoryboardFormat } from './storyboard-format'
 
 export interface ScriptVideoPlan {
   /** Nothing is queued in it: that is a commit of its own, which undo doesn't take back and redo doesn't repeat. */
@@ -36,8 +38,9 @@ interface Surroundings {
 /** The canvas with one video node for each of the batch's shots, grouped beside the script node. */
 export function planScriptVideoNodes(given: ShotVideoBatch, { episodeId, archivedShotIds }: Surroundings): ScriptVideoPlan {
   const { scriptWindow, script, options, language, now } = given
-  const cleared = archivedShotIds ? removeOrphans(given, archivedShotIds) : given.document
-  const scriptNode = { ...scriptWindow, data: { ...scriptWindow.data, episodeId, script }, updatedAt: now }
+  const cleared = followSettings(archivedShotIds ? removeOrphans(given, archivedShotIds) : given.document, given)
+  const { data } = asNode(indexWindows(cleared.windows).get(scriptWindow.id), 'script') ?? scriptWindow
+  const scriptNode = { ...scriptWindow, data: { ...data, episodeId, script }, updatedAt: now }
   const batch = {
     ...given,
     document: { ...cleared, windows: cleared.windows.map((node) => (node.id === scriptNode.id ? scriptNode : node)) },
@@ -61,10 +64,11 @@ export function planScriptVideoNodes(given: ShotVideoBatch, { episodeId, archive
     formatTitle: (count) => titleClipGroup(count, language),
   })
   if (options.ensureComposition) {
+    const aspectRatioId = readStoryboardFormat(cleared.windows, scriptWindow.id, options.aspectRatioId)
     windows = ensureAutomaticScriptComposition({
       ...{ windows, groups, scriptWindow, now },
       compositionDefinition: compositionModule(language),
-      aspectRatioId: options.aspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID,
+      ...(options.filmFollowsClips ? filmOfClips(aspectRatioId) : { aspectRatioId }),
       expectedShotCount: script.shots.length,
       wantedShotIds: videos.flatMap(({ existing, windowId, production }) =>
         !existing && dueWindowIds.includes(windowId) ? production.id : [],
@@ -79,6 +83,13 @@ export function planScriptVideoNodes(given: ShotVideoBatch, { episodeId, archive
       : { shotId: production.id, referencePolicy: { ...policy, motionBoardBlobHash } }
   })
   return { document: { ...document, windows: [...windows], connections, groups }, videos, dueWindowIds, shotUpdates }
+}
+
+/** What was chosen for the batch may be the format of all of the storyboard. */
+function followSettings(document: CanvasDocument, { scriptWindow, options, productionShots }: ShotVideoBatch): CanvasDocument {
+  const { generationSettings, queuedShotIds: shotIds = [...productionShots.keys()] } = options
+  if (!generationSettings) return document
+  return followOrderedFormat(document, scriptWindow.id, { aspectRatioId: generationSettings.aspectRatioId, shotIds })
 }
 
 const isVideoOf = (scriptWindowId: string, { type, data }: CanvasWindow) =>

@@ -23,6 +23,8 @@ export interface ScriptVideoOptions {
   /** Own-key models by shot id, which go before every other choice. */
   videoModelOverrides?: Readonly<Record<string, string>>
   ensureComposition?: boolean
+  /** A new film gets the format that its clips turn out to have. */
+  filmFollowsClips?: boolean
   generationSettings?: VideoGenerationParameters
   /** The settings were only proposed: a video that is finished and up to date keeps its own, and isn't made again for them. */
   keepsFinishedVideos?: boolean

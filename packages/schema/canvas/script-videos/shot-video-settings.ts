@@ -4,8 +4,10 @@ import { resolveMediaGenerationMode } from '../../generation/generation-mode'
 import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO, DEFAULT_KIE_VIDEO_MODEL, DEFAULT_KIE_VIDEO_RESOLUTION } from '../../generation/video-models'
 import type { VideoGenerationParameters } from '../../generation/video-parameters'
 import { setFields } from '../../production/set-fields'
+import type { VideoAspectRatioId } from '../../production/shots/shot-generation-contract'
 import { resolveScriptGenerationSelection } from '../generation-selection'
 import type { ShotVideoBatch } from './shot-video-batch'
+import { readOwnFormat, readStoryboardFormat } from './storyboard-format'
 import { resolveFinishedVideoDurations, resolveScriptVideoDurationSettings } from './video-settings'
 
 /** How a shot's video is made: as the batch says, or else as its node says, or else like the script's first video. */
@@ -21,15 +23,18 @@ export function resolveShotVideoSettings(
   const isLeft = autoGenerate && queuedShotIds !== undefined && !queuedShotIds.includes(shot.id)
   const staysAsMade = existing?.status === 'complete' && !remadeShotIds?.includes(shot.id) && (isLeft || !isOutdatedVideo(node, batch))
   const isKept = staysAsMade && (isLeft || keepsFinishedVideos)
+  const format = readStoryboardFormat(batch.document.windows, batch.scriptWindow.id, batch.options.aspectRatioId)
   const settings =
     generationSettings && (!existing || (autoGenerate && !isKept))
       ? chosenSettings(generationSettings, existing)
-      : keptSettings(batch, existing, inherited, staysAsMade)
+      : keptSettings(batch, existing, inherited, staysAsMade, format)
+  const isOther = !staysAsMade && settings.aspectRatioId !== format
   const { videoDurationSeconds, cloudDurationSeconds } = staysAsMade
     ? resolveFinishedVideoDurations(existing, shot.durationSeconds)
     : resolveScriptVideoDurationSettings(existing, settings.generationMode, shot.durationSeconds)
   return {
     ...settings,
+    ...(isOther && { aspectRatioSource: 'manual' }),
     videoModel: (!isKept && videoModelOverrides?.[shot.id]) || settings.videoModel,
     videoDurationSeconds,
     cloudDurationSeconds,
@@ -40,10 +45,12 @@ export function resolveShotVideoSettings(
 /** What the user has chosen for a batch, as a node holds it. */
 export function chosenSettings(settings: VideoGenerationParameters, existing: VideoGenerationData | undefined) {
   const { cloudModelId, cloudResolution, ...others } = settings
+  const hasOwnFormat = existing?.aspectRatioSource === 'manual'
   // What was chosen for the cloud stays for when the video goes back there.
   const leavesCloudChoices = existing && settings.generationMode !== 'cloud'
   return {
     ...others,
+    aspectRatioId: (hasOwnFormat && existing.aspectRatioId) || settings.aspectRatioId,
     ...(!leavesCloudChoices && { cloudModelId, cloudResolution, ...(cloudModelId && { cloudModelSelectionSource: 'manual' as const }) }),
     voiceModeSelectionSource: 'manual',
     generationModeSelectionSource: 'manual',
@@ -55,6 +62,7 @@ function keptSettings(
   existing: VideoGenerationData | undefined,
   inherited: VideoGenerationData | undefined,
   staysAsMade: boolean,
+  format: VideoAspectRatioId,
 ) {
   const known: VideoGenerationData = { ...inherited, ...setFields(existing ?? {}) }
   const { generationMode: scriptMode } = resolveScriptGenerationSelection(batch.scriptWindow.data, batch.defaultMode)
@@ -68,7 +76,7 @@ function keptSettings(
     videoResolution: known.videoResolution ?? DEFAULT_KIE_VIDEO_RESOLUTION,
     generateAudio: known.generateAudio ?? DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
     voiceMode: (voiceModeSelectionSource === 'manual' && known.voiceMode) || 'voice_reference',
-    aspectRatioId: existing?.aspectRatioId ?? batch.options.aspectRatioId,
+    aspectRatioId: (staysAsMade ? existing?.aspectRatioId : readOwnFormat(existing, format)) ?? format,
     generationMode: madeInMode ?? resolveMediaGenerationMode(existing ?? inherited ?? {}, scriptMode),
     generationModeSelectionSource:
       known.generationModeSelectionSource ?? batch.scriptWindow.data.generationModeSelectionSource ?? 'default',

@@ -1,0 +1,33 @@
+import { episodeIds } from '#schema/canvas/episode-ids'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CanvasGraph } from '#schema/canvas/generation-inputs/index'
+import { followOrderedFormat, readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
+import { listShotVideos } from '#schema/canvas/script-video-lookups'
+import type { EpisodeRecord } from '#schema/production/shots/shot'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
+import { readShowVideoAspectRatio } from '#schema/production/show-format'
+import type { LocalStore } from '../../store'
+import { showOf } from '../lookups'
+
+/** What an episode's clips are ordered in where the agent asks for nothing else, as in the interface. */
+export const readEpisodeFormat = (store: LocalStore, { windows }: CanvasGraph, episode: EpisodeRecord): VideoAspectRatioId =>
+  readStoryboardFormat(windows, findStoryboardId(windows, episode), readFormatOfShow(store, episode))
+
+/** An agent that orders most of an episode in another format has chosen that for all of it, as a user who orders a batch. */
+export function followAgentsFormat(
+  store: LocalStore,
+  document: CanvasDocument,
+  episode: EpisodeRecord,
+  { aspectRatioId, windowIds }: { aspectRatioId: VideoAspectRatioId; windowIds: readonly string[] },
+): CanvasDocument {
+  const storyboardId = findStoryboardId(document.windows, episode)
+  const shotIds = listShotVideos(document.windows, storyboardId).flatMap(({ shotId, node }) => (windowIds.includes(node.id) ? shotId : []))
+  return followOrderedFormat(document, storyboardId, { aspectRatioId, shotIds }, readFormatOfShow(store, episode))
+}
+
+const readFormatOfShow = (store: LocalStore, episode: EpisodeRecord) => readShowVideoAspectRatio(showOf(store, episode)?.format)
+
+function findStoryboardId(windows: CanvasGraph['windows'], { id, sourceScriptWindowId }: EpisodeRecord): string {
+  const laidOutId = episodeIds(id).script
+  return windows.some((window) => window.id === laidOutId) ? laidOutId : (sourceScriptWindowId ?? laidOutId)
+}

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { mergeScriptShotsById } from '#schema/scripts/shots/shot-merging'
+import { openTestStoryboard } from './test-storyboard'
+
+const LINE = 'Ann: "I have waited in this street for three whole years, and you never wrote me one single letter."'
+
+test('a longer line that an agent gives gets the time that it takes, which its answer tells, and gives it back', async () => {
+  const rows = ['Gulls rise.', 'Ann climbs.', 'Fog.'].map((visualDescription) => {
+    return { visualDescription, finalPrompt: visualDescription, durationSeconds: 4, editorialDurationSeconds: 3 }
+  })
+  const { call, projectId, shots, editStoryboard, rowIds } = await openTestStoryboard(rows)
+  editStoryboard((script) => ({ ...script, ...mergeScriptShotsById(script.shots, rowIds.slice(1)) }))
+  const [{ id: episodeId }] = await call('list_episodes', { projectId })
+  const [alone, together] = ((await call('list_shots', { episodeId })) as { id: string }[]).map(({ id }) => id)
+  const readSeconds = () => shots().map((shot) => [shot.durationSeconds, shot.editorialDurationSeconds])
+  const before = readSeconds()
+
+  const told = await call('update_shot', { shotId: alone, rows: { 1: { line: LINE } } })
+  expect(told).toMatchObject({ durationSeconds: 8, rows: { 1: { line: LINE, seconds: 7.5 } } })
+  const joined = await call('update_shot', { shotId: together, rows: { 3: { line: LINE } } })
+  expect(joined).toMatchObject({ durationSeconds: 10.5, rows: { 3: { line: LINE, seconds: 7.5 } } })
+  expect(readSeconds()).toEqual([
+    [8, 7.5],
+    [10.5, 10.5],
+  ])
+  await call('update_shot', { shotId: alone, ...told.replaced })
+  await call('update_shot', { shotId: together, ...joined.replaced })
+  expect(readSeconds()).toEqual(before)
+
+  const spoken = await call('update_shot', { shotId: alone, dialogue: LINE })
+  expect([spoken.durationSeconds, readSeconds()[0]]).toEqual([8, [8, 7.5]])
+  await call('update_shot', { shotId: alone, ...spoken.replaced })
+  expect(readSeconds()).toEqual(before)
+
+  const { durationSeconds, warning } = await call('update_shot', { shotId: alone, rows: { 1: { line: LINE, seconds: 3 } } })
+  expect([durationSeconds, warning]).toEqual([undefined, expect.stringContaining('row 1 takes about 7.5s to say, and the row plays 3s')])
+})
