@@ -54,6 +54,8 @@ export function createNameFinder(names: readonly string[], lines: ReadonlySet<st
   }
 }
 
+/** A clip of several rows tells when each line is said: [0-4s] 蓮：「…」. */
+const BEHIND_TIMES = /\[[^\][\n]*\]\s*$/u
 const OPENS_LINE = /^\s*(?:[(（][^()（）]*[)）]\s*)?[:：]?\s*["“「『]/u
 
 /** "光" is light, too. It is surely somebody's name behind an at sign, in front of what they say, and where there is nothing else. */
@@ -61,7 +63,7 @@ function standsAlone(text: string, { start, end }: Range, isSpoken: boolean): bo
   const [before, after] = [text.slice(0, start), text.slice(end)]
   // "光：夕日" tells of the light, and "台词：光：走吧" of a speaker.
   const isLabel = BEHIND_SPEAKER.test(after) && (isSpoken || /[:：]\s*$/u.test(before))
-  const speaks = BEFORE_SPEAKER.test(before) && (isLabel || OPENS_LINE.test(after))
+  const speaks = (BEFORE_SPEAKER.test(before) || BEHIND_TIMES.test(before)) && (isLabel || OPENS_LINE.test(after))
   return isMentioned(text, start) || speaks || (before + after).trim() === ''
 }
 
