@@ -54,7 +54,7 @@ const lines = [
   ['Mara「Maraです」', 'Nora「Maraです」'],
 ]
 test.each([
-  ['[0-4s] 蓮「蓮です」', '[0-4s] 健太「蓮です」'],
+  ['[0-4s] 蓮：「蓮です」', '[0-4s] 健太：「蓮です」'],
   ['蓮（小声）：行こう、光。\n光：蓮！', '健太（小声）：行こう、光。\n光：蓮！'],
 ])('also with a name of one character, who speaks is called as now: %s', (line, told) => {
   const shot = createSampleShot({ index: 1, dialogueOrNarration: line, speechMode: 'dialogue', requiredAssetNames: ['蓮', '光'] })
