@@ -13,6 +13,7 @@ import { changeRows, placeRows } from '../canvas/new-shot'
 import { isRenumbering } from '../canvas/renumbered-rows'
 import { refreshSkillRunTrace } from '../canvas/skill-traces'
 import { isTold, noteToldText } from '../canvas/told-texts'
+import { findShortRows } from '../canvas/shot-rows'
 import { changeShotsUndoably } from '../canvas/undo-shots'
 import { warnOfUnmeantAssets } from '../canvas/unnamed-assets'
 import { findClip, findClipData, findNewerText, findStoryboardText } from '../canvas/video-target'
@@ -85,6 +86,7 @@ export const shotTools = {
       noteToldText(services, shotId, untoldText)
       const isBesideOwn = isRowChanged && given.prompt === undefined && followChange(() => readOwnPrompt(findClipData(store, { shotId })))
       const isRetold = [given.prompt, given.dialogue, given.referencePolicy].some((told) => told !== undefined)
+      const isSpokenAnew = given.dialogue !== undefined || Object.values(rows).some((row) => row?.line !== undefined)
       const isAtFormerTime = Object.entries(presentRows ?? {}).some(([number, row]) => row?.light && row.place && !rows[number]?.place)
       const warnings = [
         given.prompt && !isKnown && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
@@ -92,6 +94,7 @@ export const shotTools = {
         isBesideOwn && OWN_PROMPT,
         isAtFormerTime && TIME_OF_DAY,
         isRetold && followChange(() => warnOfUnmeantAssets(store, stored, result.written)),
+        isSpokenAnew && readStoryboard(store, shotId, findShortRows),
         warnOfOlderClip(store, shotId),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
@@ -103,6 +106,8 @@ export const shotTools = {
         id: shotId,
         ...Object.fromEntries(Object.entries(shot).filter(isNew)),
         ...{ rows: presentRows, leftOut },
+        // The clip's price depends on it.
+        ...(isSpokenAnew && shot.durationSeconds !== stored.durationSeconds && { durationSeconds: shot.durationSeconds }),
         // To be written anew from it.
         ...((untoldText || isBesideOwn) && { prompt: shot.prompt }),
         ...(undo ? { undo } : { replaced }),

@@ -15,6 +15,7 @@ export type StoryboardIssueCode =
   | 'sceneAssetMismatch'
   | 'unitExceedsModelDurationCap'
   | 'unitExceedsModelSegmentCap'
+  | 'lineExceedsShot'
   | `craft.${StoryboardCraftIssueCode}`
   | `shotLink.${GeneratedScriptShotLinkIssue}`
 

@@ -97,8 +97,9 @@ export function StoryboardOverviewBar(props: StoryboardOverviewBarProps) {
 
 const SceneBox = memo(function SceneBox(props: { segment: SceneSegment; isActive: boolean; onNavigate: (shotId: string) => void }) {
   const text = useDialogText()
-  const { shot, order, label, capIssue } = props.segment
-  const risk = capIssue && describeIssue(capIssue, text)
+  const { shot, order, label, capIssue, lineIssue } = props.segment
+  const issue = capIssue ?? lineIssue
+  const risk = issue && describeIssue(issue, text)
   return (
     <button
       type="button"

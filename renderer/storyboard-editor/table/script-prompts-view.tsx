@@ -155,6 +155,7 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
         <ShotTable
           {...{ segments, linkReviews, detailed, composingShotIds, actionsDisabled, mentionOptions, videoStateOf, operations, navigation }}
           promptDisabled={isUngrouped}
+          mostSeconds={grouping.capabilities?.maxDurationSeconds}
         />
       )}
       {noticeTarget && createPortal(notices, noticeTarget)}

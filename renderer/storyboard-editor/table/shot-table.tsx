@@ -22,6 +22,8 @@ export interface ShotTableProps {
   composingShotIds: ReadonlySet<string>
   actionsDisabled: boolean
   promptDisabled: boolean
+  /** Of the longest clip that the video model makes. */
+  mostSeconds: number | undefined
   mentionOptions: readonly AssetMentionOption[]
   videoStateOf: (shotId: string) => ShotVideoState
   operations: ShotOperations

@@ -34,6 +34,8 @@ import type { ShotOperations } from './use-shot-operations'
 /** Plain values and things that stay the same, so that scrolling draws only the units that come into view. */
 export interface UnitRowsProps extends ShotVideoState {
   unit: GeneratedScriptShot
+  /** Of the longest clip that the video model makes. */
+  mostSeconds: number | undefined
   /** The number of its first editorial shot. */
   firstNumber: number
   /** Given when the next unit can be merged into this one. */
@@ -68,7 +70,8 @@ export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
   })
 
   return rows.map((row, index) => {
-    function commit(edit: ShotTextEdit) {
+    function commit(typed: ShotTextEdit) {
+      const edit = { ...typed, mostSeconds: props.mostSeconds }
       operations.updateShot(unit.id, (stored, script) =>
         isMany ? createSegmentTextPatch(script, stored, index, edit) : createTextPatch(script, stored, edit),
       )

@@ -118,6 +118,12 @@ export function collectSegmentAssets(
 /** A storyboard row as its clip has it. */
 export type PlayedCut = GeneratedScriptShot | GeneratedScriptTimelineSegment
 
+/** What its length came from. */
+export const pickTiming = ({ intendedCut, lengthBeforeLine }: Pick<PlayedCut, 'intendedCut' | 'lengthBeforeLine'>) => ({
+  intendedCut,
+  lengthBeforeLine,
+})
+
 /** The unit with a change of each row that it plays. One of several rows lists what they do. */
 export function changeRows(unit: GeneratedScriptShot, change: <C extends PlayedCut>(row: C) => C): GeneratedScriptShot {
   const { timelineSegments: segments = [], requiredAssetNames = [] } = unit
@@ -158,6 +164,8 @@ function rebuildEditorialShot(
     durationSeconds: segment.durationSeconds,
     editorialDurationSeconds:
       editorialScale === 1 ? segment.durationSeconds : normalizeSegmentDuration(segment.durationSeconds * editorialScale),
+    // A unit that plays the row alone knows that itself.
+    ...pickTiming(unit.timelineSegments?.length === 1 ? unit : segment),
     acceptanceCriteria: segment.acceptanceCriteria,
     ...readSegmentContent(segment),
     visualDescription: segment.visualDescription,

@@ -1,4 +1,5 @@
-import { breakAtTimelineRanges, CJK_CHARACTER, foldDialogue, maskQuotedDialogue, NARRATOR_LABELS } from './dialogue'
+import { breakAtTimelineRanges, CJK_CHARACTER, foldDialogue, maskQuotedDialogue } from './dialogue'
+import { inferScriptSpeechMode } from './speech-mode'
 
 const CJK_CHARACTERS_PER_SECOND = 4.5
 /** One syllable each, where a Han character mostly has two in Japanese. The mark of a long vowel, "ー", is one more. */
@@ -6,11 +7,13 @@ export const KANA_PER_SECOND = 7.5
 export const KANA = /[\p{Script=Hiragana}\p{Script=Katakana}ー]/gu
 const LATIN_WORDS_PER_SECOND = 2.5
 
-const SPEAKER_PREFIXES = [
-  /^\s*@?[^:(]{0,80}\([^)]{0,80}\)\s*:/u,
-  /^\s*@[^:]{1,80}:/u,
-  new RegExp(`^\\s*(?:${NARRATOR_LABELS.join('|')}|内心旁白|voice-over)\\s*:`, 'iu'),
-]
+/** Only around quoted words can a speaker be told from a line such as "Come at 10:30". */
+const SPEAKERS = /^(?:[^:\r\n]{1,80}:)+/gmu
+const SPEAKER = /^[^:,\r\n]{1,40}:(?!\d)/gmu
+const NOTES = /\([^()]*\)/gu
+/** What happens while somebody speaks. Between quotation marks such brackets are somebody's words. */
+const STAGE_DIRECTIONS = /\[[^[\]]*\]|【[^【】]*】/gu
+const HEARD_SOUND = /^\s*(?:声音设计|声音|音效|効果音|sound(?: design| effects?)?|sfx)\s*:.*$/gimu
 
 /** How long speaking the text takes, in seconds, not rounded. */
 export function estimateSpeechSeconds(dialogue: string | null | undefined): number {
@@ -21,18 +24,23 @@ export function estimateSpeechSeconds(dialogue: string | null | undefined): numb
   return characters / CJK_CHARACTERS_PER_SECOND + kana / KANA_PER_SECOND + words / LATIN_WORDS_PER_SECOND
 }
 
-/** The quoted passages when nothing but speakers and notes stands around them, else everything but marked speakers. */
+/**
+ * What is spoken, without speakers, notes and mere sounds: the quoted passages when nothing else stands around them, else the whole text. Where
+ * that tells a line in a sentence ("He said: “Go” and left"), all of it counts.
+ */
 function selectSpokenText(text: string): string {
   const passages: string[] = []
-  const attribution = maskQuotedDialogue(text, (passage) => {
+  const around = maskQuotedDialogue(text.replace(HEARD_SOUND, ''), (passage) => {
     passages.push(passage)
     return '\n'
   })
-    .replace(/\([^()]*\)/gu, '')
-    .replace(/^(?:[^:\r\n]{1,80}:)+/gmu, '')
-  if (passages.length > 0 && !/[\p{L}\p{N}]/u.test(attribution)) return passages.join(' ')
-  return text
-    .split(/\r?\n/u)
-    .map((line) => SPEAKER_PREFIXES.reduce((rest, prefix) => rest.replace(prefix, ''), line))
+    .replace(NOTES, '')
+    .replace(STAGE_DIRECTIONS, '')
+    .replace(/^\s+/gmu, '')
+  const isSentence = passages.length > 0 && /[\p{L}\p{N}]/u.test(around.replace(SPEAKERS, ''))
+  const unquoted = passages.length > 0 ? [] : around.replace(SPEAKER, '').split('\n')
+  return (isSentence ? [text] : [...passages, ...unquoted])
+    .filter((words) => inferScriptSpeechMode(words) !== 'none')
+    .map((words) => words.replace(NOTES, ''))
     .join(' ')
 }

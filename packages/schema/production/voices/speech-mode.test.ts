@@ -70,6 +70,13 @@ const estimates = [
   { text: '[0-2秒] @张三：我们[2-4秒]旁白：快走', expected: 4 / 4.5 },
   { text: '他说：“走”就出门了', expected: 7 / 4.5 },
   { text: 'ハル：「スーパーヒーローだ」', expected: 9 / 7.5 },
+  { text: "Nora: I'm leaving now.", expected: 3 / 2.5 },
+  { text: 'Nora (softly): Come at 10:30. (She turns away.)', expected: 4 / 2.5 },
+  { text: '[A door slams] Nora: "(sighs) Who is there?" [Steps]', expected: 3 / 2.5 },
+  { text: '陆景川：我们（停顿）快走。【他转身离开】', expected: 4 / 4.5 },
+  { text: '音效：远处的雷声\n甲：“哈哈哈！”\n乙：“你笑什么？”', expected: 4 / 4.5 },
+  { text: 'ルカ：“【鑑定】”', expected: 2 / 4.5 },
+  { text: '砰！砰！', expected: 0 },
 ]
 for (const { text, expected } of estimates) {
   test(`speaking "${text}" takes ${expected.toFixed(2)} s`, () => expect(estimateSpeechSeconds(text)).toBeCloseTo(expected, 10))

@@ -2,6 +2,7 @@ import { estimateSpeechSeconds } from '../../production/voices/speech-estimate'
 import { isPositive, toText } from '../../record-reading'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
 import { roundUpToHalf } from './shot-duration-estimates'
+import { lengthenForLine } from '../shots/room-for-lines'
 import { EXTENDED_SHOT_DURATION_MODEL_HINT_SECONDS, MAX_MERGED_SHOT_DURATION_SECONDS } from '../shots/shot-merging'
 import { preservesRequestedScriptTiming, type StoryboardCraftInput } from './storyboard-craft'
 import { stretchTimedActionProgression } from './timed-action'
@@ -38,8 +39,7 @@ function makeRoomForSpeech(shot: GeneratedScriptShot, capSeconds: number): Gener
   if (!isPositive(speechSeconds) || speechSeconds > capSeconds) return shot
   if (!isPositive(previousSeconds) || !isPositive(previousEditorialSeconds)) return shot
   const neededSeconds = roundUpToHalf(speechSeconds)
-  const durationSeconds = Math.max(previousSeconds, Math.ceil(neededSeconds))
-  const editorialDurationSeconds = Math.max(previousEditorialSeconds, neededSeconds)
+  const { durationSeconds, editorialDurationSeconds } = lengthenForLine(previousSeconds, previousEditorialSeconds, neededSeconds)
   if (durationSeconds > capSeconds) return shot
   if (durationSeconds === previousSeconds && editorialDurationSeconds === previousEditorialSeconds) return shot
 

@@ -6,6 +6,7 @@ import {
   collectSegmentAssets,
   expandGeneratedScriptGenerationUnit,
   normalizeSegmentDuration,
+  pickTiming,
   resolveGeneratedScriptEditorialDurationSeconds,
   roundSeconds,
   UNPROMPTED_SHOT,
@@ -72,7 +73,7 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
     const annotation = annotated.get(shot.index)
     const segment = annotation ? undefined : kept.get(shot.id)
     return segment
-      ? { ...segment, startSeconds, endSeconds, durationSeconds: roundSeconds(endSeconds - startSeconds) }
+      ? { ...segment, startSeconds, endSeconds, durationSeconds: roundSeconds(endSeconds - startSeconds), ...pickTiming(shot) }
       : createTimelineSegment(shot, shot.directorPlan, annotation, startSeconds, endSeconds)
   })
 
@@ -92,6 +93,7 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
     unitRole: 'generation_unit',
     durationSeconds: totalSeconds,
     editorialDurationSeconds: editorialSeconds,
+    ...pickTiming(segments.length > 1 ? {} : first),
     acceptanceCriteria: joinOrNothing(timed(directedShots.map((source) => source.acceptanceCriteria))),
     ...mapShotTexts((field) => joinDistinct((source) => source[field]) || undefined),
     visualDescription: segments.map((segment) => formatTimelineSegmentSummary(segment, language)).join('\n'),

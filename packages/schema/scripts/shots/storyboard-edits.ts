@@ -36,11 +36,13 @@ const SHARED_FIELDS = [
   'formerAssetNames',
   'newPlaceNames',
   'referencedAssetIds',
+  'intendedCut',
+  'lengthBeforeLine',
 ] as const
 
 const ROW_FIELDS = [...SHARED_FIELDS, 'emotionChange', 'editorialDurationSeconds'] as const
 /** A unit of several rows has these in common for all of them. */
-const UNIT_FIELDS = ['durationSeconds', 'intendedCut', 'generationContract', 'mentionRefs'] as const
+const UNIT_FIELDS = ['durationSeconds', 'generationContract', 'mentionRefs'] as const
 
 /**
  * What is stored after any edit of a script's shots or assets: the edit reaches segments and rows, and the shots' references
@@ -114,15 +116,23 @@ function carryIntoRow(row: GeneratedScriptShot, previous: PlayedRow | undefined,
   if (!previous || !played || previous.unit === played.unit) return row
   const playedAlone = playsOneRow(previous.unit) && playsOneRow(played.unit)
   const isReworded = previous.row.visualDescription !== played.row.visualDescription
+  // Or the row would keep the length that a longer line took.
+  const { clipSeconds = row.durationSeconds } = row.lengthBeforeLine ?? {}
   const edited = {
     ...row,
+    ...(!playedAlone && { durationSeconds: clipSeconds }),
     // Or a longer clip would count as a longer cut.
     editorialDurationSeconds: row.editorialDurationSeconds ?? previous.row.editorialDurationSeconds,
     ...pickChanges(previous.row, played.row, ROW_FIELDS),
     ...(isReworded && { mentionRefs: played.row.mentionRefs }),
     ...(playedAlone && pickChanges(previous.unit, played.unit, UNIT_FIELDS)),
   }
-  return { ...edited, durationSeconds: Math.max(edited.durationSeconds, edited.editorialDurationSeconds ?? 0) }
+  const { lengthBeforeLine } = edited
+  return {
+    ...edited,
+    ...(lengthBeforeLine && { lengthBeforeLine: { ...lengthBeforeLine, clipSeconds: lengthBeforeLine.clipSeconds ?? clipSeconds } }),
+    durationSeconds: Math.max(edited.durationSeconds, edited.editorialDurationSeconds ?? 0),
+  }
 }
 
 function mapPlayedRows(units: readonly GeneratedScriptShot[]): Map<string, PlayedRow> {

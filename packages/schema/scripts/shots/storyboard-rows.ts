@@ -46,7 +46,7 @@ export function writeRow(
 export function retimeRow(script: GeneratedScript, rowId: string, seconds: number, neededSeconds: number): GeneratedScript {
   return editRow(script, rowId, (unit, { segmentIndex }) =>
     segmentIndex === undefined
-      ? { ...createDurationPatch(unit, fitClip(unit, seconds, neededSeconds)), editorialDurationSeconds: seconds }
+      ? timeCut(unit, seconds, fitClip(unit, seconds, neededSeconds))
       : createSegmentDurationPatch(unit, segmentIndex, seconds),
   )
 }
@@ -148,10 +148,24 @@ function editRow(
   return (place && updateShot(script, place.shotId, (unit) => createPatch(unit, place))) ?? script
 }
 
+/** With the length that it was planned for, nobody has timed the row. */
+function timeCut(unit: GeneratedScriptShot, seconds: number, clipSeconds: number): ShotPatch {
+  const { durationSeconds, intendedCut } = unit
+  const planned = intendedCut ?? { seconds: resolveGeneratedScriptEditorialDurationSeconds(unit), clipSeconds: durationSeconds }
+  const isAsPlanned = seconds === planned.seconds && clipSeconds === planned.clipSeconds
+  return {
+    ...{ intendedCut: isAsPlanned ? undefined : planned },
+    ...createDurationPatch(unit, clipSeconds),
+    editorialDurationSeconds: seconds,
+  }
+}
+
 /** The seconds of a clip whose row plays that long. One that was made longer for its row gets its own length back with it. */
-function fitClip({ durationSeconds, intendedCut }: GeneratedScriptShot, rowSeconds: number, neededSeconds: number): number {
+function fitClip(unit: GeneratedScriptShot, rowSeconds: number, neededSeconds: number): number {
+  const { durationSeconds, editorialDurationSeconds, intendedCut, lengthBeforeLine: line } = unit
   const planned = intendedCut?.seconds === rowSeconds ? intendedCut.clipSeconds : undefined
-  return planned ?? Math.max(durationSeconds, neededSeconds)
+  const ownSeconds = line?.lineSeconds === editorialDurationSeconds ? line?.clipSeconds : undefined
+  return planned ?? Math.max(ownSeconds ?? durationSeconds, neededSeconds)
 }
 
 type Segment = NonNullable<GeneratedScriptShot['timelineSegments']>[number]

@@ -6,6 +6,7 @@ import { includesNormalized } from '../../prompts/prompt-text'
 import { toText, toTexts } from '../../record-reading'
 import {
   normalizeSegmentDuration,
+  pickTiming,
   resolveGeneratedScriptShotSourceUnitId,
   roundSeconds,
   UNPROMPTED_SHOT,
@@ -43,6 +44,7 @@ export function createTimelineSegment(
     startSeconds,
     endSeconds,
     durationSeconds: roundSeconds(endSeconds - startSeconds),
+    ...pickTiming(shot),
     viewpointType: annotation?.viewpointType ?? 'objective',
     viewpointCharacterName: toText(annotation?.viewpointCharacterName) || undefined,
     visualMode: annotation?.visualMode ?? 'main',

@@ -6,6 +6,7 @@ import {
   expandGeneratedScriptGenerationUnit,
   legacySegmentDirectorPlan,
   normalizeSegmentDuration,
+  pickTiming,
   readSegmentContent,
   resolveGeneratedScriptEditorialDurationSeconds,
 } from '../../production/shots/editorial-shots'
@@ -28,7 +29,8 @@ function editableTimelineSegments(unit: GeneratedScriptShot): GeneratedScriptTim
     const lengths = expandGeneratedScriptGenerationUnit(unit).map(resolveGeneratedScriptEditorialDurationSeconds)
     return layEndToEnd(segments.map((segment, index) => ({ ...segment, durationSeconds: lengths[index] ?? segment.durationSeconds })))
   }
-  if (segments[0]) return [{ ...segments[0], startSeconds: 0, endSeconds: editorialSeconds, durationSeconds: editorialSeconds }]
+  if (segments[0])
+    return [{ ...segments[0], ...pickTiming(unit), startSeconds: 0, endSeconds: editorialSeconds, durationSeconds: editorialSeconds }]
   const directed = synchronizeGeneratedScriptShotDirectorPlan(unit)
   return [createTimelineSegment(directed, directed.directorPlan, undefined, 0, editorialSeconds)]
 }
@@ -43,6 +45,7 @@ function rebuildTimelineGenerationUnit(
   const [onlySegment, second] = timelineSegments
   return {
     ...unit,
+    ...pickTiming((!second && onlySegment) || {}),
     ...(onlySegment && !second && tellOnlySegment(onlySegment, unit)),
     ...collectSegmentAssets(timelineSegments),
     timelineSegments,
