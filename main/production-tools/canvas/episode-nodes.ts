@@ -1,7 +1,7 @@
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasConnection, CanvasDocument, CanvasNodeType, CanvasWindow } from '#schema/canvas/canvas-document'
-import { indexWindows } from '#schema/canvas/canvas-index'
+import { indexWindows, once } from '#schema/canvas/canvas-index'
 import type { CompositionData } from '#schema/canvas/composition/composition-record'
 import { EPISODE_SOURCE, episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
@@ -143,7 +143,7 @@ export function buildEpisodeConnections(
   document: CanvasDocument,
 ): CanvasConnection[] {
   const ids = episodeIds(episode.id)
-  const stored = new Map(document.connections.map((connection) => [connection.id, connection]))
+  const stored = indexConnections(document.connections)
   const createdAt = new Date().toISOString()
   const connect = (fromWindowId: string, toWindowId: string): CanvasConnection => {
     const id = ids.connection(fromWindowId, toWindowId)
@@ -160,6 +160,8 @@ export function buildEpisodeConnections(
     ...shots.map(({ videoWindowId }) => connect(videoWindowId, ids.composition)),
   ]
 }
+
+const indexConnections = once((connections: readonly CanvasConnection[]) => new Map(connections.map((line) => [line.id, line])))
 
 /**
  * The node with an episode's story: its own, or the user's only one, unless that is another script's. An outline of the prompts stands in

@@ -15,7 +15,10 @@ export function returnTogether(before: readonly CanvasWindow[], after: CanvasDoc
   const known = indexWindows(before)
   const windows = after.windows.map((node) => keepUsersPrompt(known.get(node.id), node))
   const isRewritten = ({ id, type, data }: CanvasWindow) =>
-    type === 'video-generation' && readReplaced(data).id !== undefined && readReplaced(data).id !== readReplaced(known.get(id)?.data).id
+    type === 'video-generation' &&
+    data.sourceScriptWindowId === scriptWindowId &&
+    readReplaced(data).id !== undefined &&
+    readReplaced(data).id !== readReplaced(known.get(id)?.data).id
   const [former, storyboard] = [known.get(scriptWindowId)?.data, windows.find(({ id }) => id === scriptWindowId)]
   if (!former || !storyboard || !windows.some(isRewritten)) return { ...after, windows }
   const keptId = toText(readReplaced(storyboard.data).id)
