@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { openFormerWords } from './former-words'
+
+test.each([
+  ['小满', '穿红色连衣裙的少女，短发', '穿蓝色长裤的少女，长发', '小满的红裙飘起，她一头短发', ['红裙', '短发']],
+  ['小满', '站在地上的少女，穿着红裙', '一个老妇人', '小满跪在地里，望着远处', []],
+  ['灯笼', '一盏红色的纸灯笼', '一盏绿色的纸灯笼', '她举起红灯笼', ['红灯笼']],
+  ['灯笼', '一盏红色的纸灯笼', '一盏绿色的纸灯笼', '灯笼亮了', []],
+  ['老王', '头发花白，背有点驼，一身旧棉袄', '年轻人，穿着新西装', '老王一个人坐在画面中央，背后是头一排房子', []],
+  ['蓮', '二十歳の青年、黒い着物', '三十歳の男、白い着物', '二十歳の蓮が黒い着物で歩く', ['二十歳', '黒い着物']],
+  ['蓮', '二十歳の青年、黒い着物', '三十歳の男、白い着物', '蓮と二人が歩く', []],
+  ['蓮', '赤いコートの女', '青いドレスの女', '赤いコートの蓮', ['コート', '赤い']],
+  ['Ann', 'The woman in the red coat', 'An old man with a blue dress', 'Ann lifts the hem of her red coat in the wind', ['red', 'coat']],
+  ['Ann', 'A woman of thirty', 'An elderly person', "Ann's boat is at the end of a pier", []],
+  ['Lantern', 'A red paper lantern', 'A brass lamp', 'She lifts the @Lantern', []],
+])('what a text still says of a former look of %s: %s', (name, former, present, text, words) => {
+  expect(openFormerWords(name, former, present)(text)).toEqual(words)
+})
