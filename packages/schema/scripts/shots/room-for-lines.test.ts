@@ -84,6 +84,14 @@ test.each([
   },
 )
 
+test('a clip that is as long as before the line, as when an earlier take is shown, plays as before, and back', () => {
+  const told = say(singles, 'first', LINE)
+  const former = change('first', (unit) => createClipLengthPatch(unit, 4))(told)
+  expect([readClips(former), readRows(former)]).toEqual([readClips(singles), readRows(singles)])
+  const back = change('first', (unit) => createClipLengthPatch(unit, 6))(former)
+  expect([readClips(back), readRows(back)]).toEqual([readClips(told), readRows(told)])
+})
+
 test('no clip gets longer than its video model can make it, or shorter than any', () => {
   const long = say(film, 'second', LINE.repeat(3))
   expect([readClips(long), listShort(long)]).toEqual([readClips(film), [[2.5, 16]]])
