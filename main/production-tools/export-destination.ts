@@ -12,9 +12,7 @@ export const destinationPath = z
   .string()
   // An agent is not told where the user's folders are. `expandHomePath` finds them.
   .refine((path) => isAbsolute(path) || /^~[\\/]/.test(path), 'Must be an absolute path, or begin with "~/".')
-  .describe(
-    'Absolute path, or one like ~/Desktop/film.mp4, of a file that does not exist yet, in a folder that does, with an extension of the exported kind.',
-  )
+  .describe('Absolute path, or one like ~/Desktop/film.mp4: of a new file in an existing folder, with an extension of the exported kind.')
 
 /** An agent chooses where files go, so it must not get to make one that the system would run, or the studio read. */
 export async function resolveDestination(userDataFolder: string, path: string, extensions: readonly string[]): Promise<string> {

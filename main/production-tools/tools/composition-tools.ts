@@ -120,12 +120,12 @@ export const compositionTools = {
   }),
   export_composition: defineTool({
     description:
-      'Render the film of a composition node to an MP4, once every shot has its clip. With destinationPath also writes that file, never over another; without it the user saves the film with Download above its node. Can take minutes: pass waitSeconds, and repeat the call while the status is "running". outdatedShotIndexes are shots that were changed after their clip was made. Costs nothing.',
+      'Render the film of a composition node to an MP4, once every shot has its clip. With destinationPath also writes that file, never over another; without it the user saves the film with Download above its node. Can take minutes: pass waitSeconds, and call again while the status is "running". outdatedShotIndexes are shots that were changed after their clip was made. Costs nothing.',
     input: {
       projectId: id,
       windowId: id,
       destinationPath: destinationPath.optional(),
-      waitSeconds: waitSeconds.optional().describe('Answers after this time at the latest.'),
+      waitSeconds: waitSeconds.optional(),
     },
     async run({ destinationPath: chosen, waitSeconds, ...target }, services: ExportServices, callerHasGone) {
       const exportPath = chosen && (await expandHomePath(chosen))

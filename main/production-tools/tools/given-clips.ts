@@ -44,10 +44,10 @@ export const composeClip = z.object({
 
 export const timelineClip = composeClip.extend({
   id,
-  blobHash: blobHash.optional().describe('Without it, a clip that is there keeps all that you leave out.'),
+  blobHash: blobHash.optional(),
   sourceWindowId: id.optional().describe('Keep it: by it the clip follows new takes of its node.'),
   label: z.string().optional(),
-  durationSeconds: z.number().positive().optional().describe('Of the source. Read from the file when left out.'),
+  durationSeconds: z.number().positive().optional().describe('Of the source.'),
 })
 
 type GivenClip = z.output<typeof timelineClip>
