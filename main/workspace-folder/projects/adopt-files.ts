@@ -128,6 +128,10 @@ export async function adoptProjectFiles(
     former: hasOthers ? ownEntriesOf(context, directory) : new Map(),
     changed,
     formerNodeIds,
+    readWorld: () => {
+      const worldId = store.repositories.projects.get(projectId)?.activeWorldId
+      return worldId ? store.worlds.getWorld(worldId) : null
+    },
   })
   for (const file of changed) {
     try {

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
+import type { WorldBundle } from '#schema/records/world'
 import type { ImportedCanvasMedia } from '../../store/blobs/asset-intake'
 import {
   cleanProjectFileTitle,
@@ -87,6 +88,7 @@ export class FileMerge {
   readonly #storedAs: (entry: ProjectAsset) => string | undefined
   readonly #changed: readonly ChangedFile[]
   readonly #formerNodeIds: ReadonlySet<string>
+  readonly #readWorld: () => WorldBundle | null
 
   /**
    * `recentCanvases` are those of a folder that other computers share, and `former` the entries that this one has known there last, by their
@@ -108,6 +110,7 @@ export class FileMerge {
       storedAs,
       changed,
       formerNodeIds,
+      readWorld,
     }: {
       projectId: string
       recentCanvases: readonly JsonRecord[]
@@ -116,10 +119,12 @@ export class FileMerge {
       storedAs: (entry: ProjectAsset) => string | undefined
       changed: readonly ChangedFile[]
       formerNodeIds: ReadonlySet<string>
+      readWorld: () => WorldBundle | null
     },
   ) {
     this.#changed = changed
     this.#formerNodeIds = formerNodeIds
+    this.#readWorld = readWorld
     this.#projectId = projectId
     this.#recentCanvases = recentCanvases
     this.#former = former
@@ -168,7 +173,7 @@ export class FileMerge {
       if (!owner) return
       // When the workbook can't be read, it stays a changed file of its node.
       if (entry) this.#entries.set(relativePath, entry)
-      const { edited, isBehind } = withStoryboard(owner, content)
+      const { edited, isBehind } = withStoryboard(owner, content, this.#readWorld())
       this.#nodes.set(owner.id, edited)
       // When it says what the node says now, it is written anew only after the next change: the user may have it open.
       const blobHash = isBehind ? file.blobHash : (contentHashOf(edited, 'storyboard') ?? file.blobHash)

@@ -1,8 +1,10 @@
 import { extname } from 'node:path'
 import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import { unlessScriptIsDamaged } from '#schema/canvas/script-shots'
+import { joinNamedStrangers } from '#schema/canvas/world-assets/named-strangers'
 import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '#schema/production/generated-script'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
+import type { WorldBundle } from '#schema/records/world'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import type { ImportedProjectFile } from './import-file'
 import { NODE_TYPES, scriptOf, type StoredNode } from './node-content'
@@ -58,6 +60,7 @@ export function withFileContent(node: StoredNode, file: NodeFile, relativePath: 
 export function withStoryboard(
   node: StoredNode,
   { bytes, read, earlier }: Extract<ImportedProjectFile, { kind: 'storyboard' }>,
+  world: WorldBundle | null,
 ): { edited: StoredNode; isBehind: boolean } {
   const current = scriptOf(node)
   if (!current) {
@@ -67,7 +70,8 @@ export function withStoryboard(
   const readOwn = (workbook: Uint8Array) => read(workbook, { isOwnWorkbook: true })
   const saved = readOwn(bytes)
   const followed = followStudio(current, saved, earlier.map(readOwn))
-  const script = mergeWorkspaceStoryboard(current, followed)
+  const merged = mergeWorkspaceStoryboard(current, followed)
+  const script = world ? editScript(merged, (told) => joinNamedStrangers(current, told, world)) : merged
   return { edited: script === current ? node : withData(node, { script }), isBehind: followed !== saved }
 }
 

@@ -1,4 +1,9 @@
-import { isSceneAssetCompatibleWithLocation, readPlace, stripCollisionSuffix } from '#schema/canvas/scene-location'
+import {
+  isSceneAssetCompatibleWithLocation,
+  namePlannedPlace,
+  readPlace,
+  stripCollisionSuffix,
+} from '#schema/scripts/mentions/scene-location'
 import { findWords, foldWords } from '#schema/prompts/mentions/asset-name-search'
 import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/director-plan'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
@@ -37,7 +42,7 @@ function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonl
   if (read) return read.label
   const plan = resolveGeneratedScriptShotDirectorPlan(shot)
   const continuity = shot.generationContract?.continuity
-  const place = foldWords(readPlace(plan.sceneLocation))
+  const place = foldWords(namePlannedPlace(plan.sceneLocation))
   const named = place && scenes.find(({ matchForm }) => isPlaceItself(place, matchForm))
   if (named) return named.name
   const mentioned = (shot.mentionRefs ?? []).filter(({ kind }) => kind === 'scene').map(({ label }) => label)

@@ -51,3 +51,14 @@ test('whom the user has removed from the storyboard stays out while a frame that
   const after = open('Ann and Tom wait in the rain.', 'Tom: "Home!"')
   expect(joinNamedStrangers(open('Ann and Tom wait.', 'Tom: "Home."'), after, world)).toBe(after)
 })
+
+test("a place of the World joins as soon as a shot's plan says it, and whoever is only named with it doesn't", () => {
+  const planned = (sceneLocation: string) => {
+    const script = open('Ann waits.')
+    return { ...script, shots: script.shots.map((shot) => ({ ...shot, directorPlan: { sceneLocation } })) }
+  }
+  const join = (sceneLocation: string) => joinNamedStrangers(planned('Exterior, quay, dawn'), planned(sceneLocation), world)
+  expect(join("Interior, old mill, Tom Reed's birthday").scenes.map(({ name }) => name)).toEqual(['Old Mill'])
+  expect(join("Interior, old mill, Tom Reed's birthday").characters).toEqual([ann])
+  expect(joinNamedStrangers(planned('Exterior, old mill, dawn'), planned('Exterior, old mill, dawn'), world).scenes).toEqual([])
+})

@@ -247,7 +247,11 @@ function followLink(
     createFallbackGeneratedScriptShotLink(...unnumbered(oldFrom, oldTo)),
     createFallbackGeneratedScriptShotLink(...unnumbered(from, to)),
   ]
-  const edited = LINK_TEXTS.filter((field) => isSameButForNumbers(link[field], told[field]) && !isEqual(told[field], tells[field]))
+  // Two shots that had no asset in common may have one now.
+  const isUnwritten = LINK_TEXTS.every((field) => isSameButForNumbers(link[field], told[field]) || (!link[field] && !told[field]))
+  const edited = LINK_TEXTS.filter(
+    (field) => (isUnwritten || isSameButForNumbers(link[field], told[field])) && !isEqual(told[field], tells[field]),
+  )
   if (edited.length === 0) return link
   const next = createFallbackGeneratedScriptShotLink(from, to)
   return { ...link, ...Object.fromEntries(edited.map((field) => [field, next[field]])) }

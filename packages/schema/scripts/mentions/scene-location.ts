@@ -1,4 +1,4 @@
-import { normalizeForMatch } from '../prompts/mentions/asset-name-search'
+import { normalizeForMatch } from '../../prompts/mentions/asset-name-search'
 
 const listWordsOf = (words: string) => words.trim().split(/\s+/u)
 
@@ -25,6 +25,7 @@ const PREPOSITIONS = new Set(
 
 /** Whether the world's scene of that name can stand for a shot's location. "Salt Street, at night" can be "Salt Street". */
 export function isSceneAssetCompatibleWithLocation(location: string | null | undefined, sceneName: string): boolean {
+  if (!namesPlace(location ?? '')) return true
   const place = readPlace(location ?? '')
   const scene = stripCollisionSuffix(sceneName)
   if (normalizeForMatch(place) === '' || normalizeForMatch(scene) === '') return true
@@ -80,9 +81,29 @@ function listClauses(location: string): string[] {
   return place.split(/[，,、；;｜|/]|\s[-–—]+\s|——/u).map((clause) => clause.trim())
 }
 
+const TIME_OF_DAY =
+  /\b(?:day(?:time|break)?|dawn|dusk|twilight|(?:sun|moon)(?:rise|set)|(?:fore|after)?noon|mid(?:day|night)|morning|evening|night(?:time|fall)?|later|earlier)$|(?:白天|日间|[晨晚昏夜晌午早朝昼夕]|天亮|黎明|夜里|晚上|早上|午[后前後]|夕方近?く?|夕[ぐ暮]れ|夜明け前?|夜ふけ|昼すぎ|稍后|之后)$/iu
+const WEATHER = /\b(?:rain|snow|fog|mist|storm|wind)$|[雨雪雾霧]$/iu
+const INSIDE_OR_OUTSIDE_ALONE = /^(?:interior|exterior|indoors?|outdoors?|inside|outside|int\.?|ext\.?|[室屋][内外]|[内外]景)$/iu
+/** "Same place, night" */
+const UNCHANGED =
+  /^(?:(?:at|in|on)\s+)?(?:the\s+)?same\b|^(?:as (?:before|above)|unchanged|continuous|ditto|still there|there|here)$|^(?:同[上前一]|原[地处]|(?:地点|场景|位置|場所)(?:不变|同上|同前|相同|同じ|変わらず)|还是|仍[然在旧]|同じ|(?:前|先ほど|さっき)と同じ|そのまま)/iu
+
+/** What a shot's list calls the place while nobody has drawn it. Nothing for "Same place, night". */
+export const namePlannedPlace = (location: string): string => (namesPlace(location) ? withoutArticle(readPlace(location)) : '')
+
+/** Whether it says where, and not only when, or that it is as before. */
+export const namesPlace = (location: string): boolean => readPlaceClauses(location).length > 0
+
+function readPlaceClauses(location: string): string[] {
+  const clauses = listClauses(location)
+  if (clauses.some((clause) => UNCHANGED.test(clause))) return []
+  return clauses.filter((clause) => clause !== '' && ![TIME_OF_DAY, WEATHER, INSIDE_OR_OUTSIDE_ALONE].some((other) => other.test(clause)))
+}
+
 /** The place of a location with its room, which often is a clause of its own: "Interior, Hill House, kitchen, night". */
 export function readPlace(location: string): string {
-  const [building = '', ...clauses] = listClauses(location)
+  const [building = '', ...clauses] = namesPlace(location) ? readPlaceClauses(location) : listClauses(location)
   const room = isArea(building) ? undefined : clauses.find(isArea)
   return room
     ? [building, room].join(isInWords(room) ? ' ' : '')
