@@ -7,6 +7,7 @@ import { readCompositionClips } from '#schema/canvas/composition/composition-cli
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
+import { chooseStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
@@ -182,11 +183,10 @@ test("an agent can pass back a film as the user's cutting room has stored it", a
   expect(node(windowId).data.clips).toMatchObject(nodes[0].data.clips)
 })
 
-test("a shot's node follows its show, but what the user has set on it stays through an agent's changes", async () => {
-  const { store, call, projectId, worldId, shotIds, canvas, node, ids } = await openSharedFilm()
+test("a shot's node has the format of its storyboard, but what the user has set on it stays through an agent's changes", async () => {
+  const { store, call, projectId, shotIds, canvas, node, ids } = await openSharedFilm()
   const id = ids.video(shotIds[1])
-  const show = store.production.createShow({ projectId, worldId, title: 'Gulls', format: { videoAspectRatio: '9:16' } })
-  store.db.prepare('UPDATE episodes SET show_id = ?').run(show.id)
+  store.canvas.saveCanvasDocument(projectId, chooseStoryboardFormat(canvas(), ids.script, '9:16'))
   await call('update_shot', { shotId: shotIds[1], durationSeconds: 6 })
   expect(node(id)).toMatchObject({ title: 'Clip 2', data: { aspectRatioId: '9:16', videoDurationSeconds: 6 } })
 

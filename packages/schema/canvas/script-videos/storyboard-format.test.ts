@@ -37,6 +37,7 @@ test.each([
     upright,
   ],
   ['the panel of a first clip that was tried in another format', storyboard('now', [{ ...made(landscape), ...ofPanel(upright) }]), upright],
+  ['that panel, and not of nodes beside it', storyboard('now', [{ ...made(upright), ...ofPanel(upright) }, planned(landscape)]), upright],
   ['files, whatever their panels say', storyboard('now', [{ ...made(upright), aspectRatioId: landscape }]), upright],
   [
     'the latest other one',

@@ -25,16 +25,18 @@ export function readStoryboardFormat(
 ): VideoAspectRatioId {
   const known = mapKnownFormats(windows)
   const latest = [...known.values()].at(-1)
-  return known.get(scriptWindowId) ?? latest ?? findMostCommon(listClips(windows, scriptWindowId).map(readClipFormat)) ?? ofShow
+  const ofOwnPanels = () => findMostCommon(listClips(windows, scriptWindowId).filter(hasChosenFormat).map(readClipFormat))
+  return known.get(scriptWindowId) ?? latest ?? ofOwnPanels() ?? ofShow
 }
 
 /** By the ids of the storyboards that have one. Every price of a storyboard asks whenever the canvas changes. */
 const mapKnownFormats = once((windows: readonly CanvasWindow[]) => {
   const formats = new Map<string, VideoAspectRatioId>()
   for (const id of mapGeneratedScripts(windows).keys()) {
-    const clips = listClips(windows, id).filter(({ aspectRatioSource }) => aspectRatioSource !== 'manual')
+    const clips = listClips(windows, id)
     const ordered = clips.filter(wasOrdered)
-    const format = readChosenFormat(windows, id) ?? findMostCommon((ordered.length > 0 ? ordered : clips).map(readClipFormat))
+    const following = (ordered.length > 0 ? ordered : clips).filter((data) => !hasChosenFormat(data))
+    const format = readChosenFormat(windows, id) ?? findMostCommon(following.map(readClipFormat))
     if (format) formats.set(id, format)
   }
   return formats
@@ -46,12 +48,14 @@ const readChosenFormat = (windows: readonly CanvasWindow[], scriptWindowId: stri
 const listClips = (windows: readonly CanvasWindow[], scriptWindowId: string) =>
   listShotVideos(windows, scriptWindowId).flatMap(({ node }) => (node.data.sourceScriptShotMissing ? [] : node.data))
 
+const hasChosenFormat = ({ aspectRatioSource }: VideoGenerationData) => aspectRatioSource === 'manual'
+
 const wasOrdered = ({ status = 'idle' }: VideoGenerationData) => status !== 'idle'
 
 /** Of the clip's next take. A file in its place has its own, whatever the panel says, until that is changed. */
-function readClipFormat({ generatedOrder, aspectRatioId, ...data }: VideoGenerationData): VideoAspectRatioId | undefined {
-  const isSettled =
-    data.videoBlobHash && data.aspectRatioSource !== 'manual' && (generatedOrder?.aspectRatio ?? aspectRatioId) === aspectRatioId
+function readClipFormat(data: VideoGenerationData): VideoAspectRatioId | undefined {
+  const { generatedOrder, aspectRatioId } = data
+  const isSettled = data.videoBlobHash && !hasChosenFormat(data) && (generatedOrder?.aspectRatio ?? aspectRatioId) === aspectRatioId
   return [isSettled ? data.renderedAspectRatioId : undefined, aspectRatioId].find((id) => isOneOf(VIDEO_ASPECT_RATIO_IDS, id))
 }
 
@@ -69,7 +73,7 @@ function findMostCommon(formats: readonly (VideoAspectRatioId | undefined)[]): V
 export function readOwnFormat(data: VideoGenerationData | undefined, ofStoryboard: VideoAspectRatioId): VideoAspectRatioId | undefined {
   const format = data && readClipFormat(data)
   const isOther = data && wasOrdered(data) && ![format, data.aspectRatioId].includes(ofStoryboard)
-  return isOther || data?.aspectRatioSource === 'manual' ? format : undefined
+  return data && (isOther || hasChosenFormat(data)) ? format : undefined
 }
 
 /** What somebody chooses for the whole storyboard. Clips that go by it take it with their next take, and so does its film, once it has such a clip. */
