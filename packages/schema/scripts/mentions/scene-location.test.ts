@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isSceneAssetCompatibleWithLocation, readPlace } from './scene-location'
+import { isSceneAssetCompatibleWithLocation, namePlannedPlace, readPlace } from './scene-location'
 
 test.each([
   ['Interior, furnished flat, morning', 'furnished flat', true],
@@ -47,4 +47,18 @@ test('a scene is headed with its place, not with being inside', () => {
     '室内装修店',
     '室内',
   ])
+})
+
+test.each([
+  ['Exterior, the beach, noon', 'beach'],
+  ['Noon, on the beach', 'beach'],
+  ['Interior, Hotel Sunset, night', 'Hotel Sunset'],
+  ['外景，海滩，中午', '海滩'],
+  ['屋内、汽車の客車、夜', '汽車の客車'],
+  ['Interior, Saturday night, rain', ''],
+  ['Same room, an hour later', ''],
+  ['内景，同一地点，雨夜', ''],
+  ['前と同じ場所、夜明け前', ''],
+])('while nobody has drawn it, the place of "%s" is called "%s"', (location, name) => {
+  expect(namePlannedPlace(location)).toBe(name)
 })

@@ -82,8 +82,10 @@ function listClauses(location: string): string[] {
 }
 
 const TIME_OF_DAY =
-  /\b(?:day(?:time|break)?|dawn|dusk|twilight|(?:sun|moon)(?:rise|set)|(?:fore|after)?noon|mid(?:day|night)|morning|evening|night(?:time|fall)?|later|earlier)$|(?:白天|日间|[晨晚昏夜晌午早朝昼夕]|天亮|黎明|夜里|晚上|早上|午[后前後]|夕方近?く?|夕[ぐ暮]れ|夜明け前?|夜ふけ|昼すぎ|稍后|之后)$/iu
+  /\b(?:day(?:time|break)?|dawn|dusk|twilight|(?:sun|moon)(?:rise|set)|(?:fore|after)?noon|mid(?:day|night)|morning|evening|night(?:time|fall)?|later|earlier|ago|o['’]clock)$|(?:白天|日间|[晨晚晩昏夜晌午早朝昼夕]|天亮|黎明|夜里|晚上|早上|午[后前後]|夕方(?:近く|前)?|夕[ぐ暮]れ|夜明け前?|夜ふけ|昼すぎ|[晴阴]天|稍后|之后|[一二三四五六七八九十\d][点时時]半?)$/iu
 const WEATHER = /\b(?:rain|snow|fog|mist|storm|wind)$|[雨雪雾霧]$/iu
+/** "Hotel Sunset" is no time of day. */
+const NAME_OF_WORDS = /^(?!\w+day\s)\p{Lu}.*\s\p{Lu}\p{Ll}+$/u
 const INSIDE_OR_OUTSIDE_ALONE = /^(?:interior|exterior|indoors?|outdoors?|inside|outside|int\.?|ext\.?|[室屋][内外]|[内外]景)$/iu
 /** "Same place, night" */
 const UNCHANGED =
@@ -98,7 +100,8 @@ export const namesPlace = (location: string): boolean => readPlaceClauses(locati
 function readPlaceClauses(location: string): string[] {
   const clauses = listClauses(location)
   if (clauses.some((clause) => UNCHANGED.test(clause))) return []
-  return clauses.filter((clause) => clause !== '' && ![TIME_OF_DAY, WEATHER, INSIDE_OR_OUTSIDE_ALONE].some((other) => other.test(clause)))
+  const isOther = (clause: string) => [TIME_OF_DAY, WEATHER, INSIDE_OR_OUTSIDE_ALONE].some((other) => other.test(clause))
+  return clauses.filter((clause) => clause !== '' && (!isOther(clause) || NAME_OF_WORDS.test(clause)))
 }
 
 /** The place of a location with its room, which often is a clause of its own: "Interior, Hill House, kitchen, night". */
