@@ -29,7 +29,10 @@ export function worldRequests(store: LocalStore, folder: LocalWorkspaceService):
     listWorlds: () => worlds.listWorlds(),
     createWorld: byInput(createWorldInput, (world) => worlds.createWorld(world)),
     getWorld: byId('World id', (worldId) => worlds.getWorld(worldId)),
-    listWorldAssetGenerationStates: byId('World id', (worldId) => worlds.listWorldAssetPictureRuns(worldId)),
+    listWorldAssetGenerationStates: byId('World id', (worldId) => [
+      ...worlds.listFailedAgentPictures(worldId),
+      ...worlds.listWorldAssetPictureRuns(worldId),
+    ]),
     upsertWorldAssetGenerationState: byInput(upsertWorldAssetGenerationStateInput, (state) =>
       worlds.upsertWorldAssetGenerationState(state),
     ),
