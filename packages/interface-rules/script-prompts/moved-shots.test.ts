@@ -189,7 +189,11 @@ test("what a moved shot's picture, plan and sound tell follows it", () => {
 test('a shot that was elsewhere says again what it said, and its prompt fits, but for what somebody has changed meanwhile', () => {
   const first = compose(filmOfLanding())
   const away = plan(plan(first, 'Interior, Kitchen, night'), 'Exterior, beach, noon')
-  const back = plan(away, 'Exterior, Pier, dawn')
+  const drawn = [...away.scenes, createSampleAsset({ id: 'Beach', kind: 'scene', name: 'Beach' })]
+  const back = plan(
+    editScript(away, (script) => ({ ...script, scenes: drawn })),
+    'Exterior, Pier, dawn',
+  )
   expect(away.shots[0]).toMatchObject({ visualDescription: 'Nora waits at the beach.', finalPromptStatus: 'stale' })
   const { visualDescription, soundEffect, requiredAssetNames, finalPrompt } = first.shots[0]!
   expect(back.shots[0]).toMatchObject({ visualDescription, soundEffect, requiredAssetNames, finalPrompt, finalPromptStatus: 'ready' })

@@ -189,9 +189,11 @@ function retell<Told>(told: Told, tell: (text: string) => string): Told {
 
 /** What was told at first. Where somebody has changed since what would follow from the move alone (`moved`), it is `back` that counts. */
 function returnTold(first: object, moved: object, now: object, back: object): FormerPlace {
+  // What a plan calls "beach" may have been drawn as "Beach" since.
+  const fold = (told: unknown) => retell(told, (text) => text.toLowerCase())
   const fields = Object.keys({ ...first, ...now }).map((field) => {
     const [atFirst, followed, present, returned] = [first, moved, now, back].map((told) => toRecord(told)[field])
-    if (isEqual(followed, present)) return [field, atFirst]
+    if (isEqual(fold(followed), fold(present))) return [field, atFirst]
     const isWhole = ![atFirst, followed, present, returned].every(isRecord)
     return [field, isWhole ? returned : returnTold(toRecord(atFirst), toRecord(followed), toRecord(present), toRecord(returned))]
   })
