@@ -22,6 +22,7 @@ import { mapGeneratedScripts } from '#schema/canvas/script-shots'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
 import { setFields } from '#schema/production/set-fields'
+import { readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
 import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
 import { failureMessage } from '#schema/generation/technical-message'
 import { toList, toRecord, toText } from '#schema/record-reading'
@@ -79,7 +80,7 @@ export const compositionTools = {
       const { document } = canvas
       const node = windowId
         ? requireComposition(canvas, windowId, 'This composition is currently exporting.')
-        : { ...placeNewWindow(document, 'composition'), title: 'Composition', data: newFilm() }
+        : { ...placeNewWindow(document, 'composition'), title: 'Composition', data: newFilm(readStoryboardFormat(document.windows, '')) }
       if (new Set(clips.map((clip) => clip.id)).size < clips.length) throw new Error('Clip IDs must be unique.')
       const stored = readCompositionClips(node.data.clips)
       const namesOtherTake = ({ id, blobHash }: (typeof given)[number]) =>
