@@ -9,8 +9,10 @@ import { LocalStore } from '../main/store'
 import { againstAim } from './figures/against-aim'
 
 const SHOTS_PER_EPISODE = 10
+const PEOPLE = ['Ann', 'Ben', 'Cleo']
+const PLACES = ['Quay', 'Mill', 'Tower']
 const [SHORT, LONG] = [10, 30]
-const ROUNDS = 3
+const ROUNDS = 5
 const MOST_TIMES_AS_LONG = 4
 
 const { createMcpServer, connectInProcess } = await loadToolServer()
@@ -22,15 +24,15 @@ const changes: Record<string, (serial: typeof short, round: number) => Promise<u
     call('update_world', { worldId, style: { profiles: [{ id: 'main', name: 'Ink', stylePrompt: `Ink wash ${round}` }] } }),
 }
 for (const [name, change] of Object.entries(changes)) {
-  const times: [number[], number[]] = [[], []]
-  for (let round = 0; round < ROUNDS; round++) {
-    times[0].push(await timed(() => change(short, round)))
-    times[1].push(await timed(() => change(long, round)))
+  let [shorter, longer] = [0, 0]
+  // What is done for the first time takes longer.
+  for (let round = -1; round < ROUNDS; round++) {
+    const times = [await timed(() => change(short, round)), await timed(() => change(long, round))] as const
+    if (round >= 0) [shorter, longer] = [shorter + times[0], longer + times[1]]
   }
-  const [shorter, longer] = times.map((all) => Math.min(...all)) as [number, number]
   const ratio = againstAim(longer / shorter, MOST_TIMES_AS_LONG)
   const clips = [SHORT, LONG].map((episodes) => episodes * SHOTS_PER_EPISODE)
-  console.log(`Change ${name} with ${clips[1]} clips: ${longer.toFixed(0)} ms, ${ratio} times as long as with ${clips[0]}`)
+  console.log(`Change ${name} with ${clips[1]} clips: ${(longer / ROUNDS).toFixed(0)} ms, ${ratio} times as long as with ${clips[0]}`)
 }
 for (const { close } of [short, long]) await close()
 
@@ -62,15 +64,20 @@ async function openSerial(episodes: number) {
   const { id: projectId } = await call('create_project', { name: 'Serial' })
   const { id: worldId } = await call('create_world', { name: 'Harbour' })
   await call('set_project_active_world', { projectId, worldId })
-  const { id: characterId } = await call('create_character', { worldId, name: 'Ann', visualDescription: 'A grey coat' })
-  const { id: sceneId } = await call('create_scene', { worldId, name: 'Quay', visualDescription: 'Dry slate' })
-  await call('attach_character_asset', { worldId, entityId: characterId, blobHash: picture.blobHash })
-  await call('attach_scene_asset', { worldId, entityId: sceneId, blobHash: picture.blobHash })
+  const create = async (kind: 'character' | 'scene', name: string): Promise<string> => {
+    const { id: entityId } = await call(`create_${kind}`, { worldId, name, visualDescription: `${name}, in grey` })
+    await call(`attach_${kind}_asset`, { worldId, entityId, blobHash: picture.blobHash })
+    return entityId
+  }
+  const [characterIds, sceneIds]: [string[], string[]] = [[], []]
+  for (const name of PEOPLE) characterIds.push(await create('character', name))
+  for (const name of PLACES) sceneIds.push(await create('scene', name))
   for (let episode = 1; episode <= episodes; episode++) {
     const { id: episodeId } = await call('upsert_episode', { projectId, index: episode, title: `Episode ${episode}` })
     const shots = Array.from({ length: SHOTS_PER_EPISODE }, (_, at) => ({
-      ...{ index: at + 1, sceneId, durationSeconds: 5, referencePolicy: { characterRefs: [{ id: characterId }] } },
-      prompt: `@Ann walks along the @Quay. ${'Rain falls on the boats, and a lamp swings in the wind. '.repeat(10)}`,
+      ...{ index: at + 1, sceneId: sceneIds[episode % PLACES.length], durationSeconds: 5 },
+      referencePolicy: { characterRefs: [{ id: characterIds[at % PEOPLE.length] }] },
+      prompt: `@${PEOPLE[at % PEOPLE.length]} walks by. ${'Rain falls on the boats, and a lamp swings in the wind. '.repeat(10)}`,
     }))
     const stored: { id: string }[] = await call('replace_episode_shots', { episodeId, shots })
     await call('sync_episode_to_canvas', { projectId, episodeId })
@@ -82,7 +89,7 @@ async function openSerial(episodes: number) {
     store.close()
     rmSync(userDataFolder, { recursive: true })
   }
-  return { call, characterId, sceneId, worldId, close }
+  return { call, characterId: characterIds[0], sceneId: sceneIds[0], worldId, close }
 }
 
 async function timed(work: () => Promise<unknown>): Promise<number> {
