@@ -26,6 +26,7 @@ export function showOf(store: LocalStore, episode: EpisodeRecord | undefined) {
 /** Of all projects, those that are made in that World. */
 export function listWorldEpisodes(store: LocalStore, worldId: string): EpisodeRecord[] {
   return store.projects.listProjects().flatMap(({ id: projectId, activeWorldId }) => {
+    if (activeWorldId !== worldId && store.production.listShows({ projectId, worldId }).length === 0) return []
     const episodes = store.production.listEpisodes({ projectId })
     return episodes.filter((episode) => (showOf(store, episode)?.worldId ?? activeWorldId) === worldId)
   })

@@ -62,6 +62,6 @@ export class LocalStore extends StoreCore {
   readonly tasks = new GenerationTasks(this)
   readonly assistant = new AssistantRecords(this)
   readonly remoteCommands = new RemoteCommands(this)
-  readonly sync = new SyncRecords(this)
+  readonly sync = new SyncRecords(this, this.canvas)
   readonly pulled = new PulledContent(this, this.blobs, this.canvas, this.mediaVersions)
 }

@@ -545,7 +545,7 @@ test('of a shot that both devices have changed what is noted is what it says', a
   for (const { store } of [home, studio]) {
     const { shots } = store.repositories
     const episode = shots.findEpisodeOfScript(id, 'script')!
-    expect([...shots.mapReconciledShots(episode.id, 'script')].map(([, { prompt }]) => prompt)).toEqual(['Gulls rise'])
+    expect(shots.listLinkedShots(episode.id, 'script')).toMatchObject([{ said: { prompt: 'Gulls rise' } }])
     expect(store.production.listShots(episode.id)).toMatchObject([{ prompt: 'Gulls rise', durationSeconds: 9 }])
   }
 })

@@ -97,7 +97,7 @@ export const contextTools = {
     input: {},
     async run(_input, { localStore: store, capabilityService }) {
       const project = findActiveProject(store)
-      if (project) await store.canvas.giveEpisodes(project.id)
+      if (project) await store.canvas.copies.bringUpToDateInSteps(project.id)
       const world = resolveMcpWorldBundle(store, undefined)
       const episodes = project ? store.production.listEpisodes({ projectId: project.id }) : []
       const canvas = project ? store.canvas.peekCanvasDocument(project.id) : null

@@ -67,7 +67,7 @@ export const episodeTools = {
     input: { projectId: id },
     async run({ projectId }, { localStore: store }) {
       found(findProject(store, projectId), 'Project', projectId)
-      await store.canvas.giveEpisodes(projectId)
+      await store.canvas.copies.bringUpToDateInSteps(projectId)
       return store.production.listEpisodes({ projectId })
     },
   }),

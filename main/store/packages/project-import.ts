@@ -5,8 +5,6 @@ import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/co
 import type { JsonRecord } from '#schema/record-reading'
 import { type ArrivingProject, type LocalProject, PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
-import { followScripts } from '../canvas/follow-scripts'
-import { listRetoldScripts } from '../canvas/shown-words'
 import type { CanvasMediaVersions } from '../canvas/canvas-media-versions'
 import type { StoreCore } from '../store-core'
 import { storeWorldBundle } from '../worlds/world-bundles'
@@ -93,7 +91,6 @@ function storeCanvas(
   const replaced = repositories.canvasDocuments.get(projectId)
   const document = replaced ? replaceCanvasWork(replaced, renew(canvas), 'package') : renew(canvas)
   repositories.canvasDocuments.save(projectId, document)
-  followScripts(core, projectId, replaced, document, listRetoldScripts(replaced, document))
   repositories.canvasMediaVersions.clearCurrentOfProject(projectId)
   // A version can be chosen again, and then brings back the settings that it was made with.
   const versions = readMediaVersions(mediaVersions).map((version) => ({

@@ -3,6 +3,7 @@ import type { PersonalSyncConflict, SyncEntityKey, SyncEntityStatus, SyncEntityT
 import type { WorldBundle } from '#schema/records/world'
 import { duplicateWorldBundle } from '#schema/worlds/world-bundle-copy'
 import { runInSteps } from '../../platform/run-in-steps'
+import type { CanvasDocuments } from '../canvas/canvas-documents'
 import type { StoreCore } from '../store-core'
 import { readLeftOut } from './left-out'
 import { packSnapshot } from './pack-snapshot'
@@ -12,9 +13,11 @@ import { storeWorldBundle } from '../worlds/world-bundles'
 /** Where projects and worlds stand with the cloud, and the steps of the queue that need their content. */
 export class SyncRecords {
   readonly #core: StoreCore
+  readonly #canvas: CanvasDocuments
 
-  constructor(core: StoreCore) {
+  constructor(core: StoreCore, canvas: CanvasDocuments) {
     this.#core = core
+    this.#canvas = canvas
   }
 
   getPersonalSyncStatus(entityType: SyncEntityType, entityId: string): SyncEntityStatus {
@@ -64,7 +67,10 @@ export class SyncRecords {
   }
 
   readSnapshot(entityType: string, entityId: string): JsonRecord {
-    return entityType === 'world' ? this.getWorldSyncSnapshot(entityId) : readProjectSyncPayload(this.#core, entityId)
+    if (entityType === 'world') return this.getWorldSyncSnapshot(entityId)
+    this.#core.requireProject(entityId)
+    this.#canvas.copies.bringUpToDate(entityId)
+    return readProjectSyncPayload(this.#core, entityId)
   }
 
   /**
@@ -112,6 +118,7 @@ export class SyncRecords {
 
   async #readInSteps(entityType: string, entityId: string): Promise<JsonRecord> {
     if (entityType !== 'project') return this.readSnapshot(entityType, entityId)
+    await this.#canvas.copies.bringUpToDateInSteps(entityId)
     const canvas = await runInSteps(this.#core.repositories.canvasDocuments.getInSteps(entityId))
     return readProjectSyncPayload(this.#core, entityId, canvas)
   }

@@ -97,6 +97,8 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
     tellChanged()
     return undefined
   }
+  // The store knows a shot by its row on the canvas.
+  await editor.flushPersistence()
   const [episodeId, route] = await Promise.all([ensureEpisode(editor, store, first, options), readOwnKeyVideoRoute()])
   if (!readUnchanged()) return undefined
   const { archivedShotIds, downgradedSeams, ...episode } = await reconcileScriptWithEpisode(

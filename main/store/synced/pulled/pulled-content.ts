@@ -136,6 +136,7 @@ export class PulledContent {
     const { entityId, workspaceId, payload } = pulled
     this.#core.write(() => {
       replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload)
+      this.#canvas.copies.forget(entityId)
       this.#bindBlobs(pulled, readSyncAssetBlobHashes({ production: payload.production }))
     })
   }

@@ -31,9 +31,9 @@ export function prepareEpisode(given: GeneratedScript): PreparedEpisode {
 
 /** What an episode stores of a script's shots, or of some of them. */
 export function tellEpisodeShots(script: GeneratedScript, onlyIds?: readonly string[]): PreparedEpisode['shots'] {
-  const synced = syncScriptShotAssetReferences(script).script
   const wanted = onlyIds && new Set(onlyIds)
-  return tellShots(wanted ? { ...synced, shots: synced.shots.filter(({ id }) => wanted.has(id)) } : synced)
+  const asked = wanted ? { ...script, shots: script.shots.filter(({ id }) => wanted.has(id)) } : script
+  return tellShots(syncScriptShotAssetReferences(asked).script)
 }
 
 function tellShots(script: GeneratedScript): PreparedEpisode['shots'] {
