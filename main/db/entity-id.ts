@@ -34,5 +34,8 @@ export function deriveId(kind: 'episode' | 'shot' | WorldAssetKind, source: read
  */
 export function deriveEntityId(db: Database, kind: 'episode' | 'shot' | WorldAssetKind, source: readonly string[]): string {
   const id = deriveId(kind, source)
-  return db.prepare(`SELECT 1 FROM ${kind}s WHERE id = ?`).get(id) ? newEntityId(kind) : id
+  return isFreeId(db, kind, id) ? id : newEntityId(kind)
 }
+
+export const isFreeId = (db: Database, kind: 'episode' | 'shot' | WorldAssetKind, id: string): boolean =>
+  !db.prepare(`SELECT 1 FROM ${kind}s WHERE id = ?`).get(id)

@@ -14,6 +14,13 @@ test('of many changes of shots the latest can be taken back, and none is written
   const keys = write.mock.calls.flatMap(([key, value]) => (JSON.stringify(value).includes('Take') ? key : []))
   expect(new Set(keys).size).toBe(undoTokens.length)
   expect(keys).toHaveLength(undoTokens.length)
+  const read = vi.spyOn(store.repositories.settings, 'getJson')
+  const { changes } = await call('get_episode', { episodeId })
+  expect(changes.map(({ undoToken }: { undoToken: string }) => undoToken)).toEqual(undoTokens.slice(-8).toReversed())
+  expect(read.mock.calls.flat().join()).not.toContain(undoTokens.at(-1))
+  // Earlier versions have told nothing of them.
+  store.repositories.settings.delete('toldAgentShotChanges')
+  expect(await call('get_episode', { episodeId })).toMatchObject({ changes })
   await expect(call('replace_episode_shots', { episodeId, undoToken: undoTokens[0] })).rejects.toThrow('can no longer be undone')
   await call('replace_episode_shots', { episodeId, undoToken: undoTokens.at(-1) })
   expect(store.production.listShots(episodeId).at(-1)?.prompt).toBe('Take 10')
