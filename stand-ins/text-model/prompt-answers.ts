@@ -66,9 +66,12 @@ export function answerPromptOptimization(user: string) {
   if (shot?.timelineSegments?.length) {
     const cuts = shot.timelineSegments.map((segment) => {
       const isThere = ({ startSeconds }: { startSeconds: number }) => startSeconds === segment.startSeconds
-      const [place] = openPlaces.filter(isThere).map(findPlayedPlace)
+      const open = openPlaces.find(isThere)
+      const place = open && findPlayedPlace(open)
       const told = [...rewritten.filter(isThere).map(tellWhoIsGone), ...(place ? [`PLAYS IN: ${place}`] : [])]
-      return [writeCut(segment, language, manner, place && `@${place}`), ...told].join('\n')
+      // Where it was planned, the plan tells the time of day as well.
+      const moved = place === open?.places[0] ? undefined : `@${place}`
+      return [writeCut(segment, language, manner, moved), ...told].join('\n')
     })
     return { prompt: cuts.join('\n') }
   }
