@@ -1,7 +1,7 @@
 import { episodeIds } from '#schema/canvas/episode-ids'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { CanvasGraph } from '#schema/canvas/generation-inputs/index'
-import { followOrderedFormat, readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
+import { chooseStoryboardFormat, followOrderedFormat, readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
 import { listShotVideos } from '#schema/canvas/script-video-lookups'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
@@ -24,6 +24,14 @@ export function followAgentsFormat(
   const shotIds = listShotVideos(document.windows, storyboardId).flatMap(({ shotId, node }) => (windowIds.includes(node.id) ? shotId : []))
   return followOrderedFormat(document, storyboardId, { aspectRatioId, shotIds }, readFormatOfShow(store, episode))
 }
+
+/** For all of an episode, as a user chooses it in the storyboard's head. */
+export const chooseEpisodeFormat = (
+  store: LocalStore,
+  document: CanvasDocument,
+  episode: EpisodeRecord,
+  aspectRatioId: VideoAspectRatioId,
+) => chooseStoryboardFormat(document, findStoryboardId(document.windows, episode), aspectRatioId, readFormatOfShow(store, episode))
 
 const readFormatOfShow = (store: LocalStore, episode: EpisodeRecord) => readShowVideoAspectRatio(showOf(store, episode)?.format)
 

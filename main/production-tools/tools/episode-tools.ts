@@ -14,7 +14,7 @@ import { callToUndo, listShotChanges, undoShotChange } from '../canvas/undo-shot
 import { isUsersFilm } from '../canvas/users-film'
 import { findClip, findNewerText, listShotClips, placeShotVideos, withClips } from '../canvas/video-target'
 import { settleContract } from '../generation/shot-policy'
-import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
+import { blobHash, entityStatus, generationContract, id, jsonObject, text, videoAspectRatio } from '../input-fragments'
 import { findProject, findShot, found } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { defineTool, NotedAnswer } from '../tool'
@@ -180,6 +180,7 @@ export const episodeTools = {
       worldId: id.optional().describe("Defaults to the project's World."),
       storyTitle: z.string().optional(),
       storyText: z.string().optional(),
+      aspectRatio: videoAspectRatio.optional().describe('Of all its clips.'),
       shotVideos: z
         .array(z.object({ shotId: id, blobHash, taskId: id.optional() }))
         .optional()

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { rectsIntersect } from '#schema/canvas/canvas-bounds'
+import { readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
 import { createSampleShot } from '#schema/scripts/sample-scripts'
 import { mergeGeneratedScriptShots } from '#schema/scripts/shots/shot-merging'
 import { openTestStoryboard } from '../canvas/test-storyboard'
@@ -52,6 +53,18 @@ test('a shot that is added to a film of files is made in their format, whatever 
   const { id: shotId } = await call('create_shot', { episodeId, index: 3, prompt: 'Gulls' })
   await call('submit_video_generation', { shotId })
   await expect.poll(() => calls.map(({ request }) => request)).toMatchObject([{ aspectRatio: '9:16' }])
+})
+
+test('a storyboard has the format that an agent gives it, also before a clip is made', async () => {
+  const { call, projectId, canvas, clips, editNode } = await openTestStoryboard([createSampleShot({ index: 1 })])
+  const [{ id: episodeId }] = await call('list_episodes', { projectId })
+  const choose = (aspectRatio: string) => call('sync_episode_to_canvas', { projectId, episodeId, aspectRatio })
+  const { replaced, scriptWindowId } = await choose('9:16')
+  const readFormats = () => [readStoryboardFormat(canvas().windows, scriptWindowId), clips()[0]?.data.aspectRatioId]
+  expect(readFormats()).toEqual(['9:16', '9:16'])
+  editNode(clips()[0]!.id, { status: 'success', videoBlobHash: 'a' })
+  expect((await choose(replaced.aspectRatio)).note).toContain('until they are made again')
+  expect(readFormats()).toEqual(['16:9', '16:9'])
 })
 
 test('a film tells which shots it waits for as its user counts them', async () => {
