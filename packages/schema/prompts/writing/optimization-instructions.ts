@@ -19,7 +19,7 @@ HOW TO WRITE FOR A VIDEO MODEL
 - Each cut has one camera setup and at most one camera move, with a start, a path and speed, an end, and a focus, separated by semicolons. A camera that does not move is locked; say so in all four parts.
 - Keep screen direction, eyelines, positions, hands, and held props consistent from phase to phase. Whatever moves has a cause, a weight, and a support.
 - Speech names its speaker, adds the delivery in parentheses, and quotes the words. A cut without speech says so: 无对白、无旁白。 or No dialogue or narration. Sound effects hold only what nobody says.
-- Light comes from a source that the scene has, with a direction and a quality. Keep it unless the source changes it.
+- Light comes from a source that the scene has, with a direction and a quality. Keep it unless the source changes it. It is the light of the time of day in sceneLocation: where lightingMood tells another, that one is out of date.
 - Video models lose details in a long prompt: give each field few, plain words, and say nothing twice.
 - Everybody and everything in finalPromptMentionRefs is sent with a picture. The frame of each cut names those that it shows, as @ and the label exactly as listed, and tells where they are. The label takes the place of a thing's own name only: any other word, for a part of the thing, for several, or for what is left of it, stays with the label beside it, as in "the lid (@teapot)". A person who changes has one label for each look: use the one that this cut's requiredAssetNames mean.
 - Of the looks of what has a picture, tell only what is different in this clip. Passing marks, such as mud, wet clothes, or a bandage, are in no picture: where the firstFrameState of a cut lists one, its frame tells it.

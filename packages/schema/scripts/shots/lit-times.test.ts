@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import type { GeneratedScript } from '../../production/generated-script'
+import { createSampleScript, createSampleShot } from '../sample-scripts'
+import { updateShot } from './shot-updates'
+import { editScript } from './storyboard-edits'
+import { attachSingleShotTimeline } from './timeline-segment'
+
+const light = (script: GeneratedScript, lightingMood: string) =>
+  editScript(script, (before) => updateShot(before, before.shots[0]!.id, () => ({ lightingMood })))
+
+const cases = [
+  { planned: 'Exterior, wood, May morning', lit: 'White morning sun', light: 'Red evening sun', now: 'Exterior, wood, May evening' },
+  { planned: 'Exterior, wood, May morning', lit: 'White morning sun', light: 'Pale moonlight', now: 'Exterior, wood, May night' },
+  { planned: '外景，渡口，初夏清晨', lit: '清晨的白光', light: '夕阳斜照', now: '外景，渡口，初夏黄昏' },
+  { planned: '屋外、芝の浜、夜明け', lit: '夜明けの青い光', light: '真昼の白い光', now: '屋外、芝の浜、昼' },
+  { planned: 'Exterior, wood, night', lit: 'Moonlight', light: 'A lantern from the left', now: 'Exterior, wood, night' },
+  { planned: 'Interior, hut, night', lit: 'Moonlight', light: 'Firelight, the evening blue behind it, then night', now: 'Interior, hut, night' },
+  { planned: 'Exterior, wood', lit: '', light: 'Moonlight', now: 'Exterior, wood' },
+]
+test.each(cases)('a shot planned for "$planned" that is lit by "$light" plays when it is lit so', ({ planned, lit, light: given, now }) => {
+  const row = createSampleShot({ index: 1, lightingMood: lit, directorPlan: { sceneLocation: planned } })
+  const script = createSampleScript([attachSingleShotTimeline(row)], { editorialShots: [row] })
+  const readTimes = ({ shots, editorialShots = [] }: GeneratedScript) =>
+    [shots[0]!, shots[0]!.timelineSegments![0]!, editorialShots[0]!].map((played) => played.directorPlan?.sceneLocation)
+  const changed = light(script, given)
+  expect(readTimes(changed)).toEqual([now, now, now])
+  expect(readTimes(light(changed, lit))).toEqual([planned, planned, planned])
+})

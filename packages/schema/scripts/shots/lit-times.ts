@@ -1,0 +1,65 @@
+import type { GeneratedScript } from '../../production/generated-script'
+import { changeRows, listRowIds } from '../../production/shots/editorial-shots'
+import { toText } from '../../record-reading'
+import { listPlayedRows } from '../assets/looks-of-scene'
+
+interface Time {
+  words: RegExp
+  /** What tells it without naming it, and what it is called then. */
+  lights: RegExp
+  names: { latin: string; han: string }
+}
+
+const TIMES: readonly Time[] = [
+  {
+    words: /\b(?:dawn|sunrise|daybreak|morning)\b|夜明け|明け方|黎明|拂晓|日出|清晨|早[晨上朝]|上午|午前|朝(?![阳陽日霞])/iu,
+    lights: /朝[阳陽日霞]|晨[光曦]/u,
+    names: { latin: 'morning', han: '黎明' },
+  },
+  {
+    words: /\b(?:noon|midday|afternoon|daytime)\b|正午|中午|午[后後]|下午|昼(?:下がり|すぎ|間)?|白[天昼]|日中/iu,
+    lights: /\bdaylight\b/iu,
+    names: { latin: 'daytime', han: '正午' },
+  },
+  {
+    words: /\b(?:evening|dusk|sunset|twilight|nightfall)\b|夕方|夕暮れ|日暮れ|黄昏|傍晚|日[落没]/iu,
+    lights: /夕[阳陽日焼照]|晚霞/u,
+    names: { latin: 'evening', han: '黄昏' },
+  },
+  {
+    words: /\b(?:mid)?night\b|真?夜中|深夜|夜[晚里]?(?!明け)/iu,
+    lights: /\bmoon(?:light|lit|beams?)\b|月[光明]|星[光明]/iu,
+    names: { latin: 'night', han: '夜' },
+  },
+]
+
+/** Whoever gives a row the light of another time of day, such as moonlight to a morning, has it play then. */
+export function followLights(before: GeneratedScript, after: GeneratedScript): GeneratedScript {
+  const known = new Map(before.shots.map((unit) => [unit.id, unit]))
+  const shots = after.shots.map((unit) => {
+    const previous = known.get(unit.id)
+    if (!previous || previous === unit) return unit
+    const rows = new Map(listPlayedRows({ shots: [previous] }).map(({ id, cut }) => [id, cut]))
+    const ids = listRowIds(unit)
+    return changeRows(unit, (row) => {
+      // What the clip of a single row tells is carried into that later.
+      if (ids.length === 1 && 'sourceShotId' in row) return row
+      const former = rows.get('sourceShotId' in row ? row.sourceShotId : ids[0]!)
+      const [location, planned] = [row, former].map((cut) => toText(cut?.directorPlan?.sceneLocation))
+      if (!former || former.lightingMood === row.lightingMood || location !== planned) return row
+      const sceneLocation = timeAs(location!, toText(row.lightingMood))
+      return sceneLocation === location ? row : { ...row, directorPlan: { ...row.directorPlan, sceneLocation } }
+    })
+  })
+  return shots.some((unit, at) => unit !== after.shots[at]) ? { ...after, shots } : after
+}
+
+/** "Exterior, the wood, May morning" in "red evening sun" is "Exterior, the wood, May evening". */
+function timeAs(location: string, light: string): string {
+  const clause = /[^，,、；;]*$/u.exec(location)![0]
+  const [planned, ...others] = TIMES.filter(({ words }) => words.test(clause))
+  const [lit, ...more] = TIMES.filter(({ words, lights }) => words.test(light) || lights.test(light))
+  if (!planned || !lit || planned === lit || others.length > 0 || more.length > 0) return location
+  const name = lit.words.exec(light)?.[0].toLowerCase() ?? lit.names[/\p{Script=Han}/u.test(clause) ? 'han' : 'latin']
+  return location.slice(0, location.length - clause.length) + clause.replace(planned.words, name)
+}
