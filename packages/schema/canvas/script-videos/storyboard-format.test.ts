@@ -81,3 +81,9 @@ test.each([
   const ordered = followOrderedFormat(createSampleDocument(storyboard('now', clips, chosen)), 'now', { aspectRatioId: upright, shotIds })
   expect(readStoryboardFormat(ordered.windows, 'now')).toBe(format)
 })
+
+test('a landscape teaser leaves the next episode of an upright serial as it was', () => {
+  const serial = createSampleDocument([...storyboard('first', [made(upright)]), ...storyboard('next', [])])
+  const order = { aspectRatioId: landscape, shotIds: ['shot-1'] }
+  expect(readStoryboardFormat(followOrderedFormat(serial, 'next', order).windows, 'next')).toBe(upright)
+})

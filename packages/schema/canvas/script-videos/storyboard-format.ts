@@ -134,8 +134,9 @@ export function followOrderedFormat(
   if (aspectRatioId === readStoryboardFormat(windows, scriptWindowId, ofShow)) return document
   const others = listShotVideos(windows, scriptWindowId).filter(({ shotId, node }) => !shotIds.includes(shotId) && wasOrdered(node.data))
   const alike = shotIds.length + others.filter(({ node }) => readClipFormat(node.data) === aspectRatioId).length
-  // What nobody has chosen yields to the first choice.
-  const isMost = readChosenFormat(windows, scriptWindowId)
+  // What nobody has chosen yields to the first choice. Whoever goes on with a serial has chosen before.
+  const isChosen = readChosenFormat(windows, scriptWindowId) || [...mapKnownFormats(windows).keys()].some((id) => id !== scriptWindowId)
+  const isMost = isChosen
     ? alike > (mapGeneratedScripts(windows).get(scriptWindowId)?.shots.length ?? 0) / 2
     : alike >= (shotIds.length + others.length) / 2
   return isMost ? chooseStoryboardFormat(document, scriptWindowId, aspectRatioId, ofShow) : document
