@@ -216,6 +216,18 @@ test('a line typed into a silent clip is spoken in its video', () => {
   })
 })
 
+test.each([
+  { line: '大家（画面外から）：「やかましい！」', mode: 'offscreen_dialogue', text: 'なし', expected: 'none' },
+  { line: 'おはま：「早く」', mode: 'dialogue', text: 'おはま（画面外から）：「早く」', expected: 'offscreen_dialogue' },
+  { line: 'おはま（画面外から）：「早く」', mode: 'offscreen_dialogue', text: 'おはま：「早く」', expected: 'dialogue' },
+  { line: 'Amos: I kept it.', mode: 'narration', text: 'Amos: I lost it.', expected: 'narration' },
+] as const)('"$text" in place of "$line" is spoken as $expected', ({ line, mode, text, expected }) => {
+  const spoken = createSampleShot({ index: 1, dialogueOrNarration: line, speechMode: mode })
+  const clip = mergeGeneratedScriptShots([spoken, maraOnQuay(2)])!.shot
+  const { timelineSegments } = createSegmentTextPatch(createSampleScript([clip]), clip, 0, { field: 'dialogueOrNarration', text })
+  expect(timelineSegments![0]!.speechMode).toBe(expected)
+})
+
 test('a shot that was planned without sounds gets one with its text', () => {
   const contract = createDefaultShotGenerationContract({ hasSpeech: false })
   const audio = { ...contract.audio, ambience: false, foley: false }
