@@ -14,7 +14,12 @@ const cases = [
   { planned: '外景，渡口，初夏清晨', lit: '清晨的白光', light: '夕阳斜照', now: '外景，渡口，初夏黄昏' },
   { planned: '屋外、芝の浜、夜明け', lit: '夜明けの青い光', light: '真昼の白い光', now: '屋外、芝の浜、昼' },
   { planned: 'Exterior, wood, night', lit: 'Moonlight', light: 'A lantern from the left', now: 'Exterior, wood, night' },
-  { planned: 'Interior, hut, night', lit: 'Moonlight', light: 'Firelight, the evening blue behind it, then night', now: 'Interior, hut, night' },
+  {
+    planned: 'Interior, hut, night',
+    lit: 'Moonlight',
+    light: 'Firelight, the evening blue behind it, then night',
+    now: 'Interior, hut, night',
+  },
   { planned: 'Exterior, wood', lit: '', light: 'Moonlight', now: 'Exterior, wood' },
 ]
 test.each(cases)('a shot planned for "$planned" that is lit by "$light" plays when it is lit so', ({ planned, lit, light: given, now }) => {
