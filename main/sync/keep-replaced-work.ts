@@ -1,3 +1,4 @@
+import { readNodePrompt } from '#schema/canvas/merge-json-value'
 import {
   listNewTexts,
   listNodes,
@@ -27,7 +28,7 @@ export function withOneResult(base: JsonRecord, theirs: JsonRecord, ours: JsonRe
     const isMadeApart = (field: string) =>
       Boolean(data[field] && after[field]) && new Set([known.get(id)?.[field], data[field], after[field]]).size === 3
     // How long a clip is and how it was made belong to its file. What is written beside it is for the next one.
-    if (MEDIA.some(isMadeApart)) return setFields({ ...after, prompt: data.prompt, text: data.text })
+    if (MEDIA.some(isMadeApart)) return setFields({ ...after, ...readNodePrompt(data), text: data.text })
     return data.script && after.script && isMadeApart('generatedAt') ? { ...data, script: after.script } : data
   })
 }

@@ -133,3 +133,37 @@ test('a shot that one has rewritten is told under the new name that the other ha
     }
   }
 })
+
+test('a prompt that somebody has written stays whole beside one that is composed meanwhile, whoever merges', () => {
+  const shot = createSampleShot({ id: 'a', index: 1, visualDescription: 'Rain.', finalPrompt: 'Rain.', finalPromptStatus: 'ready' })
+  const documentOf = (visualDescription: string, ownPrompt: object, clip: object) => {
+    const script = createSampleScript([{ ...shot, visualDescription, ...ownPrompt }])
+    return createSampleDocument([
+      createSampleWindow({ id: 'script', type: 'script', data: { script } }),
+      createSampleWindow({ id: 'clip', type: 'video-generation', data: { prompt: 'Rain.', promptSource: 'script', ...clip } }),
+    ])
+  }
+  const mentions = { promptMentionReferences: [{ windowId: 'ann', label: 'Ann' }] }
+  const written = documentOf('Rain.', createUserScriptShotFinalPromptUpdate('林夏走过雨巷。'), {
+    prompt: '@Ann',
+    promptSource: 'user',
+    ...mentions,
+  })
+  const composed = documentOf(
+    'Night rain.',
+    { finalPrompt: 'Night rain falls.', finalPromptSource: 'optimized', finalPromptPrevious: { finalPrompt: 'Rain.' } },
+    { prompt: 'Night rain falls.' },
+  )
+  const base = documentOf('Rain.', {}, {})
+  for (const [local, remote] of [[written, composed] as const, [composed, written] as const]) {
+    for (const merged of [mergeCanvasDocuments(base, local, remote), uniteCanvases({ ...base }, { ...remote }, { ...local })]) {
+      const [script, clip] = (merged as CanvasDocument).windows
+      const [{ finalPromptPrevious, ...united } = shot] = (script!.data.script as GeneratedScript).shots
+      // It was written for what the shot said before.
+      const expected = { finalPrompt: '林夏走过雨巷。', finalPromptSource: 'user', finalPromptStatus: 'stale' }
+      expect(united).toMatchObject({ visualDescription: 'Night rain.', ...expected })
+      expect(finalPromptPrevious).toBeUndefined()
+      expect(clip!.data).toMatchObject({ prompt: '@Ann', promptSource: 'user', ...mentions })
+    }
+  }
+})

@@ -4,8 +4,31 @@ import { isEqual } from '../is-equal'
 /** Something with an identity: a node, a connection, a group, and inside node data a clip or a shot. */
 export type Entity = { id: string }
 
-/** The beginning of one side and the end of the other could leave nothing of a clip. */
-const CUT = ['trimStart', 'trimEnd']
+/** What says something only together. Where both sides have changed one of its first `parts`, it is all as one of them has it. */
+interface Whole {
+  parts: readonly string[]
+  others?: readonly string[]
+  /** Says 'user' where it is the user's own, which nothing automatic replaces. */
+  source?: string
+}
+
+const PROMPT_OF_NODE: Whole = {
+  parts: ['prompt', 'promptSource'],
+  others: ['promptContext', 'promptMentionReferences', 'promptMentionReferenceWindowIds'],
+  source: 'promptSource',
+}
+
+const WHOLES: readonly Whole[] = [
+  // The beginning of one side and the end of the other could leave nothing of a clip.
+  { parts: ['trimStart', 'trimEnd'] },
+  // The text of a model would pass as the user's.
+  PROMPT_OF_NODE,
+  {
+    parts: ['finalPrompt', 'finalPromptSource'],
+    others: ['finalPromptStatus', 'finalPromptWrittenFrom', 'finalPromptError', 'finalPromptMentionRefs', 'finalPromptPrevious'],
+    source: 'finalPromptSource',
+  },
+]
 
 /**
  * Merges what two sides made of the same JSON value. Objects merge key by key, lists of entities entity by entity;
@@ -20,14 +43,29 @@ export function mergeJsonValue(base: unknown, local: unknown, remote: unknown): 
   if (!isRecord(local) || !isRecord(remote)) return remote
   const baseRecord = isRecord(base) ? base : {}
   const keys = new Set([remote, local, baseRecord].flatMap(Object.keys))
-  const hasCut = (side: JsonRecord) => CUT.some((key) => !isEqual(read(side, key), read(baseRecord, key)))
-  const isCutTwice = hasCut(local) && hasCut(remote)
+  const makers = findMakers(baseRecord, local, remote)
   const merged = [...keys].map((key) => {
-    const value = read(remote, key)
-    return [key, isCutTwice && CUT.includes(key) ? value : mergeJsonValue(read(baseRecord, key), read(local, key), value)] as const
+    const maker = makers.get(key)
+    return [key, maker ? read(maker, key) : mergeJsonValue(read(baseRecord, key), read(local, key), read(remote, key))] as const
   })
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined))
 }
+
+/** For the fields of what both sides have changed and that is no two halves of one, the side that counts. */
+function findMakers(base: JsonRecord, local: JsonRecord, remote: JsonRecord): Map<string, JsonRecord> {
+  const makers = new Map<string, JsonRecord>()
+  for (const { parts, others = [], source } of WHOLES) {
+    const sides = [remote, local]
+    if (!sides.every((side) => parts.some((key) => !isEqual(read(side, key), read(base, key))))) continue
+    const maker = sides.find((side) => source && read(side, source) === 'user') ?? remote
+    for (const key of [...parts, ...others]) makers.set(key, maker)
+  }
+  return makers
+}
+
+/** The prompt of a node's data with all that belongs to it. */
+export const readNodePrompt = (data: JsonRecord): JsonRecord =>
+  Object.fromEntries([...PROMPT_OF_NODE.parts, ...PROMPT_OF_NODE.others!].map((key) => [key, read(data, key)]))
 
 export function mergeJsonRecord(base: JsonRecord, local: JsonRecord, remote: JsonRecord): JsonRecord {
   return mergeJsonValue(base, local, remote) as JsonRecord

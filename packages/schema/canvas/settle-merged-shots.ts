@@ -3,6 +3,7 @@ import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript, SHOT
 import { listRowIds } from '../production/shots/editorial-shots'
 import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import { type JsonRecord, toText } from '../record-reading'
+import { settlePromptStatuses } from '../scripts/prompt-sources/prompt-source'
 import { releaseRows, splitShotUnit } from '../scripts/shots/shot-arrangement'
 import { renumberShots } from '../scripts/shots/shot-merging'
 import { createSegmentTextPatch } from '../scripts/shots/shot-patches'
@@ -24,7 +25,8 @@ export function settleMergedShots(data: JsonRecord, sides: readonly JsonRecord[]
     const isInOrder = shots === script.shots && shots.every(({ index }, position) => index === position + 1)
     const whole = isInOrder ? script : reconcileGeneratedScriptShotLinks({ ...script, shots: renumberShots(shots) })
     const settled = keepPlayedRows(playRowsOnce(whole), scripts)
-    const told = editScript(settled, (before) => tellRewrittenRows(before, scripts))
+    const rewritten = editScript(settled, (before) => tellRewrittenRows(before, scripts))
+    const told = settleOwnPrompts(rewritten, scripts)
     return told === script ? data : { ...data, script: told }
   })
 }
@@ -71,6 +73,21 @@ function tellRewrittenRows(script: GeneratedScript, sides: readonly GeneratedScr
           : createSegmentTextPatch(told, clip, at, { field, text })
       return updateShot(told, id, tell) ?? told
     }, current)
+  }, script)
+}
+
+/** Whoever has written a prompt by hand didn't know what the other side was changing in its shot. */
+function settleOwnPrompts(script: GeneratedScript, sides: readonly GeneratedScript[]): GeneratedScript {
+  const prompts = sides.map(({ shots }) => new Map(shots.map(({ id, finalPrompt }) => [id, finalPrompt])))
+  return sides.reduce((current, side, at) => {
+    const isOfSide = ({ id, finalPrompt, finalPromptSource }: GeneratedScriptShot) =>
+      finalPromptSource === 'user' &&
+      prompts[at]!.get(id) === finalPrompt &&
+      prompts.some((others) => others.has(id) && others.get(id) !== finalPrompt)
+    if (!current.shots.some(isOfSide)) return current
+    const { shots } = settlePromptStatuses(side, current)
+    if (shots === current.shots) return current
+    return { ...current, shots: current.shots.map((shot, position) => (isOfSide(shot) ? shots[position]! : shot)) }
   }, script)
 }
 
