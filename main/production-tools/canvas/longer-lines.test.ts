@@ -27,6 +27,11 @@ test('a longer line that an agent gives gets the time that it takes, which its a
   await call('update_shot', { shotId: together, ...joined.replaced })
   expect(readSeconds()).toEqual(before)
 
+  const prompt = `[0-3s] Ann climbs.\n[3-6s] Fog. ${LINE}`
+  const timed = await call('update_shot', { shotId: together, rows: { 3: { line: LINE } }, prompt })
+  expect(timed.prompt).toBe(`[0-3s] Ann climbs.\n[3-10.5s] Fog. ${LINE}`)
+  await call('update_shot', { shotId: together, ...timed.replaced })
+
   const spoken = await call('update_shot', { shotId: alone, dialogue: LINE })
   expect([spoken.durationSeconds, readSeconds()[0]]).toEqual([8, [8, 7.5]])
   await call('update_shot', { shotId: alone, ...spoken.replaced })

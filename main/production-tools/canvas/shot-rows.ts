@@ -176,13 +176,18 @@ function tellChanges(before: GeneratedScript, after: GeneratedScript, asked: rea
     }
     return Object.keys(fields).length > 0 ? [[at + 1, fields]] : []
   })
+  const presentRows = new Map(after.shots.flatMap(expandGeneratedScriptGenerationUnit).map((row) => [row.id, row]))
+  /** Whoever gives a row the light of another time of day has changed its place as well. */
+  const listFormer = (row: GeneratedScriptShot) => {
+    const [names, present] = [listNames(row.id), presentRows.get(row.id)]
+    const isMovedInTime = names.includes('light') && present && readRow(after, present).place !== readRow(before, row).place
+    return isMovedInTime ? [...new Set([...names, 'place'])] : names
+  }
   const unlessEmpty = (entries: [string | number, unknown][]) =>
     entries.length > 0 ? (Object.fromEntries(entries) as RowEdits) : undefined
   return {
     rows: unlessEmpty(rows),
-    replaced: unlessEmpty(
-      asked.flatMap(({ number, row, edit }) => (edit ? [[number, pick(readRow(before, row), listNames(row.id))]] : [])),
-    ),
+    replaced: unlessEmpty(asked.flatMap(({ number, row, edit }) => (edit ? [[number, pick(readRow(before, row), listFormer(row))]] : []))),
     leftOut: unlessEmpty(asked.flatMap(({ number, row, edit }) => (edit ? [] : [[number, tellBriefly(row)]]))),
   }
 }

@@ -19,6 +19,12 @@ export function retimeVideoPrompt(prompt: string, before: GeneratedScriptShot, a
   )
 }
 
+/** Whether the prompt's last time range ends with the shot. */
+export function isTimedAs(prompt: string, shot: GeneratedScriptShot): boolean {
+  const end = [...prompt.matchAll(blockMarkerPattern)].at(-1)?.[2]
+  return end !== undefined && Number(end) === listBounds(shot).at(-1)
+}
+
 function listBounds(shot: GeneratedScriptShot): number[] {
   const { timelineSegments: segments = [], durationSeconds } = endWithFilm(shot)
   return [0, ...(segments.length > 0 ? segments.map(({ endSeconds }) => endSeconds) : [durationSeconds])]
