@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { rectsIntersect } from '#schema/canvas/canvas-bounds'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { asNode } from '#schema/canvas/node-data'
+import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { openTestStoryboard } from './test-storyboard'
 
 /** A storyboard of three shots, and the film that the interface makes of it. */
@@ -75,4 +76,21 @@ test('after one clip by an agent the interface makes the others', async () => {
   await generateVideos()
   expect(tellFilm(canvas()).clips.map(({ title }) => title)).toEqual(['Clip 2', 'Clip 1', 'Clip 3'])
   expect(tellFilm(canvas()).films).toMatchObject([{ clips: 3 }])
+})
+
+test("a further shot's clip joins the films that play its storyboard, and no trailer", async () => {
+  const film = await openTestStoryboard(['Gulls.', 'Rain.', 'Night.', 'Dawn.', 'Fog.'].map((text) => ({ visualDescription: text })))
+  const { call, canvas, save, clips, projectId, order, editClip, storeClip } = film
+  const { blobHash: videoBlobHash } = await storeClip('red')
+  for (const at of clips().keys()) editClip(at, { videoBlobHash, status: 'complete' })
+  const played = { upright: [0, 1, 3, 4], trailer: [0, 2], teaser: [0] }
+  const films = Object.keys(played).map((id) => createSampleWindow({ id, type: 'composition' }))
+  const lines = Object.entries(played).flatMap(([id, places]) => places.map((at) => createSampleConnection(clips()[at]!.id, id)))
+  save({ ...canvas(), windows: [...canvas().windows, ...films], connections: [...canvas().connections, ...lines] })
+
+  const [{ id: episodeId }] = await call('list_episodes', { projectId })
+  const { id: shotId } = await call('create_shot', { episodeId, index: 2, prompt: 'A boat.' })
+  await order('submit_video_generation', { shotId })
+  const added = clips().find(({ data }) => data.shotId === shotId)!.id
+  expect(canvas().connections.flatMap((line) => (line.fromWindowId === added ? line.toWindowId : []))).toEqual(['upright'])
 })
