@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -167,7 +167,13 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
   })
   expect(existsSync(destinationPath)).toBe(true)
 
+  expect(await call('export_composition', { projectId, windowId, destinationPath })).toMatchObject({
+    blobHash,
+    exportPath: destinationPath,
+  })
+  writeFileSync(destinationPath, 'My own film')
   await expect(call('export_composition', { projectId, windowId, destinationPath })).rejects.toThrow('EEXIST')
+  expect(readFileSync(destinationPath, 'utf8')).toBe('My own film')
   expect(node(windowId).data).toMatchObject({ status: 'complete', exportHistory: [{ status: 'complete' }] })
   // What is there is answered at once, also when the film was cut otherwise in between.
   const atOnce = () => call('export_composition', { projectId, windowId, waitSeconds: 0 })

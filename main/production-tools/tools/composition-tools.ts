@@ -47,13 +47,14 @@ import { listRowNumbers } from '../canvas/shot-rows'
 import { expandHomePath } from '../../platform/app-life'
 import { knowsFormerTakes, noteSeenNodes } from '../canvas/seen-nodes'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
-import { filmExports } from '../film-exports'
+import { type FilmExport, filmExports } from '../film-exports'
 import { readVideoFormat } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { liveAgentWork } from '../generation/shown-run'
 import { expectedRevision, id, waitSeconds } from '../input-fragments'
+import { findWrittenFilm, isTaken } from '../taken-destination'
 import { defineTool } from '../tool'
-import { warnOfFilm, warnOfOtherFiles } from './film-warnings'
+import { identifyCut, warnOfFilm, warnOfLaterCut, warnOfOtherFiles } from './film-warnings'
 import { completeClip, timelineClip } from './given-clips'
 
 export const MAX_CLIPS = 200
@@ -132,13 +133,18 @@ export const compositionTools = {
       const exportPath = chosen && (await expandHomePath(chosen))
       const { localStore: store, media } = services
       const exports = filmExports(store, target)
-      const waiting = { waitSeconds, callerHasGone }
-      const isNewPath = exportPath !== undefined && exports.find()?.exportPath !== exportPath
+      const answer = async (film: FilmExport, underWay: object, copyOut?: (film: object) => Promise<object>) => {
+        const told = await exports.collect(film, { waitSeconds, callerHasGone, underWay, copyOut })
+        const warnings = [warnOfLaterCut(store, target, film.film), toText(toRecord(told).warning)].filter(Boolean)
+        return { ...told, warning: warnings.join(' ') || undefined }
+      }
+      const written = exportPath && (await findWrittenFilm(store, target, exportPath))
+      const isNewPath = exportPath !== undefined && !written && exports.find()?.exportPath !== exportPath
       const copyOut = isNewPath ? await prepareExport(services, exportPath, 'video', ['mp4']) : undefined
       const earlier = exports.find()
       if (earlier && !earlier.hasEnded) {
-        const copyFilm = copyOut && (async (film: object) => (await copyOut(toText(toRecord(film).blobHash)), { ...film, exportPath }))
-        return exports.collect(earlier, { ...waiting, underWay: { status: 'running', exportId: earlier.id, ...target }, copyOut: copyFilm })
+        const copyToo = copyOut && (async (film: object) => (await copyOut(toText(toRecord(film).blobHash)), { ...film, exportPath }))
+        return answer(earlier, { status: 'running', exportId: earlier.id, ...target }, copyToo)
       }
       const canvas = requireCanvas(store, target.projectId)
       const { data } = requireComposition(canvas, target.windowId, 'Composition export is already running.')
@@ -150,10 +156,12 @@ export const compositionTools = {
         throw new Error(`Composition is not ready: ${JSON.stringify(told)}`)
       }
       const film = fingerprint(input)
-      if (earlier?.film === film && earlier.exportPath === exportPath) return exports.collect(earlier, { ...waiting, underWay: {} })
+      // The path was free for the earlier export, and now holds its film, which nobody has heard of yet.
+      const isWaiting = earlier?.exportPath === exportPath && (earlier?.film === film || (exportPath && (await isTaken(exportPath))))
+      if (earlier && isWaiting) return answer(earlier, {})
       exports.forget()
-      // The path was free for the earlier export, and now holds its film.
-      if (exportPath && !copyOut) await prepareExport(services, exportPath, 'video', ['mp4'])
+      const isWritten = written && written.blobHash === data.resultBlobHash
+      const copyFilm = copyOut ?? (exportPath && !isWritten && (await prepareExport(services, exportPath, 'video', ['mp4'])))
       const surroundings = orderSurroundings(store, canvas)
       const outdated = readCompositionClips(data.clips).flatMap(({ sourceWindowId }) => {
         const source = findWindow(canvas.document, sourceWindowId)
@@ -162,6 +170,7 @@ export const compositionTools = {
       const outdatedShotIndexes = [...new Set(outdated)]
 
       const warning = warnOfFilm(store, prepared)
+      if (isWritten) return { ...written, exportPath, outdatedShotIndexes, warning }
       const presetId = getCompositionExportPreset(data.exportPresetId).id
       const entry: CompositionExportRecord = { id: AGENT_EXPORT_PREFIX + randomUUID(), presetId, status: 'running', startedAt: now(), film }
       const render = async () => {
@@ -170,7 +179,7 @@ export const compositionTools = {
           store.settings.noteAgentWork(target.projectId)
           recordExport(store, target, entry, { status: 'composing', activeExportId: entry.id, composeError: undefined })
           const asset = findExported(store, data, film) ?? (await media.composeStoredVideo(input))
-          await copyOut?.(asset.blobHash)
+          if (copyFilm) await copyFilm(asset.blobHash)
           if (exportPath) store.settings.noteExportedFile(exportPath)
           const { blobHash: resultBlobHash, mimeType, sizeBytes } = asset
           recordExport(
@@ -203,10 +212,7 @@ export const compositionTools = {
         }
       }
       const started = exports.start({ id: entry.id, exportPath, film, result: render(), hasEnded: false })
-      return exports.collect(started, {
-        ...waiting,
-        underWay: { status: 'running', exportId: entry.id, ...target, outdatedShotIndexes, warning },
-      })
+      return answer(started, { status: 'running', exportId: entry.id, ...target, outdatedShotIndexes, warning })
     },
   }),
 }
@@ -288,7 +294,7 @@ function connectSources(document: LoadedCanvas['document'], toWindowId: string, 
   return { ...document, connections: [...document.connections, ...added] }
 }
 
-/** Each step reads the canvas again. An export that the user's edit has overtaken writes only its history. */
+/** Each step reads the canvas again. An export that an edit has overtaken writes only its history, unless the cut is the same again. */
 function recordExport(
   store: LocalStore,
   { projectId, windowId }: NodeTarget,
@@ -298,7 +304,9 @@ function recordExport(
   const canvas = findCanvas(store, projectId)
   const node = canvas && findWindow(canvas.document, windowId)
   if (!canvas || node?.type !== 'composition') return
-  const isCurrent = entry.status === 'running' || node.data.activeExportId === entry.id
+  const { activeExportId, status } = node.data
+  const isSameAgain = () => status === 'idle' && !activeExportId && identifyCut(node, canvas.document) === entry.film
+  const isCurrent = entry.status === 'running' || activeExportId === entry.id || isSameAgain()
   const { exportHistory } = entry.status === 'running' ? recoverInterruptedComposition(node.data) : node.data
   const patched = patchWindow(node, { ...(isCurrent && patch), exportHistory: updateCompositionExportHistory(exportHistory, entry) })
   saveCanvas(store, canvas, withWindow(canvas.document, patched))

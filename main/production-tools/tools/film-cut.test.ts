@@ -1,7 +1,9 @@
+import { dirname, join } from 'node:path'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { CompositionClip } from '#schema/canvas/composition/composition-clip'
+import { EDITED_COMPOSITION } from '#schema/canvas/composition/composition-record'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { decodeMedia, makeMedia } from '../../media/test-media'
 import { openTestTools } from '../test-tools'
 
@@ -120,4 +122,40 @@ test("an agent's own new take is no reason to refuse its next cut, and the user'
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: edited })
   await retake('yellow')
   await expect(cut([{ id: second.id }], next)).rejects.toThrow('Canvas revision conflict.')
+})
+
+test('a film whose cut changes while it renders says so, and is rendered once if the cut is the same again', async () => {
+  const { store, services, call, clips, canvas, projectId, windowId } = await openFilm()
+  const media = { ...services.media }
+  const rendering = vi.spyOn(services.media, 'composeStoredVideo')
+  const before = clips()
+  const folder = dirname(makeMedia('tone.mp3', '-f', 'lavfi', '-i', 'sine=d=1'))
+  const show = (shown: object[]) => {
+    const edited = { ...EDITED_COMPOSITION, clips: shown }
+    const windows = canvas().windows.map((node) => (node.id === windowId ? { ...node, data: { ...node.data, ...edited } } : node))
+    store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows } as CanvasDocument)
+  }
+  const shorter = before.map((clip) => ({ ...clip, trimEnd: 0.5 }))
+  const exportTo = (name: string, waitSeconds?: number) =>
+    call('export_composition', { projectId, windowId, waitSeconds, destinationPath: join(folder, name) })
+  const exportWhile = (edit: () => void) =>
+    rendering.mockImplementationOnce((input) => {
+      edit()
+      return media.composeStoredVideo(input)
+    })
+
+  exportWhile(() => (show(shorter), show(before)))
+  const film = await exportTo('one.mp4')
+  expect(film).not.toHaveProperty('warning')
+  expect(await call('export_composition', { projectId, windowId })).toMatchObject({ blobHash: film.blobHash })
+  expect(rendering).toHaveBeenCalledOnce()
+
+  show(shorter)
+  exportWhile(() => show(before))
+  expect(await exportTo('two.mp4', 0)).toMatchObject({ status: 'running' })
+  await expect
+    .poll(() => canvas().windows.find(({ id }) => id === windowId)!.data.exportHistory)
+    .toMatchObject([{ status: 'complete' }, {}, {}])
+  expect(await exportTo('two.mp4')).toMatchObject({ durationSeconds: 1, warning: expect.stringContaining('The cut was changed') })
+  await expect(exportTo('two.mp4')).rejects.toThrow('EEXIST')
 })

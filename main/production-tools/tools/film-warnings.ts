@@ -1,11 +1,14 @@
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import {
   type CompositionClip,
   getSecondsWithoutPicture,
   isMainTrackClip,
   readCompositionClips,
 } from '#schema/canvas/composition/composition-clip'
-import type { PreparedComposition } from '#schema/canvas/composition/prepare-composition'
+import { type PreparedComposition, prepareComposition } from '#schema/canvas/composition/prepare-composition'
+import { fingerprint } from '../../db'
 import type { LocalStore } from '../../store'
+import { findCanvas, findWindow, type NodeTarget } from '../canvas/project-canvas'
 import { nameThem, readVideoFormat } from '../lookups'
 
 /** What the cutting room shows its user of a film. An agent would hear of it only from whoever watches the export. */
@@ -16,6 +19,18 @@ export function warnOfFilm(store: LocalStore, film: PreparedComposition): string
     seconds > 0 &&
     `The picture ends at ${end} s, and the sound goes on for ${seconds.toFixed(1)} s. Unless the user wants that, cut it there with its trimEnd.`
   return [ending, warnOfCut(store, film)].filter(Boolean).join(' ') || undefined
+}
+
+/** Tells this cut of a film from another. */
+export const identifyCut = ({ data }: CanvasWindow, { windows }: CanvasDocument) =>
+  fingerprint(prepareComposition(data, undefined, windows).input)
+
+/** A film takes minutes to render, and new takes come into its cut meanwhile. */
+export function warnOfLaterCut(store: LocalStore, { projectId, windowId }: NodeTarget, film: string): string | undefined {
+  const document = findCanvas(store, projectId)?.document
+  const node = document && findWindow(document, windowId)
+  if (!node || identifyCut(node, document) === film) return undefined
+  return 'The cut was changed after this export began, and its film shows the earlier one. For the present one export again when this has ended, with another destinationPath if it has one.'
 }
 
 /** A clip plays what its node shows, whatever file is named for it. */

@@ -139,7 +139,7 @@ async function makeFolder(root: string, folder: string): Promise<void> {
   await mkdir(folder, { recursive: true })
 }
 
-async function isIntact(filePath: string, blobHash: string, sizeBytes: number): Promise<boolean> {
+export async function isIntact(filePath: string, blobHash: string, sizeBytes: number): Promise<boolean> {
   try {
     const found = await stat(filePath)
     return found.isFile() && found.size === sizeBytes && `sha256:${await hashFile(filePath)}` === blobHash
