@@ -298,11 +298,11 @@ test('the time of day is told and taken with the place of a row, and stays when 
     const { rows, warning, replaced } = await call('update_shot', { shotId: shotIds[0], ...given })
     return { row: rows?.[1], isWarned: String(warning).includes('time of day'), replaced }
   }
-  const dim = await change({ rows: { 1: { light: 'Dim and grey' } } })
-  expect(dim).toMatchObject({ row: { light: 'Dim and grey', place: 'Exterior, Pier, evening' }, isWarned: true })
+  const dusk = await change({ rows: { 1: { light: 'Grey evening light' } } })
+  expect(dusk).toMatchObject({ row: { light: 'Grey evening light', place: 'Exterior, Pier, evening' }, isWarned: true })
   const { row, isWarned, replaced } = await change({ rows: { 1: { light: 'Moonlight' } } })
   expect([row, isWarned]).toEqual([{ light: 'Moonlight', place: 'Exterior, Pier, night' }, false])
-  expect(await change(replaced)).toMatchObject({ row: { light: 'Dim and grey', place: 'Exterior, Pier, evening' } })
+  expect(await change(replaced)).toMatchObject({ row: { light: 'Grey evening light', place: 'Exterior, Pier, evening' } })
   for (const [given, place] of [
     [{ rows: { 1: { light: 'Moonlight', place: 'Exterior, Pier, night' } } }, 'Exterior, Pier, night'],
     [{ rows: { 1: { place: 'kitchen' } } }, 'Exterior, kitchen, night'],

@@ -47,19 +47,27 @@ export function followLights(before: GeneratedScript, after: GeneratedScript): G
       const former = rows.get('sourceShotId' in row ? row.sourceShotId : ids[0]!)
       const [location, planned] = [row, former].map((cut) => toText(cut?.directorPlan?.sceneLocation))
       if (!former || former.lightingMood === row.lightingMood || location !== planned) return row
-      const sceneLocation = timeAs(location!, toText(row.lightingMood))
+      const sceneLocation = timeAs(location!, toText(former.lightingMood), toText(row.lightingMood))
       return sceneLocation === location ? row : { ...row, directorPlan: { ...row.directorPlan, sceneLocation } }
     })
   })
   return shots.some((unit, at) => unit !== after.shots[at]) ? { ...after, shots } : after
 }
 
-/** "Exterior, the wood, May morning" in "red evening sun" is "Exterior, the wood, May evening". */
-function timeAs(location: string, light: string): string {
+/**
+ * "Exterior, the wood, May morning" in "red evening sun" is "Exterior, the wood, May evening", if the light told the morning before. So the
+ * former light brings it back.
+ */
+function timeAs(location: string, formerLight: string, light: string): string {
   const clause = /[^，,、；;]*$/u.exec(location)![0]
-  const [planned, ...others] = TIMES.filter(({ words }) => words.test(clause))
-  const [lit, ...more] = TIMES.filter(({ words, lights }) => words.test(light) || lights.test(light))
-  if (!planned || !lit || planned === lit || others.length > 0 || more.length > 0) return location
-  const name = lit.words.exec(light)?.[0].toLowerCase() ?? lit.names[/\p{Script=Han}/u.test(clause) ? 'han' : 'latin']
-  return location.slice(0, location.length - clause.length) + clause.replace(planned.words, name)
+  const [former, lit] = [formerLight, light].map((told) => readTime(told, /\p{Script=Han}/u.test(clause) ? 'han' : 'latin'))
+  const planned = TIMES.flatMap(({ words }) => words.exec(clause)?.[0] ?? [])
+  if (!former || !lit || planned.join() !== former) return location
+  return location.slice(0, location.length - clause.length) + clause.replace(former, lit)
+}
+
+/** Nothing for a light of several times, such as blue dusk behind a lamp at night. */
+function readTime(light: string, script: keyof Time['names']): string | undefined {
+  const [time, ...others] = TIMES.filter(({ words, lights }) => words.test(light) || lights.test(light))
+  return others.length > 0 ? undefined : time && (time.words.exec(light)?.[0].toLowerCase() ?? time.names[script])
 }
