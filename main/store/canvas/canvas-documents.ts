@@ -225,6 +225,7 @@ export class CanvasDocuments {
       ? { saved: true, snapshot: { document, revision: expectedRevision + 1 } }
       : canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
     if (!result.saved) return result
+    this.copies.noteSave(projectId)
     this.#edited = this.#known = changed ? { projectId, version: canvasDocuments.getVersion(projectId), document: changed } : undefined
     for (const { worldId, entityId } of listLeftPictures(stored, changed ?? document))
       this.#core.emitChange('picture_runs', { worldId, entityId })

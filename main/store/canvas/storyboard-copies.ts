@@ -7,7 +7,7 @@ import { indexExistingScriptVideoWindows } from '#schema/canvas/script-video-loo
 import { tellEpisodeShots } from '#schema/canvas/script-videos/episode-shots'
 import { isEqual } from '#schema/is-equal'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { isPositive, type JsonRecord } from '#schema/record-reading'
+import { isPositive, type JsonRecord, readString, toList } from '#schema/record-reading'
 import type { StoreCore } from '../store-core'
 import type { CanvasDocuments } from './canvas-documents'
 import { carryUntoldChanges, findChangedRows, listWindows } from './shown-words'
@@ -17,6 +17,12 @@ type Clips = ReturnType<typeof indexExistingScriptVideoWindows>
 interface Storyboard {
   script: GeneratedScript
   clips: Clips
+}
+
+interface CopiedCanvas {
+  /** Of all its script nodes, also those without a storyboard. */
+  scriptIds: readonly string[]
+  storyboards: ReadonlyMap<string, Storyboard>
 }
 
 /** Under its project: the version of the canvas from which its episodes were copied. Whatever undoes the copy undoes this with it. */
@@ -33,9 +39,9 @@ export class StoryboardCopies {
   readonly #core: StoreCore
   readonly #canvas: CanvasDocuments
   /** What was copied last: of the same project, only what is different since then has to follow. */
-  #last: { projectId: string; version: unknown; storyboards: ReadonlyMap<string, Storyboard> } | undefined
-  /** Of which the interface has stored shots before it has saved them. */
-  readonly #unsavedScriptIds = new Set<string>()
+  #last: { projectId: string; version: unknown; canvas: CopiedCanvas } | undefined
+  /** Of each project those of which the interface has stored shots, and which no save has brought yet. */
+  readonly #awaitedScriptIds = new Map<string, Set<string>>()
 
   constructor(core: StoreCore, canvas: CanvasDocuments) {
     this.#core = core
@@ -49,12 +55,12 @@ export class StoryboardCopies {
     const copied = settings.getJson(keyOf(projectId))
     const document = this.#read(projectId)
     const version = canvasDocuments.getVersion(projectId)
-    const former = this.#last?.projectId === projectId && isEqual(this.#last.version, copied) ? this.#last.storyboards : undefined
-    const storyboards = this.#core.write(() => {
+    const former = this.#last?.projectId === projectId && isEqual(this.#last.version, copied) ? this.#last.canvas : undefined
+    const canvas = this.#core.write(() => {
       settings.setJson(keyOf(projectId), version)
       return document ? this.#copy(projectId, document, former) : undefined
     }, 'none')
-    if (storyboards) this.#last = { projectId, version, storyboards }
+    if (canvas) this.#last = { projectId, version, canvas }
   }
 
   /** The same with time for other work while a large canvas is read. */
@@ -98,7 +104,12 @@ export class StoryboardCopies {
   /** For shots that the interface has stored of a storyboard: they don't say what its clips do. */
   renew(projectId: string, scriptId: string): void {
     this.#core.repositories.settings.setJson(keyOf(projectId), NO_VERSION)
-    if (!this.#canvas.mayHaveNode(projectId, scriptId)) this.#unsavedScriptIds.add(scriptId)
+    this.#awaitedScriptIds.set(projectId, new Set([...(this.#awaitedScriptIds.get(projectId) ?? []), scriptId]))
+  }
+
+  /** A storyboard that the saved canvas lacks is gone. */
+  noteSave(projectId: string): void {
+    this.#awaitedScriptIds.delete(projectId)
   }
 
   /** What a damaged canvas shows, nobody knows: the copies stay. */
@@ -111,26 +122,26 @@ export class StoryboardCopies {
     }
   }
 
-  #copy(projectId: string, document: JsonRecord, former: ReadonlyMap<string, Storyboard> | undefined): ReadonlyMap<string, Storyboard> {
+  #copy(projectId: string, document: JsonRecord, former: CopiedCanvas | undefined): CopiedCanvas {
     const { shots } = this.#core.repositories
     const windows = listWindows(document)
-    const scriptIds = windows.flatMap(({ id, type }) => (type === 'script' ? id : []))
-    for (const id of scriptIds) {
-      this.#unsavedScriptIds.delete(id)
-      if (!former?.has(id)) shots.restoreEpisodeOfScript(projectId, id)
-    }
-    const isGone = (id: string) => !scriptIds.includes(id) && !this.#unsavedScriptIds.has(id)
-    for (const id of shots.listSourceScriptIds(projectId)) if (isGone(id)) shots.archiveEpisodeOfScript(projectId, id)
+    const scriptIds = toList(document.windows).flatMap((node) =>
+      readString(node, 'type') === 'script' ? (readString(node, 'id') ?? []) : [],
+    )
+    for (const id of scriptIds) if (!former?.scriptIds.includes(id)) shots.restoreEpisodeOfScript(projectId, id)
+    const isGone = (id: string) => !scriptIds.includes(id) && !this.#awaitedScriptIds.get(projectId)?.has(id)
+    const knownIds = new Set([...shots.listSourceScriptIds(projectId), ...(former?.scriptIds ?? [])])
+    for (const id of knownIds) if (isGone(id)) shots.archiveEpisodeOfScript(projectId, id)
     const storyboards = new Map<string, Storyboard>()
     for (const [id, script] of mapGeneratedScripts(windows)) {
       const clips = unlessScriptIsDamaged<Clips>(new Map(), () => indexExistingScriptVideoWindows(windows, id))
       storyboards.set(id, { script, clips })
-      const before = former?.get(id)
+      const before = former?.storyboards.get(id)
       const changedIds = before && findChangedRows(before.script, script)
       const onlyIds = changedIds && [...changedIds, ...findRetoldRows(before.clips, clips)]
       if (before?.script.title !== script.title || onlyIds?.length !== 0) this.#copyStoryboard(projectId, id, { script, clips }, onlyIds)
     }
-    return storyboards
+    return { scriptIds, storyboards }
   }
 
   #copyStoryboard(projectId: string, scriptId: string, { script, clips }: Storyboard, onlyIds: readonly string[] | undefined): void {
