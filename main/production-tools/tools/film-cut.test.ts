@@ -125,7 +125,7 @@ test("an agent's own new take is no reason to refuse its next cut, and the user'
 })
 
 test('a film whose cut changes while it renders says so, and is rendered once if the cut is the same again', async () => {
-  const { store, services, call, clips, canvas, projectId, windowId } = await openFilm()
+  const { store, services, call, clips, canvas, shotIds, projectId, windowId } = await openFilm()
   const media = { ...services.media }
   const rendering = vi.spyOn(services.media, 'composeStoredVideo')
   const before = clips()
@@ -147,6 +147,8 @@ test('a film whose cut changes while it renders says so, and is rendered once if
   exportWhile(() => (show(shorter), show(before)))
   const film = await exportTo('one.mp4')
   expect(film).not.toHaveProperty('warning')
+  // Any later edit lets go of the studio's copies of films that were saved as files.
+  await call('update_shot', { shotId: shotIds[0], prompt: 'Other words' })
   expect(await call('export_composition', { projectId, windowId })).toMatchObject({ blobHash: film.blobHash })
   expect(rendering).toHaveBeenCalledOnce()
 
