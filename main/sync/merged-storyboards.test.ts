@@ -24,7 +24,9 @@ const rows = writeRows('a', 'b', 'c', 'd')
 const clips = playEach(rows)
 
 /** The storyboard after clips were put together, as in "bc", deleted, as in "-b", or told anew, as in "!b", or given a prompt, as in "=b". */
-function arrange(...steps: string[]): CanvasDocument {
+const arrange = (...steps: string[]) => arrangeFrom(clips, ...steps)
+
+function arrangeFrom(start: GeneratedScript, ...steps: string[]): CanvasDocument {
   const script = steps.reduce((current, [first = '', second = '']) => {
     const edit = (before: GeneratedScript) => {
       if (first === '-') return deleteShot(before, second)
@@ -33,7 +35,7 @@ function arrange(...steps: string[]): CanvasDocument {
       return updateShot(before, second, (unit) => createTextPatch(before, unit, { field: 'visualDescription', text: `new ${second}` }))
     }
     return editScript(current, edit)
-  }, clips)
+  }, start)
   return createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script } })])
 }
 
@@ -97,6 +99,16 @@ test('a clip that one has put together tells its shots as the other has rewritte
       expect(editorialShots?.[1]?.visualDescription).toBe('new b')
       expect(shots[0]!.timelineSegments?.map(({ visualDescription }) => visualDescription)).toEqual(['a', 'new b'])
       expect(shots[0]).toMatchObject({ visualDescription: expect.stringContaining('new b'), finalPromptStatus: 'stale' })
+    }
+  }
+})
+
+test('the same holds for a storyboard that has its rows only in its clips', () => {
+  const [base, left, right] = [arrangeFrom(rows), arrangeFrom(rows, 'ab'), arrangeFrom(rows, '!b')]
+  for (const [local, remote] of [[left, right] as const, [right, left] as const]) {
+    for (const merged of [mergeCanvasDocuments(base, local, remote), uniteCanvases({ ...base }, { ...remote }, { ...local })]) {
+      const told = resolveGeneratedScriptEditorialShots((merged as CanvasDocument).windows[0]!.data.script as GeneratedScript)
+      expect(told.map(({ visualDescription }) => visualDescription)).toEqual(['a', 'new b', 'c', 'd'])
     }
   }
 })

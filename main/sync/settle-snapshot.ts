@@ -7,21 +7,23 @@ import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
 import { includeSourcesOfClips, listNodes } from '#schema/canvas/replaced-work/index'
 
 /** Both devices may have made what there can be only one of: the name that `ours` has stays, and so does the newest picture. */
-export function settleSnapshot(snapshot: JsonRecord, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
+export function settleSnapshot(snapshot: JsonRecord, common: JsonRecord, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
   const { canvas, bundle, production, draftAssets } = snapshot
   return {
     ...snapshot,
-    ...(isRecord(canvas) && { canvas: settleCanvas(canvas, [ours, theirs]) }),
+    ...(isRecord(canvas) && { canvas: settleCanvas(canvas, [ours, theirs], common) }),
     ...(isRecord(bundle) && { bundle: settleBundle(bundle, ours.bundle) }),
     ...(isRecord(production) && { production: settleProduction(production) }),
     ...(draftAssets !== undefined && { draftAssets: settleDrafts(draftAssets) }),
   }
 }
 
-function settleCanvas(canvas: JsonRecord, sides: readonly JsonRecord[]): JsonRecord {
+function settleCanvas(canvas: JsonRecord, sides: readonly JsonRecord[], common: JsonRecord): JsonRecord {
   if (!Array.isArray(canvas.windows)) return canvas
   const shotIds = new Map(canvas.windows.map((node) => [toRecord(node).id, toRecord(toRecord(node).data).shotId]))
-  const nodes = sides.map((side) => new Map(listNodes(toRecord(side.canvas)).map(({ id, data }) => [id, toRecord(data)] as const)))
+  const [known, ...nodes] = [common, ...sides].map(
+    (side) => new Map(listNodes(toRecord(side.canvas)).map(({ id, data }) => [id, toRecord(data)] as const)),
+  )
   const settle = (node: unknown) => {
     if (!isRecord(node) || !isRecord(node.data)) return node
     const data =
@@ -30,6 +32,7 @@ function settleCanvas(canvas: JsonRecord, sides: readonly JsonRecord[]): JsonRec
         : settleMergedShots(
             node.data,
             nodes.flatMap<JsonRecord>((side) => side.get(node.id) ?? []),
+            known?.get(node.id),
           )
     return { ...node, data }
   }

@@ -70,7 +70,7 @@ function mergeWindow(base: CanvasWindow, local: CanvasWindow, remote: CanvasWind
 function mergeNodeData(type: string, base: JsonRecord, local: JsonRecord, remote: JsonRecord): JsonRecord {
   const merged = mergeJsonRecord(base, local, remote)
   if (type === 'composition') return { ...merged, ...mergeExclusions(base, local, remote) }
-  if (type !== 'text-editor') return settleMergedShots(merged, [remote, local])
+  if (type !== 'text-editor') return settleMergedShots(merged, [remote, local], base)
   // Who has replaced a text on purpose has kept for undo what was there.
   const isReplaced = [local, remote].some((side) => findReplacedWork(type, side) !== findReplacedWork(type, base))
   return isReplaced ? merged : withTextOfBoth(base, local, remote, merged)
