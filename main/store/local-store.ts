@@ -64,4 +64,9 @@ export class LocalStore extends StoreCore {
   readonly remoteCommands = new RemoteCommands(this)
   readonly sync = new SyncRecords(this, this.canvas)
   readonly pulled = new PulledContent(this, this.blobs, this.canvas, this.mediaVersions)
+
+  override close(): void {
+    this.canvas.copies.finish()
+    super.close()
+  }
 }

@@ -91,3 +91,21 @@ test('what a refused call has read is copied again', () => {
   ).toThrow('Refused')
   expect(tell()).toEqual([['Film 0', 'Gulls sleep']])
 })
+
+test('an agent names an episode until its storyboard gets another title, and an ended program leaves the copies as the canvas is', () => {
+  const { store, projectId, save, list, tell } = openProject()
+  save([gulls, rain])
+  store.production.updateEpisode(list()[0]!.id, { title: 'Dusk' })
+  save([rain])
+  expect(tell()).toEqual([['Dusk', 'Rain']])
+  const [window] = canvasOf([rain]).windows
+  const script = { ...createSampleScript([gulls]), title: 'Dawn' }
+  store.canvas.saveCanvasDocument(projectId, createSampleDocument([{ ...window!, data: { script } }]))
+  store.close()
+  const database = new Database(store.db.name, { readonly: true })
+  const episodes = database.prepare(
+    'SELECT title, prompt FROM episodes JOIN shots ON episode_id = episodes.id WHERE shots.deleted_at IS NULL',
+  )
+  expect(episodes.all()).toEqual([{ title: 'Dawn', prompt: expect.stringContaining('Gulls rise') }])
+  database.close()
+})

@@ -42,6 +42,7 @@ export class StoryboardCopies {
   #last: { projectId: string; version: unknown; canvas: CopiedCanvas } | undefined
   /** Of each project those of which the interface has stored shots, and which no save has brought yet. */
   readonly #awaitedScriptIds = new Map<string, Set<string>>()
+  readonly #savedProjectIds = new Set<string>()
 
   constructor(core: StoreCore, canvas: CanvasDocuments) {
     this.#core = core
@@ -110,6 +111,19 @@ export class StoryboardCopies {
   /** A storyboard that the saved canvas lacks is gone. */
   noteSave(projectId: string): void {
     this.#awaitedScriptIds.delete(projectId)
+    this.#savedProjectIds.add(projectId)
+  }
+
+  /** Before the program ends: an earlier version that goes on with the same data takes the copies as they are. */
+  finish(): void {
+    for (const projectId of this.#savedProjectIds) {
+      try {
+        this.bringUpToDate(projectId)
+      } catch (error) {
+        console.warn('[TovanStudio][canvas] episodes not copied', error)
+      }
+    }
+    this.#savedProjectIds.clear()
   }
 
   /** What a damaged canvas shows, nobody knows: the copies stay. */
@@ -139,12 +153,19 @@ export class StoryboardCopies {
       const before = former?.storyboards.get(id)
       const changedIds = before && findChangedRows(before.script, script)
       const onlyIds = changedIds && [...changedIds, ...findRetoldRows(before.clips, clips)]
-      if (before?.script.title !== script.title || onlyIds?.length !== 0) this.#copyStoryboard(projectId, id, { script, clips }, onlyIds)
+      const isRetitled = before !== undefined && before.script.title !== script.title
+      if (isRetitled || onlyIds?.length !== 0) this.#copyStoryboard(projectId, id, { script, clips }, isRetitled, onlyIds)
     }
     return { scriptIds, storyboards }
   }
 
-  #copyStoryboard(projectId: string, scriptId: string, { script, clips }: Storyboard, onlyIds: readonly string[] | undefined): void {
+  #copyStoryboard(
+    projectId: string,
+    scriptId: string,
+    { script, clips }: Storyboard,
+    isRetitled: boolean,
+    onlyIds: readonly string[] | undefined,
+  ): void {
     const { shots } = this.#core.repositories
     const { title } = script
     const known = shots.findEpisodeOfScript(projectId, scriptId)
@@ -154,7 +175,8 @@ export class StoryboardCopies {
       // Agents take a first episode of number 0 for the way to number shots.
       const index = Math.max(1, shots.nextEpisodeIndex(projectId))
       const episode = known ?? shots.upsertEpisode({ projectId, sourceScriptWindowId: scriptId, title, index, status: 'draft' })
-      if (episode.title !== title && episode.sourceScriptWindowId === scriptId) shots.updateEpisode(episode.id, { title })
+      // Until the storyboard gets another title, an agent may have given the episode one.
+      if (isRetitled && episode.title !== title && episode.sourceScriptWindowId === scriptId) shots.updateEpisode(episode.id, { title })
       const stored = new Map(shots.listLinkedShots(episode.id, scriptId, onlyIds).map(({ rowId, shot }) => [rowId, shot]))
       // Of a damaged storyboard, what its clips and the other rows say is copied all the same.
       const listStored = () => [...stored].map(([sourceScriptShotId, shot]) => ({ ...shot, sourceScriptShotId }))
