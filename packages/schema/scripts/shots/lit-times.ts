@@ -27,7 +27,7 @@ const TIMES: readonly Time[] = [
     names: { latin: 'evening', han: '黄昏' },
   },
   {
-    words: /\b(?:mid)?night\b|真?夜中|深夜|夜[晚里]?(?!明け)/iu,
+    words: /\b(?:mid)?night\b|真?夜中|[深午半子]夜|夜[晚里]?(?!明け)/iu,
     lights: /\bmoon(?:light|lit|beams?)\b|月[光明]|星[光明]/iu,
     names: { latin: 'night', han: '夜' },
   },
@@ -62,8 +62,9 @@ function timeAs(location: string, formerLight: string, light: string): string {
   const clause = /[^，,、；;]*$/u.exec(location)![0]
   const [former, lit] = [formerLight, light].map((told) => readTime(told, /\p{Script=Han}/u.test(clause) ? 'han' : 'latin'))
   const planned = TIMES.flatMap(({ words }) => words.exec(clause)?.[0] ?? [])
-  if (!former || !lit || planned.join() !== former) return location
-  return location.slice(0, location.length - clause.length) + clause.replace(former, lit)
+  // What stands behind it may be a part of the word, as in 夜半.
+  if (!former || !lit || planned.join() !== former || !location.endsWith(former)) return location
+  return location.slice(0, -former.length) + lit
 }
 
 /** Nothing for a light of several times, such as blue dusk behind a lamp at night. */
