@@ -32,7 +32,7 @@ test('who changes a look hears which pictures and clips still show the earlier o
   expect(await call('update_scene', { sceneId, name: 'Tower' })).not.toHaveProperty('warning')
   const style = { profiles: [{ id: 'main', name: 'Oil', stylePrompt: 'Thick oil' }] }
   const { replaced, warning } = await call('update_world', { worldId, style })
-  expect([replaced.style.profiles[0].name, warning]).toEqual(['Ink', expect.stringContaining('Tower')])
+  expect([replaced.style.profiles[0].name, warning]).toEqual(['Ink', expect.stringContaining(shotIds[1])])
 })
 
 test.each([
