@@ -354,3 +354,23 @@ test('so it does for a line that the shot is given, unless the user has changed 
   expect([await correct(0), await correct(2)]).toEqual([undefined, expect.stringContaining('Dusk')])
   expect(shots().map(({ finalPrompt }) => finalPrompt)).toEqual([prompt.replace('Ahoy', 'Farewell'), prompt, prompt])
 })
+
+test.each([false, true])(
+  'a title card that an agent adds is sent no picture of what it only names, and is added once, in a storyboard of an agent: %s',
+  async (isOfAgent) => {
+    const { call, episodeId, openWorld, list } = await openFilm({ isOfAgent })
+    await openWorld([['scene', 'Pier']])
+    const add = (index: number, prompt: string) => call('create_shot', { episodeId, index, prompt })
+    const listSent = async (shotId: string) =>
+      (await call('preview_video_generation_batch', { items: [{ shotId }] })).items[0].worldReferences
+    // Between two cuts of a clip, whose place would be sent with it.
+    const card = await add(2, 'White letters on black: The Pier')
+    expect(card).toMatchObject({ durationSeconds: 5, place: null, films: [expect.any(String)] })
+    expect(await listSent(card.id)).toEqual([])
+    const shots = await list()
+    expect(await add(2, 'White letters on black: The Pier')).toMatchObject({ id: card.id, undo: card.undo })
+    expect(await list()).toEqual(shots)
+    const pier = await add(1, 'The Pier in the rain')
+    expect([pier.place, await listSent(pier.id)]).toEqual(['Pier', ['scene: Pier']])
+  },
+)

@@ -5,6 +5,7 @@ import { DEFAULT_PROJECT_NAMES, isDefaultName } from '#schema/default-names'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
 import { toList, toRecord, toText } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
+import { addOnce } from '../canvas/added-shots'
 import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
 import { addShot, replaceShots } from '../canvas/new-shot'
 import { followChange } from '../canvas/follow-change'
@@ -160,16 +161,17 @@ export const episodeTools = {
       prompt: text,
       row: jsonObject.pipe(storyboardRow).optional().describe('For the storyboard: {"frame":"Ruth waves"}. Fields as in update_shot.'),
     },
-    run({ episodeId, ...shot }, { localStore: store }) {
-      const { result, undo } = addShot(store, episodeId, shot)
-      const { id: shotId, durationSeconds, prompt } = result.shot
-      const isOlder = followChange(() => findNewerText(store, found(findShot(store, shotId), 'Shot', shotId).episode, shotId))
-      const { title, note } = result
-      return {
-        ...{ id: shotId, index: result.number, title, durationSeconds, note, undo },
-        ...(isOlder && { prompt, warning: PROMPT_HAS_TO_FOLLOW }),
-      }
-    },
+    run: ({ episodeId, ...given }, { localStore: store }) =>
+      addOnce(store, episodeId, given, () => {
+        const { result, undo } = addShot(store, episodeId, given)
+        const { shot, number: index, title, place, films, note } = result
+        const { id: shotId, durationSeconds, prompt } = shot
+        const isOlder = followChange(() => findNewerText(store, found(findShot(store, shotId), 'Shot', shotId).episode, shotId))
+        return {
+          ...{ id: shotId, index, title, durationSeconds, place, films, note, undo },
+          ...(isOlder && { prompt, warning: PROMPT_HAS_TO_FOLLOW }),
+        }
+      }),
   }),
   sync_episode_to_canvas: defineTool({
     description:

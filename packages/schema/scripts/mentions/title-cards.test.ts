@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { createSampleAsset } from '../assets/sample-assets'
+import { createSampleScript } from '../sample-scripts'
+import { buildMentionCandidates } from './mention-candidates'
+import { isTitleCard, listWrittenOnCard } from './title-cards'
+
+const candidates = buildMentionCandidates({
+  ...createSampleScript([]),
+  characters: ['Nora', '小满', '蓮'].map((name) => createSampleAsset({ id: name, kind: 'character', name })),
+  scenes: ['Moon Harbour', '青瓦镇', '灯台'].map((name) => createSampleAsset({ id: name, kind: 'scene', name })),
+  props: ['鱼碗'].map((name) => createSampleAsset({ id: name, kind: 'prop', name })),
+})
+
+test.each([
+  ['White letters on a black ground: The Lamp at Moon Harbour', ['Moon Harbour']],
+  ['Title card over black, “Nora’s Lamp”', ['Nora']],
+  ['Nora holds a sign against a plain white background, the words “Moon Harbour” on it', ['Moon Harbour']],
+  ['Black card: "Forty years"', []],
+  ['黑底白字片名《青瓦镇的鱼碗》', ['青瓦镇', '鱼碗']],
+  ['黑屏，浮现字幕“小满，九岁”', ['小满']],
+  ['黒い画面に白い文字で「灯台」', ['灯台']],
+])('%s only names %j', (frame, names) => {
+  expect(isTitleCard(frame)).toBe(true)
+  expect(listWrittenOnCard(frame, candidates).map(({ name }) => name)).toEqual(expect.arrayContaining(names))
+  expect(listWrittenOnCard(frame, candidates)).toHaveLength(names.length)
+})
+
+test.each([
+  'Nora reads a letter at Moon Harbour',
+  'Nora in a black coat plays a card on the table',
+  'The black water of Moon Harbour, a title of nobility in her hand',
+  '小满在青瓦镇的黑板上写字',
+  '夜里的青瓦镇，一片漆黑，墙上有字',
+  '黒い服の蓮が灯台で手紙の文字を読む',
+])('%s is a scene', (frame) => expect(isTitleCard(frame)).toBe(false))

@@ -1,0 +1,29 @@
+import type { GeneratedScriptAsset } from '../../production/generated-script'
+import { findQuotedPassages } from '../../prompts/quoted-passages'
+import { extractPlainNamedAssetIds, type MentionCandidate } from './mention-candidates'
+
+const CARD =
+  /\b(?:title|end|credits?|chapter|intertitle) cards?\b|\bintertitle\b|(?:片名|标题|片头|片尾|字幕|题字)卡|(?:タイトル|字幕)カード/iu
+const PLAIN_GROUND =
+  /\b(?:black|white|plain|blank) (?:\p{L}+ )?(?:screen|background|backdrop|ground|card)\b|\b(?:on|over|against) (?:(?:pure|solid|plain|an?) )*black\b|[黑白]色?的?(?:底|屏|场|幕|背景)|黒(?:地|バック|画面|背景|い(?:画面|背景|地))/iu
+const LETTERING = /\b(?:titles?|letters|lettering|text|words|caption|credits)\b|[字題题]|片名|标题|剧终|片尾|タイトル|テロップ|クレジット/iu
+
+/** Letters on a plain ground, as a film's title. */
+export const isTitleCard = (frame: string): boolean =>
+  CARD.test(frame) || (PLAIN_GROUND.test(frame) && (LETTERING.test(frame) || withoutWrittenWords(frame) !== frame))
+
+/** What stands in quotation marks, or behind a colon. */
+function withoutWrittenWords(frame: string): string {
+  const passages = findQuotedPassages(frame)
+  const rest = passages.reduceRight((text, { start, end }) => `${text.slice(0, start)} ${text.slice(end)}`, frame)
+  return rest.replace(/《[^》]*》|[:：].*/gu, ' ')
+}
+
+/** The assets that a title card only names: it plays in no place, and shows nobody of whom it is written. */
+export function listWrittenOnCard(frame: string, candidates: readonly MentionCandidate[]): GeneratedScriptAsset[] {
+  if (!isTitleCard(frame)) return []
+  const seenIds = extractPlainNamedAssetIds(withoutWrittenWords(frame), candidates)
+  const assets = new Map(candidates.map(({ id, asset }) => [id, asset]))
+  const named = extractPlainNamedAssetIds(frame, candidates).flatMap((id) => assets.get(id) ?? [])
+  return named.filter(({ id, kind }) => kind === 'scene' || !seenIds.includes(id))
+}
