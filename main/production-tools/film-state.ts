@@ -1,5 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import { getCompositionDuration, readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { unlessScriptIsDamaged } from '#schema/canvas/script-shots'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { failureMessage } from '#schema/generation/technical-message'
@@ -145,7 +145,8 @@ function describeComposition({ id: windowId, data }: CanvasWindow, document: Loa
     const cut = isWhole ? {} : { trimStart, trimEnd }
     return { id, ...(shotId ? { shotId } : { label }), durationSeconds, ...cut, ...(track ? { track, startOffset } : {}) }
   })
-  return { windowId, exported: data.status === 'complete' || undefined, clips }
+  const seconds = getCompositionDuration(readCompositionClips(data.clips))
+  return { windowId, exported: data.status === 'complete' || undefined, seconds, clips }
 }
 
 function describeWorldTexts(store: LocalStore, worldId: string) {

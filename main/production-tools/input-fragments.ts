@@ -19,10 +19,7 @@ export const locale = z.enum(['zh', 'en']).optional().describe('Language of the 
 export const videoAspectRatio = z.enum(VIDEO_ASPECT_RATIO_IDS)
 export const assetKind = z.enum(WORLD_ASSET_KINDS)
 export const entityStatus = z.enum(['draft', 'ready'])
-export const expectedRevision = z
-  .int()
-  .min(0)
-  .describe('The canvas revision that you last read. After a conflict read again, and apply your change to what is there now.')
+export const expectedRevision = z.int().min(0).describe('The canvas revision that you last read.')
 
 /** Many clients give a call up after a minute. */
 export const MAX_WAIT_SECONDS = 50

@@ -178,25 +178,29 @@ test('whatever an agent adds lies on free space, also beside what is no part of 
   expect(boxes.filter((box) => boxes.some((other) => other !== box && rectsIntersect(box, other)))).toEqual([])
 })
 
-test('the pictures of a stage lie on free space, beside it where there is some', async () => {
-  const runDesktopRenderJob = async ({ data, cameraIds }: { data: DirectorStageData; cameraIds: string[] }) => ({
-    captures: data.cameras
+test('the pictures of a stage lie on free space, beside it where there is some, also when the user edits the canvas meanwhile', async () => {
+  let editMeanwhile = () => {}
+  const runDesktopRenderJob = async ({ data, cameraIds }: { data: DirectorStageData; cameraIds: string[] }) => {
+    editMeanwhile()
+    const captures = data.cameras
       .filter(({ id }) => cameraIds.includes(id))
       .map((camera) => {
         const [cameraState, cameraContentVersion] = [createDirectorStageCameraState(camera), camera.contentVersion]
         return { dataUrl: `data:image/png;base64,${PNG}`, width: 1, height: 1, cameraId: camera.id, cameraState, cameraContentVersion }
-      }),
-  })
+      })
+    return { captures }
+  }
   const { store, call, createFilm } = await openTestTools({ renderWorker: { runDesktopRenderJob: runDesktopRenderJob as never } })
   const { projectId, canvas, node } = await createFilm()
   const cameras = ['a', 'b', 'c'].map((id) => ({ id, name: id, position: [0, 1, 5], target: [0, 1, 0] }))
   const { windowId } = await call('update_director_stage', { projectId, expectedRevision: 0, cameras })
   const { x, y, width } = node(windowId)
   const note = createSampleWindow({ id: 'note', type: 'text-editor', x: x + width + 90, y: y + 40 })
-  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: [...canvas().windows, note] })
+  editMeanwhile = () => store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: [...canvas().windows, note] })
   const { outputs } = await call('capture_director_stage', { projectId, windowId })
   expect(outputs).toHaveLength(3)
   const boxes = canvas().windows
+  expect(boxes).toContainEqual(expect.objectContaining({ id: 'note' }))
   expect(boxes.filter((box) => boxes.some((other) => other !== box && rectsIntersect(box, other)))).toEqual([])
 })
 
@@ -230,7 +234,9 @@ test('the revision that an agent gets by editing one film lets it overwrite no o
   const { blobHash } = await storeClip('red')
   const create = async (expectedRevision: number) =>
     call('update_composition', { projectId, expectedRevision, clips: [{ id: 'clip', blobHash, trimEnd: 0.9 }] })
-  const first = await create(store.canvas.getCanvasDocumentRevision(projectId))
+  const known = store.canvas.getCanvasDocumentRevision(projectId)
+  const first = await create(known)
+  await expect(create(known)).rejects.toThrow('look there whether it has your new node')
   const second = await create(first.revision)
   const cut = (windowId: string, expectedRevision: number) =>
     call('update_composition', { projectId, windowId, expectedRevision, clips: [{ id: 'clip', blobHash, trimEnd: 0.5 }] })

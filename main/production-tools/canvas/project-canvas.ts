@@ -64,9 +64,15 @@ export function requireCanvas(store: LocalStore, projectId: string, expectedRevi
   const { document, revision } = canvas
   if (expectedRevision === undefined) return canvas
   const mayEdit = isAsSeen(store, projectId, expectedRevision, findWindow(document, editedId)) ?? expectedRevision === revision
-  if (!mayEdit || expectedRevision > revision) throw new Error('Canvas revision conflict.')
+  if (!mayEdit || expectedRevision > revision) throw new Error(editedId ? NODE_CHANGED : CANVAS_CHANGED)
   return canvas
 }
+
+export const NODE_CHANGED =
+  'Canvas revision conflict. This node has changed since you read it. Read it again with get_canvas_document and its windowIds, and apply your change to what is there now.'
+/** A call whose answer was lost has made its node, and would make another. */
+const CANVAS_CHANGED =
+  'Canvas revision conflict. The canvas has changed, perhaps by an earlier call of yours: look there whether it has your new node. If not, make this call again with its present revision.'
 
 /** Saves over the revision that was loaded, and answers the new one. */
 export function saveCanvas(store: LocalStore, { project, document: before, revision }: LoadedCanvas, document: CanvasDocument): number {

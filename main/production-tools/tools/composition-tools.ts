@@ -34,6 +34,7 @@ import {
   findCanvas,
   findWindow,
   type LoadedCanvas,
+  NODE_CHANGED,
   type NodeTarget,
   orderSurroundings,
   patchWindow,
@@ -86,8 +87,7 @@ export const compositionTools = {
       const stored = readCompositionClips(node.data.clips)
       const namesOtherTake = ({ id, blobHash }: (typeof given)[number]) =>
         blobHash && stored.some((clip) => clip.id === id && clip.sourceWindowId && clip.blobHash !== blobHash)
-      if (given.some(namesOtherTake) && knowsFormerTakes(store, projectId, expectedRevision, node.id))
-        throw new Error('Canvas revision conflict.')
+      if (given.some(namesOtherTake) && knowsFormerTakes(store, projectId, expectedRevision, node.id)) throw new Error(NODE_CHANGED)
       const hasFormat = stored.some((clip) => clip.sourceAspectRatioId)
       const edited = clips.map((clip) => {
         const file = store.blobs.getAssetFile(clip.blobHash)
@@ -114,6 +114,7 @@ export const compositionTools = {
         data: countMissingShots(data, node.id, settled),
         replaced: replaced || undefined,
         blocker: result.blocker && countMissingShots(result.blocker, node.id, settled),
+        filmSeconds: result.durationSeconds,
         warning:
           [warnOfOtherFiles(given, readCompositionClips(data.clips)), warnOfFilm(store, result)].filter(Boolean).join(' ') || undefined,
         revision,

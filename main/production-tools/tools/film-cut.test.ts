@@ -21,7 +21,7 @@ async function openFilm() {
   const [first, second] = clips() as [CompositionClip, CompositionClip]
   const read = async (): Promise<number> => (await call('get_canvas_document', { projectId, windowIds: [windowId] })).revision
   return {
-    ...{ ...tools, projectId, shotIds, windowId, canvas, clips, first, second, read },
+    ...{ ...tools, projectId, episodeId, shotIds, windowId, canvas, clips, first, second, read },
     tone: (seconds: number, hertz = 440) => importMedia('tone.mp3', '-f', 'lavfi', '-i', `sine=f=${hertz}:d=${seconds}`),
     filmed: (...picture: string[]) => importMedia('filmed.mp4', '-f', 'lavfi', '-i', 'sine=d=1', ...picture),
     cut: async (given: object[], expectedRevision?: number) =>
@@ -96,6 +96,17 @@ test('who shortens a film over its music, or mixes formats, hears of it before a
   const upright = { id: 'upright', label: 'Ann', blobHash: (await storeClip('lime', 1, '90x160')).blobHash }
   const { warning: mixed } = await cut([{ id: first.id }, upright])
   expect(mixed).toMatch(/^The film is 16:9\. .* 9:16, the edges are cut off: Ann\. .* buys 1 s/)
+})
+
+test('an agent hears how long a sound is, the film, and what that plays of each clip', async () => {
+  const { call, cut, first, second, episodeId } = await openFilm()
+  const sound = await call('import_local_asset', { filePath: makeMedia('tone.mp3', '-f', 'lavfi', '-i', 'sine=d=2') })
+  expect(sound.durationSeconds).toBeCloseTo(2, 0)
+  expect(await cut([{ id: first.id, trimEnd: 0.5 }, { id: second.id }])).toMatchObject({ filmSeconds: 1.5 })
+  const list = () => call('list_shots', { episodeId })
+  expect(await list()).toMatchObject([{ filmSeconds: 0.5 }, { filmSeconds: 1 }])
+  await cut([{ id: first.id }])
+  expect(await list()).toMatchObject([{}, { filmSeconds: 0 }])
 })
 
 test("an agent's own new take is no reason to refuse its next cut, and the user's cut is", async () => {

@@ -16,7 +16,7 @@ import { findWindow } from '../canvas/project-canvas'
 import type { ExportServices } from '../export-destination'
 import { blobHash, id } from '../input-fragments'
 
-const PROBE_TIMEOUT_MS = 15_000
+export const PROBE_TIMEOUT_MS = 15_000
 
 const seconds = z.number().min(0).optional()
 

@@ -5,6 +5,7 @@ import { id, text } from '../input-fragments'
 import { findProject } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { defineTool } from '../tool'
+import { PROBE_TIMEOUT_MS } from './given-clips'
 
 export const projectTools = {
   list_projects: defineTool({
@@ -39,7 +40,12 @@ export const projectTools = {
     description:
       'Copy an image, video or sound file that the user named into the studio. Answers its blobHash, by which all other tools take media.',
     input: { filePath: z.string().refine(isAbsolute, 'Must be an absolute path.') },
-    run: ({ filePath }, { localStore }) =>
-      localStore.assets.importAssetFile(filePath, { extensions: ['image', 'video', 'audio'].flatMap(listMediaExtensions) }),
+    async run({ filePath }, { localStore, media }) {
+      const extensions = ['image', 'video', 'audio'].flatMap(listMediaExtensions)
+      const asset = await localStore.assets.importAssetFile(filePath, { extensions })
+      if (asset.kind !== 'audio') return asset
+      const probe = await media.probeCanvasExternalMedia(asset.filePath, 'audio', { timeoutMs: PROBE_TIMEOUT_MS }).catch(() => null)
+      return { ...asset, durationSeconds: probe?.durationSeconds ?? undefined }
+    },
   }),
 }

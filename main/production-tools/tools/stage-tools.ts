@@ -165,7 +165,8 @@ export const stageTools = {
             const stored = await store.assets.storeGeneratedAsset(picture)
             return { ...stored, mimeType: picture.mimeType, previewUrl: createTovanAssetUrl(stored.blobHash) }
           },
-          saveDocument: async (document) => saveCanvas(store, canvas, document as CanvasDocument),
+          // What the user has changed while the cameras were drawn is in it.
+          saveDocument: async (document) => saveCanvas(store, requireCanvas(store, projectId), document as CanvasDocument),
         },
         windowId,
         captures,
