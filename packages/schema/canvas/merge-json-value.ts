@@ -40,6 +40,7 @@ export function mergeJsonValue(base: unknown, local: unknown, remote: unknown): 
   // Both sides may have started the list.
   const baseList = base === undefined ? [] : base
   if (isEntityList(baseList) && isEntityList(local) && isEntityList(remote)) return mergeNestedEntities(baseList, local, remote)
+  if (isSameButNumbers(remote, base)) return local
   if (!isRecord(local) || !isRecord(remote)) return remote
   const baseRecord = isRecord(base) ? base : {}
   const keys = new Set([remote, local, baseRecord].flatMap(Object.keys))
@@ -49,6 +50,12 @@ export function mergeJsonValue(base: unknown, local: unknown, remote: unknown): 
     return [key, maker ? read(maker, key) : mergeJsonValue(read(baseRecord, key), read(local, key), read(remote, key))] as const
   })
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined))
+}
+
+/** Whoever adds or deletes a row of a storyboard numbers the later ones anew, also where clips play them. */
+export function isSameButNumbers(rows: unknown, others: unknown): boolean {
+  const withoutNumber = (row: unknown) => (isRecord(row) ? { ...row, sourceShotIndex: undefined } : row)
+  return Array.isArray(rows) && Array.isArray(others) && isEqual(rows.map(withoutNumber), others.map(withoutNumber))
 }
 
 /** For the fields of what both sides have changed and that is no two halves of one, the side that counts. */
