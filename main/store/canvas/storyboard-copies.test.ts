@@ -101,7 +101,14 @@ test('an agent names an episode until its storyboard gets another title, and an 
   const [window] = canvasOf([rain]).windows
   const script = { ...createSampleScript([gulls]), title: 'Dawn' }
   store.canvas.saveCanvasDocument(projectId, createSampleDocument([{ ...window!, data: { script } }]))
+  const { id: deletedId } = store.projects.createProject('Dusk')
+  store.canvas.saveCanvasDocument(deletedId, canvasOf([rain]))
+  expect(store.production.listEpisodes({ projectId: deletedId })).toHaveLength(1)
+  store.projects.deleteProject(deletedId)
+  const warn = vi.spyOn(console, 'warn')
   store.close()
+  expect(warn).not.toHaveBeenCalled()
+  warn.mockRestore()
   const database = new Database(store.db.name, { readonly: true })
   const episodes = database.prepare(
     'SELECT title, prompt FROM episodes JOIN shots ON episode_id = episodes.id WHERE shots.deleted_at IS NULL',

@@ -7,7 +7,7 @@ import { indexExistingScriptVideoWindows } from '#schema/canvas/script-video-loo
 import { tellEpisodeShots } from '#schema/canvas/script-videos/episode-shots'
 import { isEqual } from '#schema/is-equal'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { isPositive, type JsonRecord, readString, toList } from '#schema/record-reading'
+import { isPositive, type JsonRecord, readString, toList, toRecord } from '#schema/record-reading'
 import type { StoreCore } from '../store-core'
 import type { CanvasDocuments } from './canvas-documents'
 import { carryUntoldChanges, findChangedRows, listWindows } from './shown-words'
@@ -27,6 +27,9 @@ interface CopiedCanvas {
 
 /** Under its project: the version of the canvas from which its episodes were copied. Whatever undoes the copy undoes this with it. */
 const keyOf = (projectId: string) => `copiedStoryboards:${projectId}`
+
+/** The same with the titles that its storyboards had then, by their nodes: an agent may have given an episode another one since. */
+const titlesKeyOf = (projectId: string) => `copiedTitles:${projectId}`
 
 /** The canvas is still to be copied, and nobody else has written into its episodes. */
 const NO_VERSION = {}
@@ -99,7 +102,7 @@ export class StoryboardCopies {
 
   /** For episodes that another device has written. */
   forget(projectId: string): void {
-    this.#core.repositories.settings.delete(keyOf(projectId))
+    for (const key of [keyOf(projectId), titlesKeyOf(projectId)]) this.#core.repositories.settings.delete(key)
   }
 
   /** For shots that the interface has stored of a storyboard: they don't say what its clips do. */
@@ -116,7 +119,9 @@ export class StoryboardCopies {
 
   /** Before the program ends: an earlier version that goes on with the same data takes the copies as they are. */
   finish(): void {
-    for (const projectId of this.#savedProjectIds) {
+    const { projects } = this.#core.repositories
+    // One that was deleted since has none.
+    for (const projectId of [...this.#savedProjectIds].filter((id) => projects.get(id))) {
       try {
         this.bringUpToDate(projectId)
       } catch (error) {
@@ -137,8 +142,10 @@ export class StoryboardCopies {
   }
 
   #copy(projectId: string, document: JsonRecord, former: CopiedCanvas | undefined): CopiedCanvas {
-    const { shots } = this.#core.repositories
+    const { settings, shots } = this.#core.repositories
     const windows = listWindows(document)
+    const formerTitles = toRecord(settings.getJson(titlesKeyOf(projectId)))
+    const titles: JsonRecord = {}
     const scriptIds = toList(document.windows).flatMap((node) =>
       readString(node, 'type') === 'script' ? (readString(node, 'id') ?? []) : [],
     )
@@ -153,9 +160,11 @@ export class StoryboardCopies {
       const before = former?.storyboards.get(id)
       const changedIds = before && findChangedRows(before.script, script)
       const onlyIds = changedIds && [...changedIds, ...findRetoldRows(before.clips, clips)]
-      const isRetitled = before !== undefined && before.script.title !== script.title
+      titles[id] = script.title
+      const isRetitled = formerTitles[id] !== undefined && formerTitles[id] !== script.title
       if (isRetitled || onlyIds?.length !== 0) this.#copyStoryboard(projectId, id, { script, clips }, isRetitled, onlyIds)
     }
+    if (!isEqual(titles, formerTitles)) settings.setJson(titlesKeyOf(projectId), titles)
     return { scriptIds, storyboards }
   }
 
