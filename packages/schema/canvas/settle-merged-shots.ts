@@ -9,6 +9,7 @@ import { renumberShots } from '../scripts/shots/shot-merging'
 import { createSegmentTextPatch } from '../scripts/shots/shot-patches'
 import { updateShot } from '../scripts/shots/shot-updates'
 import { editScript, numberRows } from '../scripts/shots/storyboard-edits'
+import { moveRow } from '../scripts/shots/storyboard-rows'
 import { createId } from './create-id'
 import { isSameButNumbers, mergeJsonValue } from './merge-json-value'
 import { unlessScriptIsDamaged } from './script-shots'
@@ -67,13 +68,18 @@ function tellRewrittenRows(script: GeneratedScript, sides: readonly GeneratedScr
         return isNew && rows.has(sourceShotId) ? { at, field, text } : []
       }),
     )
-    return edits.reduce((told, { at, field, text }) => {
+    const rewritten = edits.reduce((told, { at, field, text }) => {
       const tell = (clip: GeneratedScriptShot) =>
         field === 'emotionChange'
           ? { timelineSegments: clip.timelineSegments?.with(at, { ...clip.timelineSegments[at]!, performance: text }) }
           : createSegmentTextPatch(told, clip, at, { field, text })
       return updateShot(told, id, tell) ?? told
     }, current)
+    return segments.reduce((told, { sourceShotId }) => {
+      const place = rows.get(sourceShotId)?.directorPlan?.sceneLocation
+      const isNew = known.length > 0 && known.every((before) => (before.get(sourceShotId)?.directorPlan?.sceneLocation ?? place) !== place)
+      return isNew ? moveRow(told, sourceShotId, place) : told
+    }, rewritten)
   }, script)
 }
 
