@@ -40,7 +40,7 @@ test.each([
     name: 'Lantern',
     looks: ['A red paper lantern', 'A green paper lantern'],
     older: 'She lifts the red @Lantern',
-    others: ['The @Lantern glows', 'The Lantern hangs on the red boat'],
+    others: ['The @Lantern glows', 'The Lantern hangs on the red boat', 'Ann by the @Lantern: "A red lantern means danger"'],
     boat: 'Red boat',
   },
   {

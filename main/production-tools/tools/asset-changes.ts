@@ -19,7 +19,7 @@ import { followChange } from '../canvas/follow-change'
 import { nameThem, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { listAssetsInOtherStyle } from './earlier-styles'
-import { warnOfFormerWords } from './former-words'
+import { warnOfFormerName, warnOfFormerWords } from './former-words'
 import { differsOnlyInNames, renameInOwnTexts, renameInStories, tellOfNewName } from './new-names'
 import { tellOtherVoices, VOICE_ID, warnOfMissingVoice } from './voice-wishes'
 
@@ -55,6 +55,7 @@ export function changeAsset(
     tellOfNewName(store, before, changed, story !== undefined),
     story?.warning,
     isNewLook && warnOfLook(store, changed, isOtherPerson),
+    isNewLook && warnOfFormerName(changed.name, looks),
     isNewLook && warnOfFormerWords(store, changed, looks, (asset) => lookOf(editedTexts(asset))),
     warnOfVoice(store, before, changed, asksForVoice),
   ]

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openFormerWords } from './former-words'
+import { openFormerWords, warnOfFormerName } from './former-words'
 
 test.each([
   ['小满', '穿红色连衣裙的少女，短发', '穿蓝色长裤的少女，长发', '小满的红裙飘起，她一头短发', ['红裙', '短发']],
@@ -9,10 +9,24 @@ test.each([
   ['老王', '头发花白，背有点驼，一身旧棉袄', '年轻人，穿着新西装', '老王一个人坐在画面中央，背后是头一排房子', []],
   ['蓮', '二十歳の青年、黒い着物', '三十歳の男、白い着物', '二十歳の蓮が黒い着物で歩く', ['二十歳', '黒い着物']],
   ['蓮', '二十歳の青年、黒い着物', '三十歳の男、白い着物', '蓮と二人が歩く', []],
-  ['蓮', '赤いコートの女', '青いドレスの女', '赤いコートの蓮', ['コート', '赤い']],
-  ['Ann', 'The woman in the red coat', 'An old man with a blue dress', 'Ann lifts the hem of her red coat in the wind', ['red', 'coat']],
+  ['蓮', '赤いコートの女', '青いドレスの女', '赤いコートの蓮', ['赤いコート']],
+  ['Ann', 'The woman in the red coat', 'An old man with a blue dress', 'Ann lifts the hem of her red coat in the wind', ['red coat']],
   ['Ann', 'A woman of thirty', 'An elderly person', "Ann's boat is at the end of a pier", []],
   ['Lantern', 'A red paper lantern', 'A brass lamp', 'She lifts the @Lantern', []],
+  ['Lantern', 'A red paper lantern', 'A green paper lantern', 'She lifts the red @Lantern', ['red Lantern']],
+  ['Nanny', 'A simple pink cotton dress, large rough hands', 'A grey coat', 'Nanny, in her pink dress, wipes her hands', ['pink dress']],
+  ['蓮', '小さな青年、狭い肩', '大きな男', '小さな部屋に蓮が立つ', []],
+  ['周老板', '四十多岁，穿月白绸衫', '六十岁，穿灰布褂', '周老板穿着绸衫，四周昏暗', ['绸衫']],
 ])('what a text still says of a former look of %s: %s', (name, former, present, text, words) => {
   expect(openFormerWords(name, former, present)(text)).toEqual(words)
+})
+
+test.each([
+  ['Ann (yellow coat)', 'A woman of thirty in a yellow coat', 'A woman of thirty in a blue coat', 'yellow coat'],
+  ['Ann (yellow coat)', 'A woman of thirty in a yellow coat', 'A woman of forty in a yellow coat', undefined],
+  ['小满·红裙', '少女，穿红色连衣裙', '少女，穿蓝色连衣裙', '红裙'],
+  ['Ann·child', 'A girl of six', 'A girl of ten', undefined],
+])('%s tells another look than %s once it is %s', (name, former, present, words) => {
+  const warning = warnOfFormerName(name, [former, present])
+  expect(warning?.match(/"(.*)"/u)?.[1]).toBe(words)
 })

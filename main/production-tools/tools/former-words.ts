@@ -1,4 +1,6 @@
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
+import { splitFormName } from '#schema/entity-names'
+import { maskQuotedDialogue } from '#schema/production/voices/dialogue'
 import { holdsAssetName } from '#schema/prompts/mentions/asset-name-search'
 import { toText } from '#schema/record-reading'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
@@ -11,7 +13,7 @@ import { openWithoutOthers } from './new-names'
 type Asset = CharacterRecord | SceneRecord
 
 /** A word that so many texts of other things have tells nothing of this one. */
-const WIDESPREAD = 3
+const WIDESPREAD = 2
 
 /** A prompt is written once, and tells a red lantern for as long as nobody writes it anew. Only its reader knows whether it means this one. */
 export function warnOfFormerWords(
@@ -26,7 +28,7 @@ export function warnOfFormerWords(
     const findRow = followChange(() => openStoryboardRows(store, episode))
     return store.production.listShots(episode.id).map(({ id: shotId, prompt }) => ({
       shotId,
-      text: `${prompt}\n${toText(findRow?.(shotId)?.shot.visualDescription)}`,
+      text: maskQuotedDialogue(`${prompt}\n${toText(findRow?.(shotId)?.shot.visualDescription)}`),
     }))
   })
   const bundle = requireWorld(store, worldId)
@@ -46,59 +48,79 @@ export function warnOfFormerWords(
   return `These shots with ${name} still say ${nameThem(words)}: ${nameThem(older.map(({ shotId }) => shotId))}. Where they mean its former look, correct rows and prompt with update_shot.`
 }
 
-/** Finds what a text says of a look that the present one no longer has. */
-export function openFormerWords(name: string, former: string, present: string): (text: string) => string[] {
-  const known = new Set([...listWords(present), ...listWords(name)])
-  const lostWords = [...listWords(former)].filter((word) => !known.has(word))
-  const [wasSaid, isSaid] = [former, present].map((look) => openUnspaced(look, name))
-  return (text) => {
-    const said = listWords(text)
-    const unspaced = listUnspaced(text).flatMap((words) => findLongest(words, (phrase) => wasSaid!(phrase) && !isSaid!(phrase)))
-    return [...lostWords.filter((word) => said.has(word)), ...new Set(unspaced)]
-  }
+/** Ann (yellow coat) may wear a blue one since. */
+export function warnOfFormerName(name: string, [former, present]: readonly [string, string]): string | undefined {
+  const words = openFormerWords('', former, present)(splitFormName(name)?.form ?? '')
+  return words.length > 0 ? `Its name still says "${words.join(' ')}". If that misleads, give it another one.` : undefined
 }
 
-/** Chinese and Japanese write no blanks, and shorten: "红裙" is a red dress, and "红灯笼" a lantern that is told of as red. */
-function openUnspaced(look: string, name: string): (phrase: string) => boolean {
-  const clauses = look.split(/\p{P}+/u).map((clause) => clause + name)
-  const holds = (clause: string, phrase: string) => {
+/** Finds what a text says of a look that the present one no longer has. */
+export function openFormerWords(name: string, former: string, present: string): (text: string) => string[] {
+  const [wasSaid, isSaid] = [former, present].map((look) => openLook(look, name))
+  const isFormer = (phrase: string) => wasSaid!(phrase) && !isSaid!(phrase)
+  const known = new Set(listSigns(`${former}\n${name}`))
+  const isKnown = (word: string) => listSigns(word).every((sign) => known.has(sign))
+  return (text) => [...new Set(listRuns(text, isKnown).flatMap((run) => findLongest(run, isFormer)))]
+}
+
+/** Shots shorten: "红裙" is a red dress, "pink dress" one of pink cotton, and "red lantern" a lantern that is told of as red. */
+function openLook(look: string, name: string): (phrase: string) => boolean {
+  const ownName = listSigns(name)
+  const clauses = [...look.split(/\p{P}+/u).map(listSigns), ownName]
+  const holds = (clause: readonly string[], signs: readonly string[]) => {
     let at = -1
-    return Array.from(phrase).every((sign) => (at = clause.indexOf(sign, at + 1)) >= 0)
+    return signs.every((sign) => (at = clause.indexOf(sign, at + 1)) >= 0)
   }
-  return (phrase) => clauses.some((clause) => holds(clause, phrase))
+  const endsName = (signs: readonly string[]) => signs.length > 0 && signs.every((sign, at) => ownName.at(at - signs.length) === sign)
+  return (phrase) => {
+    const signs = listSigns(phrase)
+    const ends = signs.flatMap((_sign, at) => (at > 0 && endsName(signs.slice(at)) ? at : []))
+    return clauses.some((clause) => [signs.length, ...ends].some((end) => holds(clause, signs.slice(0, end))))
+  }
 }
 
 const segmenter = new Intl.Segmenter('ja', { granularity: 'word' })
 
-/** The words that stand together, without those of mere grammar. */
-function listUnspaced(text: string): string[][] {
-  const grammar = /\p{Script=Hiragana}/u.test(text) ? /^\p{Script=Hiragana}+$/u : GRAMMAR
-  const runs: string[][] = [[]]
-  for (const { segment } of segmenter.segment(text)) {
-    if (/\p{Script=Han}/u.test(segment) && !grammar.test(segment)) runs.at(-1)!.push(segment)
-    else runs.push([])
+interface Run {
+  text: string
+  /** Where its words begin and end. */
+  words: { start: number; end: number }[]
+}
+
+/** The words that stand together, of those that are looked for and aren't mere grammar. */
+function listRuns(told: string, isWanted: (word: string) => boolean): Run[] {
+  const text = told.replace(/[@＠]/gu, '')
+  const isGrammar = /\p{Script=Hiragana}/u.test(text)
+    ? (word: string) => /^\p{Script=Hiragana}+$/u.test(word)
+    : (word: string) => GRAMMAR.test(word)
+  const runs: Run[] = [{ text, words: [] }]
+  for (const { segment, index: start, isWordLike } of segmenter.segment(text)) {
+    if (isWordLike && !isGrammar(segment) && !GRAMMATICAL.has(segment.toLowerCase()) && isWanted(segment))
+      runs.at(-1)!.words.push({ start, end: start + segment.length })
+    else if (segment !== ' ') runs.push({ text, words: [] })
   }
   return runs
 }
 
-/** Of each place the longest phrase that is looked for. A single sign tells nothing. */
-function findLongest(words: readonly string[], isWanted: (phrase: string) => boolean): string[] {
+/** Of each place the longest phrase that is looked for. */
+function findLongest({ text, words }: Run, isWanted: (phrase: string) => boolean): string[] {
   const found: string[] = []
-  for (let start = 0; start < words.length; start += 1) {
-    const ends = words.map((_word, at) => at + 1).filter((end) => end > start)
-    const end = ends.findLast((last) => last - start <= MOST_WORDS && isPhrase(words.slice(start, last).join('')))
-    if (end === undefined) continue
-    found.push(words.slice(start, end).join(''))
-    start = end - 1
+  for (let at = 0; at < words.length; at += 1) {
+    const phrases = words.slice(at, at + MOST_WORDS).map(({ end }) => text.slice(words[at]!.start, end))
+    const last = phrases.findLastIndex((phrase) => tellsLook(phrase) && isWanted(phrase))
+    if (last < 0) continue
+    found.push(phrases[last]!)
+    at += last
   }
   return found
-
-  function isPhrase(phrase: string) {
-    return phrase.length > 1 && !COUNTED.test(phrase) && isWanted(phrase)
-  }
 }
 
 const MOST_WORDS = 6
+
+/** A single sign, such as that of "小さな", tells of anything, and so does a single word between blanks. */
+const tellsLook = (phrase: string) =>
+  listSigns(phrase).filter((sign) => !/\p{Script=Hiragana}/u.test(sign)).length > 1 && !COUNTED.test(phrase)
+
 /** Numbers, and what stands for an article. */
 const COUNTED = /^(?:[一二两三四五六七八九十百]+|一.|.一)$/u
 
@@ -106,13 +128,14 @@ const COUNTED = /^(?:[一二两三四五六七八九十百]+|一.|.一)$/u
 const GRAMMAR = /^[的地得了着过在是有和与把被从向对也很他她它我你这那上下里中]$/u
 const GRAMMATICAL = new Set(
   [
-    'the an and or but nor so of in on at to from with without by for as is are was were be been being has have had do does did not no very',
+    'a the an and or but nor so of in on at to from with without by for as is are was were be been being has have had do does did not no very',
     'his her hers him its it he she they them their who whose which what that this these those there here then than such all any each some',
     'into onto over under out up off down beside between behind above below along around through across near against before after while',
     'one two three something someone like',
   ].flatMap((words) => words.split(' ')),
 )
 
-const WORD = /\p{Script=Katakana}[\p{Script=Katakana}ー]+|(?:(?!\p{Script=Hiragana}|\p{Script=Katakana}|\p{Script=Han})[\p{L}\p{N}]){2,}/gu
-
-const listWords = (text: string) => new Set((text.toLowerCase().match(WORD) ?? []).filter((word) => !GRAMMATICAL.has(word)))
+/** Each character of those scripts that write no blanks, else each word. */
+const SIGN =
+  /\p{Script=Katakana}[\p{Script=Katakana}ー]*|\p{Script=Hiragana}|\p{Script=Han}|(?:(?!\p{Script=Katakana}|\p{Script=Hiragana}|\p{Script=Han})[\p{L}\p{N}])+/gu
+const listSigns = (text: string): string[] => text.toLowerCase().match(SIGN) ?? []

@@ -123,7 +123,7 @@ export function openWithoutOthers(store: LocalStore, asset: Asset): (text: strin
     const others = findNonOverlappingAssetNames(text, names).filter(({ label }) => !own.includes(label))
     return replaceNames(
       text,
-      others.map(({ start, end }) => ({ start, end, name: ' ' })),
+      others.map(({ start, end }) => ({ start, end, name: '\n' })),
     )
   }
 }
