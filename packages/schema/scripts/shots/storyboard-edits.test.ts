@@ -222,6 +222,19 @@ test('a clip of several cuts lists its narrator again, too, when one of them giv
   expect(say(given, 'Amos: "I kept it."').shots).toEqual(before.shots)
 })
 
+test('a shot that was moved while somebody else had its line stays where it plays when the line is given back', () => {
+  const [Amos, Wren, Kitchen, Pier] = ['Amos', 'Wren', 'Kitchen', 'Pier'].map((name) => createSampleAsset({ id: name, name }))
+  const told = { dialogueOrNarration: 'Amos: "I kept it."', speechMode: 'narration' as const }
+  const played = { requiredAssetNames: ['Kitchen', 'Amos'], directorPlan: { sceneLocation: 'Kitchen, night' } }
+  const shot = createSampleShot({ index: 1, visualDescription: 'A lamp burns.', ...told, ...played })
+  const before: GeneratedScript = { ...createRainNightScript(), characters: [Amos!, Wren!], scenes: [Kitchen!, Pier!], shots: [shot] }
+  const edit = (script: GeneratedScript, patch: Partial<GeneratedScriptShot>) =>
+    editScript(script, () => ({ ...script, shots: script.shots.map((unit) => ({ ...unit, ...patch })) }))
+  const given = edit(before, { dialogueOrNarration: 'Wren: "I kept it."' })
+  const moved = edit(given, { directorPlan: { sceneLocation: 'Pier, night' } })
+  expect(edit(moved, told).shots[0]!.requiredAssetNames?.toSorted()).toEqual(['Amos', 'Pier'])
+})
+
 test.each([
   { name: 'is seen', line: 'Wren: "I kept it."', mode: 'dialogue' },
   { name: 'is elsewhere', line: 'Amos: "I lost it."', mode: 'narration' },
