@@ -186,6 +186,25 @@ test("what a moved shot's picture, plan and sound tell follows it", () => {
   })
 })
 
+test.each([
+  ['Nora sweeps the porch.', 'Nora sweeps the Kitchen.'],
+  ['看板を掲げた魚屋の店先で、Noraが水を打つ。', '看板を掲げた魚屋の店先で、Noraが水を打つ。'],
+  ['A deer steps out of the wood.', 'A deer steps out of the wood.'],
+])('“%s” becomes “%s” when it plays in the Kitchen, and comes back', (visualDescription, moved) => {
+  const { scenes, characters, shots, ...told } = film()
+  const rows = shots.map(({ timelineSegments: _one, ...shot }) => ({ ...shot, visualDescription }))
+  const before = {
+    ...{ ...told, editorialShots: rows, shots: rows.map((row) => attachSingleShotTimeline(row)) },
+    scenes: scenes.map((scene) => (scene.id === 'Pier' ? { ...scene, aliases: ['porch', '店先', 'wood'] } : scene)),
+    characters: characters.map((one) => ({ ...one, aliases: ['魚屋'] })),
+  }
+  const away = plan(before, 'Interior, Kitchen, night')
+  const back = plan(away, 'Exterior, Pier, dawn')
+  expect([away, back].map(({ shots: [shot] }) => shot!.visualDescription)).toEqual([moved, visualDescription])
+  expect(listSent(away)).toContain('Kitchen')
+  expect(listSent(away)).not.toContain('Pier')
+})
+
 test('a shot that was elsewhere says again what it said, and its prompt fits, but for what somebody has changed meanwhile', () => {
   const first = compose(filmOfLanding())
   const away = plan(plan(first, 'Interior, Kitchen, night'), 'Exterior, beach, noon')
