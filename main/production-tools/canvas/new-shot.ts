@@ -74,7 +74,7 @@ function insertNewShot(store: LocalStore, episode: EpisodeRecord, { index, promp
   const { document } = requireCanvas(store, episode.projectId)
   const [storyboard] = listStoryboards(episode, document)
   const previousId = storyboard && findRowBefore(storyboard.script, index)
-  const isCard = isTitleCard(row?.frame ?? prompt)
+  const isCard = isTitleCard(row?.frame ?? '') || isTitleCard(prompt)
   const joined = storyboard && !isCard && joinRow(storyboard.script, previousId, prompt)
   if (joined) {
     writeStoryboard(store, episode, storyboard.scriptId, joined.script)

@@ -31,5 +31,9 @@ test.each([
   'The black water of Moon Harbour, a title of nobility in her hand',
   '小满在青瓦镇的黑板上写字',
   '夜里的青瓦镇，一片漆黑，墙上有字',
+  '黑底木招牌上写着金字“青瓦镇”',
+  '灯台前的小站，冬季。门上方挂着白底木牌，写着“柳条沟”',
+  'Nora on a black horse, the words “Moon Harbour” on her lips',
+  'Nora lays a white card on the table. It says “Moon Harbour”',
   '黒い服の蓮が灯台で手紙の文字を読む',
 ])('%s is a scene', (frame) => expect(isTitleCard(frame)).toBe(false))

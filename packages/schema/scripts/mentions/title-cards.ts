@@ -3,14 +3,16 @@ import { findQuotedPassages } from '../../prompts/quoted-passages'
 import { extractPlainNamedAssetIds, type MentionCandidate } from './mention-candidates'
 
 const CARD =
-  /\b(?:title|end|credits?|chapter|intertitle) cards?\b|\bintertitle\b|(?:片名|标题|片头|片尾|字幕|题字)卡|(?:タイトル|字幕)カード/iu
+  /^(?:an? )?(?:plain )?black card\b|\b(?:title|end|credits?|chapter|intertitle) cards?\b|\bintertitle\b|(?:片名|标题|片头|片尾|字幕|题字)卡|(?:タイトル|字幕)カード/iu
 const PLAIN_GROUND =
-  /\b(?:black|white|plain|blank) (?:\p{L}+ )?(?:screen|background|backdrop|ground|card)\b|\b(?:on|over|against) (?:(?:pure|solid|plain|an?) )*black\b|[黑白]色?的?(?:底|屏|场|幕|背景)|黒(?:地|バック|画面|背景|い(?:画面|背景|地))/iu
+  /\b(?:black|white|plain|blank) (?:\p{L}+ )?(?:screen|background|backdrop|ground)\b|\b(?:on|over|against) (?:(?:pure|solid|plain) )?black\b|[黑白]色?的?(?:底(?![木石布]|的?[^，。]{0,2}牌)|屏|场|幕|背景)|黒(?:地|バック|画面|背景|い(?:画面|背景|地))/iu
 const LETTERING = /\b(?:titles?|letters|lettering|text|words|caption|credits)\b|[字題题]|片名|标题|剧终|片尾|タイトル|テロップ|クレジット/iu
 
-/** Letters on a plain ground, as a film's title. */
-export const isTitleCard = (frame: string): boolean =>
-  CARD.test(frame) || (PLAIN_GROUND.test(frame) && (LETTERING.test(frame) || withoutWrittenWords(frame) !== frame))
+/** Letters on a plain ground, as a film's title. Its first sentence tells it: further on, something in a scene may have such a ground. */
+export function isTitleCard(frame: string): boolean {
+  const [opening = ''] = frame.trim().split(/[.。!！?？\n]/u)
+  return CARD.test(opening) || (PLAIN_GROUND.test(opening) && (LETTERING.test(frame) || withoutWrittenWords(frame) !== frame))
+}
 
 /** What stands in quotation marks, or behind a colon. */
 function withoutWrittenWords(frame: string): string {
