@@ -47,6 +47,18 @@ describe('new nodes', () => {
     expect(editor.documentRef.current.windows).toHaveLength(3)
   })
 
+  test('take the format of the storyboards, but for guide boards', () => {
+    const script = createSampleScript([createSampleShot({ id: 'shot-1', index: 1 })])
+    const editor = createTestEditor({ windows: [node({ id: 'script', type: 'script', data: { script, aspectRatioId: '9:16' } })] })
+    for (const type of ['image-generation', 'video-generation', 'storyboard-guide-board']) editor.createModuleByType(type)
+    const made = editor.documentRef.current.windows.slice(1)
+    expect(made.map(({ data, width, height }) => [data.aspectRatioId, height > width])).toEqual([
+      ['9:16', true],
+      ['9:16', true],
+      ['16:9', false],
+    ])
+  })
+
   test('land free beside what stands where they would', () => {
     const member = node({ id: 'member', x: -400, y: -300, width: 500, height: 500 })
     const editor = createTestEditor({ windows: [member], groups: [createSampleGroup('group', [member])] })

@@ -6,8 +6,10 @@ import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { createWindowFromModule } from '#schema/canvas/create-window-from-module'
+import { readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
 import { findDuplicateName } from '#schema/entity-names'
-import type { JsonRecord } from '#schema/record-reading'
+import { VIDEO_ASPECT_RATIO_IDS } from '#schema/production/shots/shot-generation-contract'
+import { type JsonRecord, readEnum } from '#schema/record-reading'
 import { getShownNodeType } from '../node-types/node-definitions'
 import type { ModuleDefinition } from '../node-types/module-definition'
 
@@ -26,7 +28,13 @@ export function createNode(
 ): CanvasWindow {
   const node = createWindowFromModule(definition, position, getTopZIndex(windows) + 1)
   const type = definition.type === 'storyboard-guide-board' ? 'image-generation' : definition.type
-  return { ...node, type, title: title || node.title, data: data ?? node.data }
+  return { ...node, type, title: title || node.title, data: data ?? { ...node.data, ...followFormat(definition, node, windows) } }
+}
+
+/** New pictures and clips go with the storyboards that the project has. */
+function followFormat({ type }: ModuleDefinition, { data }: CanvasWindow, windows: readonly CanvasWindow[]): JsonRecord {
+  const isFree = type === 'image-generation' || type === 'video-generation'
+  return isFree ? { aspectRatioId: readStoryboardFormat(windows, '', readEnum(data, VIDEO_ASPECT_RATIO_IDS, 'aspectRatioId')) } : {}
 }
 
 export function getTopZIndex(windows: readonly Pick<CanvasWindow, 'zIndex'>[]): number {

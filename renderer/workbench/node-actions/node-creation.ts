@@ -103,8 +103,9 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
   }
 
   function addInMiddle(definition: ModuleDefinition): boolean {
-    const { width, height } = definition.defaultSize
-    const middle = readRoom(createNode(definition, { x: 0, y: 0 }, []))?.middle
+    const node = normalizeWorkbenchWindow(createNode(definition, { x: 0, y: 0 }, documentRef.current.windows))
+    const { width, height } = node
+    const middle = readRoom(node)?.middle
     return addOrChoose(definition, middle ? { x: middle.x - width / 2, y: middle.y - height / 2 } : getCanvasCenter())
   }
 
