@@ -39,7 +39,7 @@ export const referencesOfShot = ({
   promptMentionReferencePolicy: referencePolicy && pickEntities(referencePolicy),
 })
 
-const pickEntities = ({ characterRefs, propRefs, sceneRef }: ReferencePolicy) => setFields({ characterRefs, propRefs, sceneRef })
+export const pickEntities = ({ characterRefs, propRefs, sceneRef }: ReferencePolicy) => setFields({ characterRefs, propRefs, sceneRef })
 
 /** A prompt copied from another shot of the script follows its own shot again. */
 export function resolveScriptLinkedVideoPrompt(input: {
