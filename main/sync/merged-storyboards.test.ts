@@ -186,6 +186,20 @@ test('a clip keeps what one has made of it, though the other has deleted an earl
   }
 })
 
+test.each([
+  { one: ['-b'], other: ['!b'], expected: ['a', 'b', 'c', 'd'] },
+  { one: ['-b'], other: ['!b', 'bc'], expected: ['a', 'bc', 'd'] },
+  { one: ['-b', 'cd'], other: ['!b', 'ab'], expected: ['ab', 'cd'] },
+])('a shot stays that one computer has deleted, $one, and the other has rewritten, $other', ({ one, other, expected }) => {
+  const [base, left, right] = [arrange(), arrange(...one), arrange(...other)]
+  for (const [theirs, ours] of [[left, right] as const, [right, left] as const]) {
+    const { shots, editorialShots } = (uniteCanvases({ ...base }, { ...theirs }, { ...ours }) as unknown as CanvasDocument).windows[0]!.data
+      .script as GeneratedScript
+    expect(shots.map((shot) => listRowIds(shot).join(''))).toEqual(expected)
+    expect(editorialShots?.map(({ visualDescription }) => visualDescription)).toEqual(['a', 'new b', 'c', 'd'])
+  }
+})
+
 test('a shot that one has rewritten is told under the new name that the other has given somebody', () => {
   const characters = [createSampleAsset({ id: 'ann', name: 'Ann' })]
   const shots = ['Ann hears a cat.', 'Ann waits.'].map((visualDescription, at) => createSampleShot({ index: at + 1, visualDescription }))

@@ -4,7 +4,8 @@ import { isRecord, type JsonRecord, readString, toList, toRecord, toText } from 
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
 import { withCurrentImages } from '#schema/worlds/merged-images'
 import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
-import { includeSourcesOfClips, listNodes } from '#schema/canvas/replaced-work/index'
+import { includeSourcesOfClips, listNewTexts, listNodes, readScriptTexts } from '#schema/canvas/replaced-work/index'
+import { type GeneratedScriptShot, isGeneratedScript } from '#schema/production/generated-script'
 
 /** Both devices may have made what there can be only one of: the name that `ours` has stays, and so does the newest picture. */
 export function settleSnapshot(snapshot: JsonRecord, common: JsonRecord, theirs: JsonRecord, ours: JsonRecord): JsonRecord {
@@ -26,18 +27,28 @@ function settleCanvas(canvas: JsonRecord, sides: readonly JsonRecord[], common: 
   )
   const settle = (node: unknown) => {
     if (!isRecord(node) || !isRecord(node.data)) return node
+    const versions = nodes.flatMap<JsonRecord>((side) => side.get(node.id) ?? [])
     const data =
       node.type === 'composition'
         ? includeSourcesOfClips(node.data, (id) => shotIds.get(id))
-        : settleMergedShots(
-            node.data,
-            nodes.flatMap<JsonRecord>((side) => side.get(node.id) ?? []),
-            known?.get(node.id),
-          )
+        : settleMergedShots(node.data, versions, withoutContinuedRows(known?.get(node.id) ?? {}, versions))
     return { ...node, data }
   }
   return { ...canvas, windows: canvas.windows.map(settle) }
 }
+
+/** A row that one device deleted and the other has rewritten stays, as if that had added it. */
+function withoutContinuedRows(common: JsonRecord, sides: readonly JsonRecord[]): JsonRecord {
+  const { script } = common
+  if (!isGeneratedScript(script) || !script.editorialShots?.length) return common
+  const [before, ...after] = [common, ...sides].map(readRowTexts)
+  const isContinued = ({ id }: GeneratedScriptShot) =>
+    after.some((rows) => !rows.has(id)) && after.some((rows) => listNewTexts(before?.get(id), rows.get(id)).length > 0)
+  return { ...common, script: { ...script, editorialShots: script.editorialShots.filter((row) => !isContinued(row)) } }
+}
+
+const readRowTexts = ({ script }: JsonRecord) =>
+  readScriptTexts({ script: isGeneratedScript(script) && { ...script, shots: script.editorialShots ?? [] } })
 
 function settleBundle(bundle: JsonRecord, ours: unknown): JsonRecord {
   const settled = withCurrentImages(settleWorldBundle(bundle as unknown as ArrivingWorldBundle, ours as WorldBundle))

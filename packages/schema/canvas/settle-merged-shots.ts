@@ -119,7 +119,7 @@ function returnLostRows(
   common: unknown,
 ): readonly GeneratedScriptShot[] {
   if (sides.length < 2) return merged
-  const before = new Set(isGeneratedScript(common) ? common.shots.flatMap(listRowIds) : [])
+  const before = new Set(isGeneratedScript(common) ? readRows(common).keys() : [])
   const rowsOfSides = sides.map(({ shots }) => new Set(shots.flatMap(listRowIds)))
   const played = new Set(merged.flatMap(listRowIds))
   const isMissing = (row: string) => !played.has(row) && (!before.has(row) || rowsOfSides.every((rows) => rows.has(row)))
