@@ -1,6 +1,7 @@
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '#schema/production/generated-script'
 import { findShotSizeOption } from '#schema/production/shots/shot-size'
 import { joinDistinctClauses } from '#schema/prompts/prompt-text'
+import { nameTimeOfDay } from '#schema/scripts/shots/lit-times'
 import { formatTimelineSpeech } from '#schema/prompts/writing/script-shot-timeline'
 import {
   formatVideoPromptTimelineRange,
@@ -69,8 +70,7 @@ export function answerPromptOptimization(user: string) {
       const open = openPlaces.find(isThere)
       const place = open && findPlayedPlace(open)
       const told = [...rewritten.filter(isThere).map(tellWhoIsGone), ...(place ? [`PLAYS IN: ${place}`] : [])]
-      // Where it was planned, the plan tells the time of day as well.
-      const moved = place === open?.places[0] ? undefined : `@${place}`
+      const moved = place === open?.places[0] ? undefined : place
       return [writeCut(segment, language, manner, moved), ...told].join('\n')
     })
     return { prompt: cuts.join('\n') }
@@ -94,15 +94,29 @@ const tellWhoIsGone = ({ visualDescription, noLongerNamed }: { visualDescription
   `NOT SHOWN: ${SOMEBODY.test(visualDescription) ? 'nobody' : noLongerNamed.join('; ')}`
 
 const AWAY = String.raw`(?:look|point|star|gaz|glanc|think|dream|speak|talk)\w*(?: \w+)?`
+const AT = String.raw`(?:in|on|at|inside|outside|beside|behind|under|through|along|by|near)`
 
 /** "In the kitchen", but not "looks up at the lighthouse". */
 function findPlayedPlace({ visualDescription, places }: OpenPlaces): string {
   const [planned = '', ...others] = places
   const isThere = (place: string) =>
-    new RegExp(String.raw`(?<!\b${AWAY} )\b(?:in|on|at|inside) (?:the )?${place}\b|在${place}|${place}(?:で|に(?:い|座|立))`, 'iu').test(
-      visualDescription,
-    )
+    [
+      String.raw`(?<!\b${AWAY} )\b${AT} (?:(?:the|a) )?(?:\w+ )?${place}\b`,
+      String.raw`在${place}|(?<![看望指想]\p{Script=Han}{0,3})${place}(?:[里上中旁边前]|门口)`,
+      String.raw`${place}(?:の\p{Script=Han}{1,3})?(?:で|に(?!目|向|行|帰|つい)|を(?:歩|走|進|通))`,
+    ].some((pattern) => new RegExp(pattern, 'iu').test(visualDescription))
   return others.find(isThere) ?? planned
+}
+
+/** At the time of its light, unless that was written for another. */
+function tellScene({ directorPlan, lightingMood, litFor, visualDescription }: GeneratedScriptTimelineSegment, place?: string): string {
+  const location = toText(directorPlan?.sceneLocation)
+  const [planned = ''] = /[^，,、；;]*$/u.exec(location) ?? []
+  const light = litFor ? '' : toText(lightingMood)
+  const isSameTime = [planned, `${planned}, ${light}`].every((told) => nameTimeOfDay(told, location))
+  const time = (!isSameTime && nameTimeOfDay(light, location)) || planned.trim()
+  if (place) return [`@${place}`, time].filter(Boolean).join(', ')
+  return location ? location.slice(0, location.length - planned.length) + planned.replace(planned.trim(), time) : visualDescription
 }
 
 /** Tidies blanks and ends the last sentence. */
@@ -121,15 +135,16 @@ function writeCut(segment: GeneratedScriptTimelineSegment, language: TextLanguag
   const path = (segment.cameraMotion || usual.locked).replace(/[;；]/gu, usual.comma)
   const motion = { start: framing, path, end: framing, focus: words.focus }
   const speech = formatTimelineSpeech(segment, language)
+  const scene = tellScene(segment, place)
   const fields = {
-    scene: place || segment.directorPlan?.sceneLocation || segment.visualDescription,
+    scene,
     framing,
     camera: segment.cameraAngle || usual.angle,
     motion: VIDEO_TIMELINE_MOTION_PARTS.map((part) => `${part[language]}: ${motion[part.key]}`).join(words.separator),
     action: joinDistinctClauses([segment.visualDescription, manner], language),
     speech: speech ? speech.replace(/[:：]/u, `${words.delivery}$&`) : VIDEO_TIMELINE_SILENCE[language],
     sound: segment.soundEffect || usual.unchanged,
-    lighting: segment.lightingMood || usual.light,
+    lighting: segment.litFor ? scene : segment.lightingMood || scene,
   }
   const heading = `${formatVideoPromptTimelineRange(segment, language)} ${segment.startSeconds > 0 ? words.cut : words.opening}`
   return [heading, ...VIDEO_TIMELINE_FIELDS.map((field) => `${field[language]}: ${fields[field.key]}`)].join('\n')

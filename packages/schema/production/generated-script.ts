@@ -182,6 +182,8 @@ export interface GeneratedScriptShot extends ShotTexts {
   /** Places that its picture names only since it was rewritten. Only whoever reads it knows whether it plays there. */
   newPlaceNames?: string[]
   formerPlace?: FormerPlace
+  /** The planned place and time that its light was written for, where the plan tells others since. */
+  litFor?: string
   referencedAssetIds: string[]
   filmedReferences?: FilmedReferences
   generationContract?: ShotGenerationContract
@@ -330,6 +332,7 @@ export interface GeneratedScriptTimelineSegment extends Omit<ShotTexts, 'emotion
   formerAssetNames?: string[]
   newPlaceNames?: string[]
   formerPlace?: FormerPlace
+  litFor?: string
   referencedAssetIds?: string[]
   sourceEvidence?: string[]
   spreadsheetSource?: SpreadsheetSource

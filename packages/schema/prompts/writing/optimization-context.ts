@@ -3,6 +3,7 @@ import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from '../..
 import { withoutReviewRequests } from '../../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import { nameShotSize } from '../../production/shots/shot-size'
+import { resolveSpeechDelivery } from '../../production/voices/speech-mode'
 import { toText } from '../../record-reading'
 import type { TextLanguage } from '../../text-language'
 import {
@@ -40,7 +41,7 @@ export function compactOptimizationShot(shot: GeneratedScriptShot, script: Gener
     id: shot.id,
     index: shot.index,
     durationSeconds: shot.durationSeconds,
-    ...(!grouped && tellShotContent(shot, language)),
+    ...(!grouped && { ...tellShotContent(shot, language), litFor: shot.litFor }),
     visualDescription: unlessSheet(shot.visualDescription),
     timelineSegments: shot.timelineSegments?.map((segment) => compactOptimizationTimelineSegment(segment, script, language)),
     sourceEvidence: unlessSheet(shot.sourceEvidence),
@@ -56,9 +57,14 @@ export function compactOptimizationShot(shot: GeneratedScriptShot, script: Gener
   }
 }
 
-/** Sizes are stored in Chinese, and would be written as they are read. */
+/** Sizes are stored in Chinese, and would be written as they are read. A narrator's line is stored as dialogue where only its label tells of one. */
 function tellShotContent(source: GeneratedScriptShot | GeneratedScriptTimelineSegment, language: TextLanguage): object {
-  return { ...pickShotContent(source), shotSize: nameShotSize(source.shotSize, language) }
+  const { shotSize, speechMode, dialogueOrNarration } = source
+  return {
+    ...pickShotContent(source),
+    shotSize: nameShotSize(shotSize, language),
+    speechMode: speechMode && resolveSpeechDelivery(speechMode, dialogueOrNarration),
+  }
 }
 
 function compactOptimizationTimelineSegment(
@@ -82,6 +88,7 @@ function compactOptimizationTimelineSegment(
     directorPlan: endWithCut(segment.directorPlan ?? (source && resolveGeneratedScriptShotDirectorPlan(source)), segment),
     acceptanceCriteria: segment.acceptanceCriteria ?? source?.acceptanceCriteria,
     lightingMood: segment.lightingMood,
+    litFor: segment.litFor,
     performance: segment.performance,
     dialogueOrNarration: segment.dialogueOrNarration,
     speechMode: segment.speechMode,

@@ -33,3 +33,21 @@ test.each(cases)('a shot planned for "$planned" that is lit by "$light" plays wh
   expect(readTimes(changed)).toEqual([now, now, now])
   expect(readTimes(light(changed, lit))).toEqual([planned, planned, planned])
 })
+
+test('where light and plan tell different times of day, the one that was written last counts', () => {
+  const row = createSampleShot({ index: 1, lightingMood: 'Green light', directorPlan: { sceneLocation: 'Exterior, wood, May morning' } })
+  const other = createSampleShot({ index: 2, lightingMood: 'White sun' })
+  const given = createSampleScript([attachSingleShotTimeline(row), attachSingleShotTimeline(other)], { editorialShots: [row, other] })
+  const plan = (script: GeneratedScript, sceneLocation: string) =>
+    editScript(script, (before) => updateShot(before, before.shots[0]!.id, () => ({ directorPlan: { sceneLocation } })))
+  const readOldLights = ({ shots, editorialShots = [] }: GeneratedScript) =>
+    [shots[0]!, shots[0]!.timelineSegments![0]!, editorialShots[0]!].map(({ litFor }) => litFor)
+  const [morning, none] = [Array(3).fill('Exterior, wood, May morning'), Array(3).fill(undefined)]
+
+  const atNight = plan(given, 'Exterior, wood, night')
+  expect(readOldLights(atNight)).toEqual(morning)
+  expect(readOldLights(plan(atNight, 'Exterior, wood, noon'))).toEqual(morning)
+  expect(readOldLights(plan(atNight, 'Exterior, wood, May morning'))).toEqual(none)
+  expect(readOldLights(light(atNight, 'A lantern'))).toEqual(none)
+  expect(readOldLights(light(given, 'Moonlight'))).toEqual(none)
+})

@@ -1,5 +1,6 @@
 import type { GeneratedScript } from '../../production/generated-script'
-import { changeRows, listRowIds } from '../../production/shots/editorial-shots'
+import { setFields } from '../../production/set-fields'
+import { changeRows, listRowIds, type PlayedCut } from '../../production/shots/editorial-shots'
 import { toText } from '../../record-reading'
 import { listPlayedRows } from '../assets/looks-of-scene'
 
@@ -35,20 +36,52 @@ const TIMES: readonly Time[] = [
 
 /** Whoever gives a row the light of another time of day, such as moonlight to a morning, has it play then. */
 export function followLights(before: GeneratedScript, after: GeneratedScript): GeneratedScript {
+  const formerRows = mapRows(before)
+  return changePlayedRows(before, after, (row, id) => {
+    const former = formerRows.get(id)
+    const [location, planned] = [row, former].map(readLocation)
+    if (!former || former.lightingMood === row.lightingMood || location !== planned) return row
+    const sceneLocation = timeAs(location!, toText(former.lightingMood), toText(row.lightingMood))
+    return sceneLocation === location ? row : { ...row, directorPlan: { ...row.directorPlan, sceneLocation } }
+  })
+}
+
+/**
+ * Where light and plan tell different times of day, the one counts that was written last. An older light remembers what it was written for.
+ * `lit` has what the edit says of the lights, and `after` where the rows play by it.
+ */
+export function noteOldLights(before: GeneratedScript, lit: GeneratedScript, after: GeneratedScript): GeneratedScript {
+  const [formerRows, litRows] = [mapRows(before), mapRows(lit)]
+  return changePlayedRows(before, after, (row, id) => {
+    const former = formerRows.get(id)
+    const [planned, location] = [former, row].map(readLocation)
+    const isNew = toText(former?.lightingMood) !== toText(litRows.get(id)?.lightingMood)
+    if (!isNew && location === planned) return row
+    const writtenFor = former?.litFor ?? planned
+    const isOld = !isNew && toText(row.lightingMood) !== '' && writtenFor !== location
+    return setFields({ ...row, litFor: isOld && writtenFor ? writtenFor : undefined })
+  })
+}
+
+const readLocation = (row: PlayedCut | undefined) => toText(row?.directorPlan?.sceneLocation)
+
+const mapRows = (script: GeneratedScript) => new Map(listPlayedRows(script).map(({ id, cut }) => [id, cut]))
+
+/** Each row of the clips that an edit has changed. */
+function changePlayedRows(
+  before: GeneratedScript,
+  after: GeneratedScript,
+  change: <Row extends PlayedCut>(row: Row, id: string) => Row,
+): GeneratedScript {
   const known = new Map(before.shots.map((unit) => [unit.id, unit]))
   const shots = after.shots.map((unit) => {
     const previous = known.get(unit.id)
     if (!previous || previous === unit) return unit
-    const rows = new Map(listPlayedRows({ shots: [previous] }).map(({ id, cut }) => [id, cut]))
     const ids = listRowIds(unit)
     return changeRows(unit, (row) => {
       // What the clip of a single row tells is carried into that later.
       if (ids.length === 1 && 'sourceShotId' in row) return row
-      const former = rows.get('sourceShotId' in row ? row.sourceShotId : ids[0]!)
-      const [location, planned] = [row, former].map((cut) => toText(cut?.directorPlan?.sceneLocation))
-      if (!former || former.lightingMood === row.lightingMood || location !== planned) return row
-      const sceneLocation = timeAs(location!, toText(former.lightingMood), toText(row.lightingMood))
-      return sceneLocation === location ? row : { ...row, directorPlan: { ...row.directorPlan, sceneLocation } }
+      return change(row, 'sourceShotId' in row ? row.sourceShotId : ids[0]!)
     })
   })
   return shots.some((unit, at) => unit !== after.shots[at]) ? { ...after, shots } : after
@@ -59,16 +92,17 @@ export function followLights(before: GeneratedScript, after: GeneratedScript): G
  * former light brings it back.
  */
 function timeAs(location: string, formerLight: string, light: string): string {
+  const [former, lit] = [formerLight, light].map((told) => nameTimeOfDay(told, location))
   const clause = /[^，,、；;]*$/u.exec(location)![0]
-  const [former, lit] = [formerLight, light].map((told) => readTime(told, /\p{Script=Han}/u.test(clause) ? 'han' : 'latin'))
   const planned = TIMES.flatMap(({ words }) => words.exec(clause)?.[0] ?? [])
   // What stands behind it may be a part of the word, as in 夜半.
   if (!former || !lit || planned.join() !== former || !location.endsWith(former)) return location
   return location.slice(0, -former.length) + lit
 }
 
-/** Nothing for a light of several times, such as blue dusk behind a lamp at night. */
-function readTime(light: string, script: keyof Time['names']): string | undefined {
+/** The time of day that a light tells, as it is called beside a place. Nothing for several, such as blue dusk behind a lamp at night. */
+export function nameTimeOfDay(light: string, location: string): string | undefined {
   const [time, ...others] = TIMES.filter(({ words, lights }) => words.test(light) || lights.test(light))
-  return others.length > 0 ? undefined : time && (time.words.exec(light)?.[0].toLowerCase() ?? time.names[script])
+  if (others.length > 0) return undefined
+  return time && (time.words.exec(light)?.[0].toLowerCase() ?? time.names[/\p{Script=Han}[^，,、；;]*$/u.test(location) ? 'han' : 'latin'])
 }

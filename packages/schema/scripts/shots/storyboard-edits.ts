@@ -10,7 +10,7 @@ import {
 import { followLooksOfScenes } from '../assets/followed-looks'
 import { followShotEdits } from './follow-shot-edits'
 import { noteFormerAssets } from './former-assets'
-import { followLights } from './lit-times'
+import { followLights, noteOldLights } from './lit-times'
 import { followPlannedPlaces } from './moved-places'
 import { returnVoicesToClips, withoutFormerVoices } from './former-voices'
 import { speakGivenLines } from './given-lines'
@@ -36,6 +36,7 @@ const SHARED_FIELDS = [
   'looksOfScene',
   'formerAssetNames',
   'newPlaceNames',
+  'litFor',
   'referencedAssetIds',
   'intendedCut',
   'lengthBeforeLine',
@@ -54,7 +55,8 @@ export function editScript(script: GeneratedScript, edit: (script: GeneratedScri
   if (given === script) return script
   const edited = leaveNamesToNewcomers(script, given)
   const spoken = carryStoryboardEdits(script, edited)
-  const moved = followPlannedPlaces(script, followLights(script, withoutFormerVoices(script, speakGivenLines(script, spoken))))
+  const lit = followLights(script, withoutFormerVoices(script, speakGivenLines(script, spoken)))
+  const moved = noteOldLights(script, lit, followPlannedPlaces(script, lit))
   const heard = noteFormerAssets(script, followLooksOfScenes(script, moved))
   const carried = heard === spoken ? spoken : carryStoryboardEdits(spoken, heard)
   // A new grouping words its shots anew without changing what they show.

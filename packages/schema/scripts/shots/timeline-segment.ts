@@ -67,6 +67,7 @@ export function createTimelineSegment(
     looksOfScene: shot.looksOfScene,
     formerAssetNames: shot.formerAssetNames,
     newPlaceNames: shot.newPlaceNames,
+    litFor: shot.litFor,
     referencedAssetIds: toTexts(shot.referencedAssetIds),
     sourceEvidence: toTexts(shot.sourceEvidence),
     spreadsheetSource: shot.spreadsheetSource,
