@@ -83,9 +83,13 @@ test('the canvas that is being edited isn’t read again after a look at other p
     await store.canvas.readAhead(id)
     store.canvas.peekCanvasDocument(id)
   }
-  store.canvas.saveCanvasDocument(open!, canvas('four'))
-  expect(read.mock.calls).toEqual([])
-  expect(store.canvas.getCanvasDocument(open!)).toEqual(canvas('four'))
+  // The last is too different for only its changes to be written.
+  for (const text of ['four', 'Rain. '.repeat(5000)]) {
+    store.canvas.saveCanvasDocument(open!, canvas(text))
+    expect(store.canvas.peekCanvasDocument(open!)).toEqual(canvas(text))
+    expect(read.mock.calls).toEqual([])
+    expect(store.canvas.getCanvasDocument(open!)).toEqual(canvas(text))
+  }
 })
 
 test('a page’s last save keeps what others have stored since, and starts a canvas that nobody has stored', () => {
@@ -126,8 +130,9 @@ test('never writes over a document that it can’t read', () => {
   const { id } = store.projects.createProject('Dawn')
   store.canvas.saveCanvasDocument(id, { windows: [] })
   store.db.prepare(`UPDATE canvas_documents SET document_json = '{"windows": [1, 2'`).run()
-  expect(() => store.canvas.saveCanvasDocument(id, {})).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
-  expect(() => store.canvas.saveCanvasDocumentIfRevision(id, {}, 1)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+  const { canvas } = new LocalStore(store)
+  expect(() => canvas.saveCanvasDocument(id, {})).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+  expect(() => canvas.saveCanvasDocumentIfRevision(id, {}, 1)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
   expect(store.db.prepare('SELECT document_json FROM canvas_documents').pluck().get()).toBe('{"windows": [1, 2')
 })
 

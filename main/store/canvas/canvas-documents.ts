@@ -110,11 +110,7 @@ export class CanvasDocuments {
     const document = stored && applyCanvasChanges(stored, changes)
     if (!document) return { saved: false, snapshot: this.peekCanvasDocumentSnapshot(projectId) }
     const result = await save(projectId, document, expectedRevision, options)
-    if (!result.saved || result.snapshot?.document !== document) return result
-    const version = this.#core.repositories.canvasDocuments.getVersion(projectId)
-    if (version?.revision === result.snapshot.revision && !this.#isKnown(projectId, version))
-      this.#edited = this.#known = { projectId, version, document }
-    return { saved: true, snapshot: null }
+    return result.saved && result.snapshot?.document === document ? { saved: true, snapshot: null } : result
   }
 
   /** Unites the document with what others have stored since `base`, the version that its writer started from; null for none. */
@@ -226,7 +222,7 @@ export class CanvasDocuments {
       : canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
     if (!result.saved) return result
     this.copies.noteSave(projectId)
-    this.#edited = this.#known = changed ? { projectId, version: canvasDocuments.getVersion(projectId), document: changed } : undefined
+    this.#edited = this.#known = { projectId, version: canvasDocuments.getVersion(projectId), document: changed ?? document }
     for (const { worldId, entityId } of listLeftPictures(stored, changed ?? document))
       this.#core.emitChange('picture_runs', { worldId, entityId })
     noteReplacedFilms(this.#core, stored, document)
