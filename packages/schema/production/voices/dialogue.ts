@@ -39,7 +39,18 @@ export const NARRATOR_LABELS = [
   'ナレーション',
   'ナレーター',
 ]
-const NARRATION_LABELS = [...NARRATOR_LABELS, 'voice-over', 'vo', '画外音', '画外', '解说员', '项目旁白', 'project narration']
+const NARRATION_LABELS = [
+  ...NARRATOR_LABELS,
+  'voice-over',
+  'ボイスオーバー',
+  '語り',
+  'vo',
+  '画外音',
+  '画外',
+  '解说员',
+  '项目旁白',
+  'project narration',
+]
 const NARRATOR_SPEAKER_LABELS = [...NARRATOR_LABELS, '内心旁白', '画外音']
 
 /** Prompts tell how a line is spoken, behind its speaker or in front of both: "陈伯同期对白：走", "同期对白：陈伯：走". */

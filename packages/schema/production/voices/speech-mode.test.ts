@@ -48,6 +48,7 @@ test('an unknown stored mode gives way to the inferred one', () => {
 const deliveries = [
   { text: '旁白：那年冬天', expected: 'narration' },
   { text: 'ナレーション：あの冬', expected: 'narration' },
+  { text: '語り：あの冬', expected: 'narration' },
   { text: '旁白：那年冬天\n张三：走', expected: 'dialogue' },
   { text: 'Amos (narrator, hoarse): “I left.”', expected: 'narration' },
   { text: '鲁迅（旁白）：“我走了。”', expected: 'narration' },
@@ -57,6 +58,14 @@ const deliveries = [
   { text: 'Lin (O.S.): Who is there?', expected: 'offscreen_dialogue' },
   { text: '林夏（OS）：我该走了', expected: 'inner_narration' },
   { text: '林夏（低声）：走', expected: 'dialogue' },
+  { text: 'おばあさん（ナレーション、静かに）：「あの冬」', expected: 'narration' },
+  { text: 'おばあさん（静かに、語り）：「あの冬」', expected: 'narration' },
+  { text: 'Lin (softly, V.O.): I left.', expected: 'narration' },
+  { text: 'おばあさん（二階から声だけ、やさしく）：「勝ったのかい」', expected: 'offscreen_dialogue' },
+  { text: 'おばあさん（画面の外から）：「勝ったのかい」', expected: 'offscreen_dialogue' },
+  { text: '林夏（画外，着急）：等等！', expected: 'offscreen_dialogue' },
+  { text: 'Lin (O.S., calling): Wait!', expected: 'offscreen_dialogue' },
+  { text: '源さん（静かに語り、画面の外を見て）：「朝霧だ」', expected: 'dialogue' },
 ] as const
 for (const { text, expected } of deliveries) {
   test(`"${text}" is performed as ${expected}`, () => expect(resolveSpeechDelivery('dialogue', text)).toBe(expected))

@@ -6,14 +6,15 @@ export type ScriptSpeechMode = (typeof SCRIPT_SPEECH_MODES)[number]
 
 const INNER_NARRATION = /内心旁白|内心独白|心の声|モノローグ|inner narration|inner monologue/iu
 const OFFSCREEN = /画外音|画面外|off[- ]?screen/iu
-const NARRATOR_WITH_NOTE = new RegExp(`^(?:${NARRATOR_LABELS.join('|')}|voice-over)\\s*\\(`, 'iu')
+const NARRATOR = `(?:${[...NARRATOR_LABELS, 'voice-over', 'ボイスオーバー'].join('|')})`
+const NARRATOR_WITH_NOTE = new RegExp(`^${NARRATOR}\\s*\\(`, 'iu')
 
-/** Chinese screenplays write "OS" for a thought, whose thinker is seen. */
-const THOUGHT_NOTE = /\(\s*(?:心の声|モノローグ)\s*\)|\p{Script=Han}\s*\(\s*o\.?\s?s\.?\s*\)/iu
-/** "Lin (O.S.)" */
-const OFFSCREEN_NOTE = /\(\s*(?:o\.?\s?s\.?|画外)\s*\)/iu
-/** A character who tells the story: "Amos (narrator, hoarse)", "Lin (V.O.)". */
-const NARRATOR_NOTE = new RegExp(`\\([^()]*(?:${NARRATOR_LABELS.join('|')}|voice-over)\\s*[,)]|\\(\\s*v\\.?\\s?o\\.?\\s*\\)`, 'iu')
+// What the notes behind a speaker tell, such as "Amos (hoarse, narrator)".
+const THOUGHT_NOTE = /^(?:心の声|モノローグ)$/u
+const OS_NOTE = /^o\.?\s?s\.?$/iu
+const OFFSCREEN_NOTE = /画外$|画面の外(?:$|から)|声(?:だけ|のみ)$|^(?:只闻其声|只有声音|voice only|off[- ]camera)$/iu
+/** A character who tells the story. */
+const NARRATOR_NOTE = new RegExp(`${NARRATOR}$|^(?:v\\.?\\s?o\\.?|語り)$`, 'iu')
 
 /** One that is never closed is taken too, without its last group: else each further opening mark would be followed to the end. */
 const QUOTED_RUN = new RegExp(`(?!${WORD_APOSTROPHE})["“‘']((?:${WORD_APOSTROPHE}|[^"”’'])+)(["”’'])?`, 'gu')
@@ -50,9 +51,13 @@ export function resolveSpeechDelivery(mode: ScriptSpeechMode, dialogue: string |
   if (labels.length > 0 && labels.every(isNarrationLabel)) return 'narration'
   const [introduction = ''] = /^[^:"“「『]*/u.exec(foldDialogue(dialogue)) ?? []
   if (labels.length > 1) return mode
-  if (THOUGHT_NOTE.test(introduction)) return 'inner_narration'
-  if (NARRATOR_NOTE.test(introduction) || NARRATOR_WITH_NOTE.test(introduction)) return 'narration'
-  return OFFSCREEN_NOTE.test(introduction) ? 'offscreen_dialogue' : mode
+  const notes = [...introduction.matchAll(/\(([^()]*)\)/gu)].flatMap(([, note = '']) => note.split(/[,、]/u).map((part) => part.trim()))
+  const isNoted = (pattern: RegExp) => notes.some((note) => pattern.test(note))
+  // Chinese screenplays write "OS" for a thought, whose thinker is seen.
+  const isThought = isNoted(THOUGHT_NOTE) || (isNoted(OS_NOTE) && /\p{Script=Han}\s*\(/u.test(introduction))
+  if (isThought) return 'inner_narration'
+  if (isNoted(NARRATOR_NOTE) || NARRATOR_WITH_NOTE.test(introduction)) return 'narration'
+  return isNoted(OFFSCREEN_NOTE) || isNoted(OS_NOTE) ? 'offscreen_dialogue' : mode
 }
 
 /** Whether its speaker is elsewhere, or tells the story over the picture. */
