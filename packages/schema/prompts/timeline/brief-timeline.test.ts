@@ -51,6 +51,12 @@ Lighting: dusk`,
       '[0-2s] Opening\nFraming: Close shot\nCamera movement: Start: behind the counter; Path and speed: locked; End: close shot; Focus: the bowl',
     sent: '[0-2s] Opening\nFraming: Close shot\nCamera movement: locked; Start: behind the counter; Focus: the bowl',
   },
+  {
+    name: 'only a cut of the same video hands over to the next one',
+    prompt:
+      '[0-2s] Opening\nFrame: The shed is empty.\nHandoff: Tom stands at the bell\n[2-3s] hard cut\nFrame: Ann comes in.\nHandoff: hard cut; the door opens',
+    sent: '[0-2s] Opening\nFrame: The shed is empty.\n[2-3s] hard cut\nFrame: Ann comes in.\nHandoff: hard cut; the door opens',
+  },
 ]
 for (const { name, prompt, sent } of cases) {
   test(name, () => expect(shortenTimedPrompt(prompt)).toBe(sent))

@@ -26,13 +26,16 @@ export function shortenTimedPrompt(prompt: string): string {
   const standing = new Map<VideoTimelineFieldKey, string>()
   let opening = ''
   let framing = ''
+  let cuts = 0
   const lines = prompt.split('\n').flatMap((line) => {
     if (rangePattern.test(line)) {
       opening = line
       framing = ''
+      cuts += 1
     }
     const handoff = HANDOFF.exec(line)?.[1]
-    if (handoff && opening.includes(handoff)) return []
+    // What comes before the first cut is another video, with people who may not be in this one.
+    if (handoff && (cuts === 1 || opening.includes(handoff))) return []
     const [, label = '', value = ''] = fieldPattern.exec(line) ?? []
     const key = FIELD_KEYS.get(label.toLowerCase())
     if (!key) return line
