@@ -21,6 +21,7 @@ import { replacedFields } from '../replaced-fields'
 import { listAssetsInOtherStyle } from './earlier-styles'
 import { warnOfFormerName, warnOfFormerWords } from './former-words'
 import { differsOnlyInNames, renameInOwnTexts, renameInStories, tellOfNewName } from './new-names'
+import { warnOfClothes } from './told-clothes'
 import { tellOtherVoices, VOICE_ID, warnOfMissingVoice } from './voice-wishes'
 
 type Asset = CharacterRecord | SceneRecord
@@ -54,6 +55,7 @@ export function changeAsset(
   const warnings = [
     tellOfNewName(store, before, changed, story !== undefined),
     story?.warning,
+    'dna' in before && 'dna' in changed && warnOfClothes(before, changed, looks),
     isNewLook && warnOfLook(store, changed, isOtherPerson),
     isNewLook && warnOfFormerName(changed.name, looks),
     isNewLook && warnOfFormerWords(store, changed, looks, (asset) => lookOf(editedTexts(asset))),

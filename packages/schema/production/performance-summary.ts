@@ -78,7 +78,7 @@ function shorten(text: string, maxLengths: Record<WrittenLanguage, number>): str
   return cutAtClause(text, maxLengths[readWrittenLanguage(text)]) || undefined
 }
 
-function joinSentences(...texts: unknown[]): string {
+export function joinSentences(...texts: unknown[]): string {
   const told = texts.map((text) => collapse(toText(text)).replace(/[.。；;，,]+$/u, '')).filter(Boolean)
   return told.join(readWrittenLanguage(told.join('')) === 'en' ? '. ' : '。')
 }
