@@ -22,7 +22,7 @@ import { listAssetsInOtherStyle } from './earlier-styles'
 import { warnOfFormerName, warnOfFormerWords } from './former-words'
 import { differsOnlyInNames, renameInOwnTexts, renameInStories, tellOfNewName } from './new-names'
 import { warnOfClothes } from './told-clothes'
-import { tellOtherVoices, VOICE_ID, warnOfMissingVoice } from './voice-wishes'
+import { tellOtherVoices, tellTakenVoice, VOICE_ID, warnOfMissingVoice } from './voice-wishes'
 
 type Asset = CharacterRecord | SceneRecord
 
@@ -109,7 +109,9 @@ function warnOfVoice(store: LocalStore, before: Asset, changed: Asset, asksForVo
   const missing = asksForVoice && warnOfMissingVoice(changed)
   if (missing) return missing
   const isSameSample = earlier.sample === current.sample
-  const others = isSameSample && asksForVoice ? tellOtherVoices(store, changed) : ''
+  const others = asksForVoice
+    ? [tellTakenVoice(store, changed), isSameSample && tellOtherVoices(store, changed)].filter(Boolean).join(' ')
+    : ''
   if (isSameSample && earlier.wish === current.wish) return asksForVoice ? `${tellOfSameVoice(changed)} ${others}` : undefined
   const clips = followChange(() =>
     nameDueClips(store, requireWorld(store, worldId), {

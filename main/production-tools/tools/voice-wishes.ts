@@ -116,6 +116,20 @@ export function tellOtherVoices(store: LocalStore, character: CharacterRecord): 
   return `${choice} In the World the user can choose any, or upload one.`
 }
 
+/** Who asks for an old man and gets a younger one's voice would take it for the only one, where somebody else has that of an old man. */
+export function tellTakenVoice(store: LocalStore, character: CharacterRecord): string | undefined {
+  const { name, gender, dna, voiceProfile } = character
+  const [{ age }, present] = [readSoughtVoice(character), findCatalogueVoice(readString(voiceProfile, 'id'))]
+  if (!age || !present || suitsAge(present, age)) return undefined
+  const ofAge = listVoicesToAskFor({ name, gender, dna }).filter((voice) => suitsAge(voice, age))
+  const owners = listOthers(store, character)
+  const taken = ofAge.flatMap((voice) => {
+    const owner = owners.find((other) => readString(other.voiceProfile, 'id') === voice.id)
+    return owner ? `${voiceNameInAllLanguages(voice)} is ${owner.name}'s ("voiceId":"${voice.id}" in dna gives it to both)` : []
+  })
+  return taken.length > 0 ? `No voice of that age is free: ${taken.join(', ')}.` : undefined
+}
+
 /** Those that nobody else has, the best first. The present one is among them, if it is of the right age. */
 function listVoicesToChoose(store: LocalStore, character: CharacterRecord): CatalogueVoice[] {
   const { name, gender, dna, voiceProfile } = character
