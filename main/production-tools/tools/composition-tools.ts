@@ -55,7 +55,7 @@ import { liveAgentWork } from '../generation/shown-run'
 import { expectedRevision, id, waitSeconds } from '../input-fragments'
 import { findWrittenFilm, isTaken } from '../taken-destination'
 import { defineTool } from '../tool'
-import { identifyCut, warnOfFilm, warnOfLaterCut, warnOfOtherFiles } from './film-warnings'
+import { identifyCut, warnOfBrokenLines, warnOfFilm, warnOfLaterCut, warnOfOtherFiles } from './film-warnings'
 import { completeClip, timelineClip } from './given-clips'
 
 export const MAX_CLIPS = 200
@@ -109,14 +109,15 @@ export const compositionTools = {
       const data: CompositionData = withoutReplacedWork(shown.data)
       const replaced = windowId && replacedTimeline(node, shown)
       const result = prepareComposition(data, undefined, settled.windows)
+      const cut = readCompositionClips(data.clips)
+      const warnings = [warnOfOtherFiles(given, cut), warnOfBrokenLines(stored, cut, settled), warnOfFilm(store, result)]
       return {
         windowId: node.id,
         data: countMissingShots(data, node.id, settled),
         replaced: replaced || undefined,
         blocker: result.blocker && countMissingShots(result.blocker, node.id, settled),
         filmSeconds: result.durationSeconds,
-        warning:
-          [warnOfOtherFiles(given, readCompositionClips(data.clips)), warnOfFilm(store, result)].filter(Boolean).join(' ') || undefined,
+        warning: warnings.filter(Boolean).join(' ') || undefined,
         revision,
       }
     },

@@ -62,6 +62,20 @@ test('a sound is heard, and covers no picture, whatever an agent leaves out and 
   expect(new Int8Array(decodeMedia(filePath, '-vn', '-f', 's8')).some((sample) => sample > 5)).toBe(true)
 })
 
+test('an agent that cuts a clip in the middle of a line hears of it once, and of none that is heard whole in two pieces', async () => {
+  const { call, cut, first, second, shotIds } = await openFilm()
+  await call('update_shot', { shotId: shotIds[0], dialogue: 'Ann: "Go now!"' })
+  const warnAt = async (...pieces: object[]) => {
+    const given = pieces.map((piece, at) => (at === 0 ? { id: first.id, ...piece } : { ...first, id: `piece-${at}`, ...piece }))
+    return (await cut([...given, { id: second.id }])).warning
+  }
+  expect(await warnAt({ trimEnd: 0.9 })).toBeUndefined()
+  expect(await warnAt({ trimEnd: 0.4 })).toMatch(/breaks off what is said: .*Go now!.* \(about 0 to 0\.8 s of /)
+  expect(await warnAt({ trimEnd: 0.5 })).toBeUndefined()
+  expect(await warnAt({ trimEnd: 1 })).toBeUndefined()
+  expect(await warnAt({ trimEnd: 0.4 }, { trimStart: 0.4, trimEnd: 1 })).toBeUndefined()
+})
+
 test('another file takes the place of a clip: music stays as loud and ends with the film, and comes back as it was', async () => {
   const { call, tone, cut, clips, first, second, storeClip, projectId, windowId } = await openFilm()
   const shots = [{ id: first.id }, { id: second.id }]

@@ -5,7 +5,9 @@ import {
   isMainTrackClip,
   readCompositionClips,
 } from '#schema/canvas/composition/composition-clip'
+import { findVideoSourceShot } from '#schema/canvas/generation-inputs/index'
 import { type PreparedComposition, prepareComposition } from '#schema/canvas/composition/prepare-composition'
+import { estimateSpeechSeconds } from '#schema/production/voices/speech-estimate'
 import { fingerprint } from '../../db'
 import type { LocalStore } from '../../store'
 import { findCanvas, findWindow, type NodeTarget } from '../canvas/project-canvas'
@@ -39,6 +41,29 @@ export function warnOfOtherFiles(given: readonly Partial<CompositionClip>[], cli
   const others = given.flatMap(({ id = '', blobHash }) => (blobHash && (files.get(id) ?? blobHash) !== blobHash ? id : []))
   if (others.length === 0) return undefined
   return `These clips play what their nodes show, and not the files that you name: ${nameThem(others)}. An earlier take comes back with activate_canvas_media_version, and another file without sourceWindowId.`
+}
+
+/** Whose clip was cut in the middle of a line hears it break off. As far as its storyboard tells when it is said. */
+export function warnOfBrokenLines(
+  former: readonly CompositionClip[],
+  clips: readonly CompositionClip[],
+  document: CanvasDocument,
+): string | undefined {
+  const isHeard = (cut: readonly CompositionClip[], nodeId: string, second: number) =>
+    cut.some(
+      ({ sourceWindowId, trimStart = 0, trimEnd = Infinity }) => sourceWindowId === nodeId && trimStart <= second && second <= trimEnd,
+    )
+  const broken = [...new Set(clips.flatMap(({ sourceWindowId }) => sourceWindowId ?? []))].flatMap((nodeId) => {
+    const node = findWindow(document, nodeId)
+    const shot = node && findVideoSourceShot(node.data, document)?.shot
+    const rows = shot?.timelineSegments ?? (shot ? [{ ...shot, startSeconds: 0 }] : [])
+    return rows.flatMap(({ startSeconds, durationSeconds, dialogueOrNarration: line }) => {
+      const end = startSeconds + Math.min(estimateSpeechSeconds(line), durationSeconds)
+      const isBroken = (cut: readonly CompositionClip[]) => isHeard(cut, nodeId, startSeconds) !== isHeard(cut, nodeId, end)
+      return isBroken(clips) && !isBroken(former) ? `${line} (about ${startSeconds} to ${end.toFixed(1)} s of ${node?.title})` : []
+    })
+  })
+  return broken.length > 0 ? `The cut breaks off what is said: ${nameThem(broken)}.` : undefined
 }
 
 /** Somebody has chosen the format, for a phone or a platform, and may not know that the clips have another. */
