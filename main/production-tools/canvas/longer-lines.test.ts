@@ -40,3 +40,15 @@ test('a longer line that an agent gives gets the time that it takes, which its a
   const { durationSeconds, warning } = await call('update_shot', { shotId: alone, rows: { 1: { line: LINE, seconds: 3 } } })
   expect([durationSeconds, warning]).toEqual([undefined, expect.stringContaining('row 1 takes about 7.5s to say, and the row plays 3s')])
 })
+
+test('an agent hears for what a length that it gives is too short or too long, and again before it orders the clip', async () => {
+  const { call, shotIds } = await openTestStoryboard([{ dialogueOrNarration: LINE, speechMode: 'dialogue', durationSeconds: 8 }])
+  const [shotId] = shotIds
+  const warnAt = async (seconds: number) =>
+    (await call('update_shot', { shotId, rows: { 1: { seconds } }, prompt: `Ann waits. ${LINE}` })).warning
+  expect(await warnAt(3)).toContain('row 1 takes about 7.5s to say, and the row plays 3s')
+  expect(await warnAt(15)).toBeUndefined()
+  expect(await warnAt(16)).toContain('16s is over the 15s limit')
+  const { items } = await call('preview_video_generation_batch', { items: [{ shotId }] })
+  expect(items).toMatchObject([{ durationSeconds: 15, warning: expect.stringContaining('16s is over the 15s limit') }])
+})
