@@ -25,3 +25,18 @@ test('of many changes of shots the latest can be taken back, and none is written
   await call('replace_episode_shots', { episodeId, undoToken: undoTokens.at(-1) })
   expect(store.production.listShots(episodeId).at(-1)?.prompt).toBe('Take 10')
 })
+
+test('who takes a change back is told all shots in their places, and the texts of those alone that come with it', async () => {
+  const { call, createFilm } = await openTestTools()
+  const { projectId, episodeId } = await createFilm()
+  await call('sync_episode_to_canvas', { projectId, episodeId })
+  const places = (await call('list_shots', { episodeId })).map(({ id, index, title }: Record<string, unknown>) => ({ id, index, title }))
+  await call('create_shot', { episodeId, index: 1, prompt: 'Rain.' })
+  const undoLatest = async () => {
+    const { undo } = await call('get_episode', { episodeId })
+    return call(undo.tool, undo.args)
+  }
+  expect(await undoLatest()).toEqual(places)
+  const [rain, ...others] = await undoLatest()
+  expect([rain.prompt, ...others.map(Object.keys)]).toEqual(['Rain.', ...places.map(Object.keys)])
+})

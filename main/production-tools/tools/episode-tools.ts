@@ -2,8 +2,9 @@ import { z } from 'zod'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { DEFAULT_PROJECT_NAMES, isDefaultName } from '#schema/default-names'
+import { isEqual } from '#schema/is-equal'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
-import { toList, toRecord, toText } from '#schema/record-reading'
+import { type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { addOnce } from '../canvas/added-shots'
 import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
@@ -48,6 +49,17 @@ export const storyboardRow = z
 
 /** Whoever numbers them from 0 is refused, and what was called behind it goes on with an empty film. */
 const shotIndex = z.int().positive().describe('The first shot has 1.')
+
+/** All shots in their places, and the texts of those alone that are others than before: a film has thousands of words. */
+function tellChangedShots(before: readonly object[], shots: readonly object[]): object[] {
+  // Rows are told by their numbers, which a shot before them changes.
+  const textsOf = ({ index: _index, title: _title, rows, ...texts }: JsonRecord) => ({ ...texts, rows: Object.values(toRecord(rows)) })
+  const former = new Map(before.map(toRecord).map((shot) => [shot.id, textsOf(shot)]))
+  return shots.map(toRecord).map((shot) => {
+    const { id, index, title } = shot
+    return isEqual(former.get(id), textsOf(shot)) ? { id, index, title } : shot
+  })
+}
 
 /** After its first film, unless the user has named it, or has a storyboard there of their own. */
 function nameProject(store: LocalStore, { id: episodeId, projectId }: EpisodeRecord, title: string): void {
@@ -136,8 +148,9 @@ export const episodeTools = {
       if ((given === undefined) === (undoToken === undefined)) throw new Error('Give either the new shots or an undoToken.')
       const { episode } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
       if (undoToken !== undefined) {
+        const before = await withClips(store, episode, store.production.listShots(episodeId))
         const { result, undo } = undoShotChange(store, episodeId, undoToken)
-        return new NotedAnswer(await withClips(store, episode, result), { undo })
+        return new NotedAnswer(tellChangedShots(before, await withClips(store, episode, result)), { undo })
       }
       const canvas = followChange(() => findCanvas(store, episode.projectId))
       if (!replacesStoryboard && canvas && isUsersFilm(canvas.document, episode)) throw new Error(STORYBOARD_IS_USERS)
