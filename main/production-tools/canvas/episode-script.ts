@@ -149,10 +149,7 @@ function carryAgentChanges(script: GeneratedScript, { shots, assets }: EpisodeCo
   // What the user has just added has no production shot yet.
   const added = script.shots.filter(({ id, productionShotId }) => !planned.has(id) && !productionShotId)
   const ordered = [...next, ...added]
-  if (isEqual(ordered, script.shots)) return script
-  // What a new title card names would otherwise be found as what it shows.
-  const newIds = next.flatMap(({ id }) => (shown.has(id) ? [] : id))
-  return editScriptAsAgent(script, () => newIds.reduce((told, id) => tellWhoIsSeen(told, id, []), { ...script, shots: ordered }))
+  return isEqual(ordered, script.shots) ? script : editScriptAsAgent(script, () => ({ ...script, shots: ordered }))
 }
 
 /** `before` and `after` are how the shot would be laid out without and with the change. */

@@ -94,10 +94,7 @@ function insertNewShot(store: LocalStore, episode: EpisodeRecord, { index, promp
   refreshMaterializedEpisodeCanvas(store, episode.id)
   const isAdded = followChange(() => {
     const added = isCard && row?.frame ? { ...toRow(shot), visualDescription: row.frame } : toRow(shot)
-    const isStored = editStoryboard(store, episode, (script) => {
-      const inserted = insertRowAlone(script, added, previousId, () => createId('shot'))
-      return tellWhoIsSeen(inserted, shot.id, [])
-    })
+    const isStored = editStoryboard(store, episode, (script) => insertRowAlone(script, added, previousId, () => createId('shot')))
     if (isStored) addShotVideo(store, episode, shot.id)
     return isStored
   })

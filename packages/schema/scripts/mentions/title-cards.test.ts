@@ -17,6 +17,7 @@ test.each([
   ['Nora holds a sign against a plain white background, the words “Moon Harbour” on it', ['Moon Harbour']],
   ['Black card: "Forty years"', []],
   ['黑底白字片名《青瓦镇的鱼碗》', ['青瓦镇', '鱼碗']],
+  ['《青瓦镇的鱼碗》', ['青瓦镇', '鱼碗']],
   ['黑屏，浮现字幕“小满，九岁”', ['小满']],
   ['黒い画面に白い文字で「灯台」', ['灯台']],
 ])('%s only names %j', (frame, names) => {
@@ -30,6 +31,7 @@ test.each([
   'Nora in a black coat plays a card on the table',
   'The black water of Moon Harbour, a title of nobility in her hand',
   '小满在青瓦镇的黑板上写字',
+  '《鱼碗》摊开在青瓦镇的石桌上',
   '夜里的青瓦镇，一片漆黑，墙上有字',
   '黑底木招牌上写着金字“青瓦镇”',
   '灯台前的小站，冬季。门上方挂着白底木牌，写着“柳条沟”',

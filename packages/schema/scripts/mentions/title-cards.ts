@@ -11,7 +11,8 @@ const LETTERING = /\b(?:titles?|letters|lettering|text|words|caption|credits)\b|
 /** Letters on a plain ground, as a film's title. Its first sentence tells it: further on, something in a scene may have such a ground. */
 export function isTitleCard(frame: string): boolean {
   const [opening = ''] = frame.trim().split(/[.。!！?？\n]/u)
-  return CARD.test(opening) || (PLAIN_GROUND.test(opening) && (LETTERING.test(frame) || withoutWrittenWords(frame) !== frame))
+  const isCard = CARD.test(opening) || /^《[^》]*》$/u.test(frame.trim())
+  return isCard || (PLAIN_GROUND.test(opening) && (LETTERING.test(frame) || withoutWrittenWords(frame) !== frame))
 }
 
 /** What stands in quotation marks, or behind a colon. */

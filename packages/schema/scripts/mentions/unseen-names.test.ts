@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import type { GeneratedScriptShot } from '../../production/generated-script'
 import { createSampleAsset } from '../assets/sample-assets'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
 import { mergeGeneratedScriptShots } from '../shots/shot-merging'
@@ -61,4 +62,16 @@ test('a frame without words tells of no other shot who is unseen there', () => {
   const framesWithUnseen = [{ shotId: mute!.id, visualDescription: '', unseenNames: ['Nora'] }]
   const mentions = readScriptMentions(createSampleScript([mute!, other!], { characters: cast, framesWithUnseen }))
   expect([mute!, other!].map((shot) => listUnseenIds(mentions, shot))).toEqual([['Nora'], []])
+})
+
+test('a title card is sent nothing that its letters name, also among other shots of a clip, which are', () => {
+  const barn = createSampleAsset({ id: 'barn', kind: 'scene', name: 'New barn', aliases: ['the barn'] })
+  const pond = createSampleAsset({ id: 'pond', kind: 'scene', name: 'Pond' })
+  const [before, card, after] = ['Nora sits by the Pond.', '"THE NEW BARN" on black', 'Nora opens the barn.'].map((visualDescription, at) =>
+    createSampleShot({ index: at + 1, visualDescription }),
+  )
+  const script = createSampleScript([before!, card!, after!], { characters: cast, scenes: [barn, pond] })
+  const show = (...shots: GeneratedScriptShot[]) =>
+    deriveScriptShotReferencedAssetIds(script, shots.length > 1 ? mergeGeneratedScriptShots(shots)!.shot : shots[0]!).toSorted()
+  expect([show(card!), show(before!, card!), show(card!, after!)]).toEqual([[], ['Nora', 'pond'], ['Nora', 'barn']])
 })

@@ -1,13 +1,9 @@
-import type {
-  FrameWithUnseen,
-  GeneratedScript,
-  GeneratedScriptShot,
-  GeneratedScriptTimelineSegment,
-} from '../../production/generated-script'
+import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../../production/generated-script'
 import { listRowIds } from '../../production/shots/editorial-shots'
 import { findNonOverlappingAssetNames, listWords } from '../../prompts/mentions/asset-name-search'
 import { toText } from '../../record-reading'
 import { extractPlainNamedAssetIds, type MentionCandidate, resolveRequiredAssetIds } from './mention-candidates'
+import { listWrittenOnCard } from './title-cards'
 
 // Whoever wrote a frame has said whom it names without showing them. That goes for a name for as long as it stands there in the same
 // sense, whatever else the user corrects. Only what is newly written is read as it stands.
@@ -28,11 +24,22 @@ export function listUnseenIds(
   const frames = framesWithUnseen.filter(
     ({ shotId, visualDescription }) => isTold(visualDescription) || (shotId !== undefined && rowIds.includes(shotId)),
   )
-  if (frames.length === 0) return []
-  const listUnseen = ({ unseenNames }: FrameWithUnseen) => resolveRequiredAssetIds(unseenNames, candidates, narratorId)
-  const rest = frames.reduce((told, frame) => withoutToldNames(told, frame.visualDescription, listUnseen(frame), candidates), text)
+  const cuts = 'timelineSegments' in row && row.timelineSegments && row.timelineSegments.length > 1 ? row.timelineSegments : [row]
+  const told = [
+    ...frames.map(({ visualDescription: frame, unseenNames }) => ({
+      frame,
+      unseenIds: resolveRequiredAssetIds(unseenNames, candidates, narratorId),
+    })),
+    ...cuts.flatMap((cut) => {
+      const frame = toText(cut.visualDescription)
+      const written = listWrittenOnCard(frame, candidates)
+      return written.length > 0 ? { frame, unseenIds: written.map(({ id }) => id) } : []
+    }),
+  ]
+  if (told.length === 0) return []
+  const rest = told.reduce((words, { frame, unseenIds }) => withoutToldNames(words, frame, unseenIds, candidates), text)
   const seenIds = extractPlainNamedAssetIds(rest, candidates)
-  return [...new Set(frames.flatMap(listUnseen))].filter((id) => !seenIds.includes(id))
+  return [...new Set(told.flatMap(({ unseenIds }) => unseenIds))].filter((id) => !seenIds.includes(id))
 }
 
 /** What of the text the frame hasn't told already. */

@@ -17,7 +17,6 @@ import { castOfShot, identifyPersons, nameInShots } from '../assets/character-fo
 import { resolveScriptDialogueSpeakers } from '../mentions/dialogue-speakers'
 import { getScriptAssetCandidates, listMentionableNames } from '../mentions/mention-candidates'
 import { readScriptMentions, resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
-import { listWrittenOnCard } from '../mentions/title-cards'
 import { listUnseenIds } from '../mentions/unseen-names'
 
 // A clip is sent a picture of all that it shows. Of those who are only heard it needs no more than their voices.
@@ -102,12 +101,10 @@ export function tellWhoIsSeen(script: GeneratedScript, shotId: string, listedEnt
   const speakers = characters.filter(({ id }) => speakerIds.includes(id))
   const heard = listedEntityIds.length > 0 ? speakers.filter(({ id }) => !seenPersons.includes(personOf.get(id))) : []
 
-  const written = listWrittenOnCard(toText(shot.visualDescription), readScriptMentions(script).candidates)
-  const settledNames = [...seen, ...speakers, ...written].map(nameInShots)
+  const settledNames = [...seen, ...speakers].map(nameInShots)
   const isOpen = (name: string) => !settledNames.includes(name)
   const others = frames.map((frame) => (frame.shotId === shotId ? { ...frame, unseenNames: frame.unseenNames.filter(isOpen) } : frame))
-  const unseen = new Set([...heard, ...written])
-  const told = [...others, { shotId, visualDescription: shot.visualDescription, unseenNames: [...unseen].map(nameInShots) }]
+  const told = [...others, { shotId, visualDescription: shot.visualDescription, unseenNames: heard.map(nameInShots) }]
   const framesWithUnseen = told.filter(({ unseenNames }) => unseenNames.length > 0)
   if (isEqual(framesWithUnseen, frames)) return script
   return setFields<GeneratedScript>({ ...script, framesWithUnseen: framesWithUnseen.length > 0 ? framesWithUnseen : undefined })
