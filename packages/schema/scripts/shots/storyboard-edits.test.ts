@@ -201,6 +201,19 @@ test.each([
   expect(listAssetsShownIn(script, script.shots[0]!).map(({ id }) => id)).toEqual(shown)
 })
 
+test.each([
+  ['看板を掲げた魚屋の店先で、定吉が水を打つ。', ['定吉']],
+  ['看板を掲げた魚屋の店先で、彼は水を打つ。', ['勝五郎']],
+  ['店先で、魚屋と定吉が水を打つ。', ['勝五郎', '定吉']],
+])('while the fishmonger calls from outside the picture, “%s” shows %j', (visualDescription, shown) => {
+  const characters = ['勝五郎', '定吉'].map((name, at) => createSampleAsset({ id: name, name, aliases: at === 0 ? ['魚屋'] : [] }))
+  const scenes = [createSampleAsset({ id: '魚勝', kind: 'scene', name: '魚勝', aliases: ['店先'] })]
+  const line = { speechMode: 'offscreen_dialogue' as const, dialogueOrNarration: '勝五郎（画面外）：「早くしろ」' }
+  const shot = createSampleShot({ index: 1, visualDescription, ...line })
+  const script = editScript({ ...createRainNightScript(), characters, scenes }, (before) => ({ ...before, shots: [shot] }))
+  expect(listAssetsShownIn(script, script.shots[0]!).flatMap(({ id, kind }) => (kind === 'character' ? id : []))).toEqual(shown)
+})
+
 test('a clip of several cuts lists its narrator again, too, when one of them gives the line back', () => {
   const characters = ['Amos', 'Wren', 'Tarn'].map((name) => createSampleAsset({ id: name, name }))
   const told = { requiredAssetNames: ['Amos', 'Tarn'], speechMode: 'narration' as const, dialogueOrNarration: 'Amos: "I kept it."' }
