@@ -74,6 +74,7 @@ test('an agent that cuts a clip in the middle of a line hears of it once, and of
   expect(await warnAt({ trimEnd: 0.5 })).toBeUndefined()
   expect(await warnAt({ trimEnd: 1 })).toBeUndefined()
   expect(await warnAt({ trimEnd: 0.4 }, { trimStart: 0.4, trimEnd: 1 })).toBeUndefined()
+  expect(await warnAt({ trimStart: 0.8, trimEnd: 1 })).toBeUndefined()
 })
 
 test('another file takes the place of a clip: music stays as loud and ends with the film, and comes back as it was', async () => {

@@ -43,6 +43,9 @@ export function warnOfOtherFiles(given: readonly Partial<CompositionClip>[], cli
   return `These clips play what their nodes show, and not the files that you name: ${nameThem(others)}. An earlier take comes back with activate_canvas_media_version, and another file without sourceWindowId.`
 }
 
+/** What nobody misses of a line at either end, in seconds. */
+const SILENCE = 0.2
+
 /** Whose clip was cut in the middle of a line hears it break off. As far as its storyboard tells when it is said. */
 export function warnOfBrokenLines(
   former: readonly CompositionClip[],
@@ -59,7 +62,8 @@ export function warnOfBrokenLines(
     const rows = shot?.timelineSegments ?? (shot ? [{ ...shot, startSeconds: 0 }] : [])
     return rows.flatMap(({ startSeconds, durationSeconds, dialogueOrNarration: line }) => {
       const end = startSeconds + Math.min(estimateSpeechSeconds(line), durationSeconds)
-      const isBroken = (cut: readonly CompositionClip[]) => isHeard(cut, nodeId, startSeconds) !== isHeard(cut, nodeId, end)
+      const isBroken = (cut: readonly CompositionClip[]) =>
+        isHeard(cut, nodeId, startSeconds + SILENCE) !== isHeard(cut, nodeId, end - SILENCE)
       return isBroken(clips) && !isBroken(former) ? `${line} (about ${startSeconds} to ${end.toFixed(1)} s of ${node?.title})` : []
     })
   })
