@@ -312,3 +312,13 @@ test('what an agent writes over the texts of an asset stays in its history once,
     dna: { visualDescription: 'A red coat, as the user has it' },
   })
 })
+
+test('another face is told to be that of one look, and other clothes concern no other look', async () => {
+  const { store, call } = await openTestTools()
+  const { id: worldId } = await call('create_world', { name: 'Harbour' })
+  const dna = { persona: 'Lou', visualDescription: 'A man with thin brows' }
+  const [lou] = ['Lou', 'Lou·wet'].map((name) => store.worlds.createCharacter(worldId, { name, dna }))
+  const warnOf = async (change: object) => (await call('update_character', { characterId: lou!.id, ...change })).warning ?? ''
+  expect(await warnOf({ visualDescription: 'A man with thick brows' })).toContain('stay as they are described: Lou·wet')
+  expect(await warnOf({ dna: { wardrobe: 'A green robe' } })).not.toContain('Lou·wet')
+})
