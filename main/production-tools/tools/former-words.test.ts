@@ -15,6 +15,7 @@ test.each([
   ['Lantern', 'A red paper lantern', 'A brass lamp', 'She lifts the @Lantern', []],
   ['Lantern', 'A red paper lantern', 'A green paper lantern', 'She lifts the red @Lantern', ['red Lantern']],
   ['Nanny', 'A simple pink cotton dress, large rough hands', 'A grey coat', 'Nanny, in her pink dress, wipes her hands', ['pink dress']],
+  ['太一', '若い男性、紺の木綿の浴衣', '若い男性、緑の木綿の浴衣', '紺の浴衣の太一が土手の道に立つ', ['紺の浴衣']],
   ['蓮', '小さな青年、狭い肩', '大きな男', '小さな部屋に蓮が立つ', []],
   ['周老板', '四十多岁，穿月白绸衫', '六十岁，穿灰布褂', '周老板穿着绸衫，四周昏暗', ['绸衫']],
 ])('what a text still says of a former look of %s: %s', (name, former, present, text, words) => {

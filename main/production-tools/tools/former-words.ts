@@ -74,7 +74,7 @@ function openLook(look: string, name: string): (phrase: string) => boolean {
   const endsName = (signs: readonly string[]) => signs.length > 0 && signs.every((sign, at) => ownName.at(at - signs.length) === sign)
   return (phrase) => {
     const signs = listSigns(phrase)
-    const ends = signs.flatMap((_sign, at) => (at > 0 && endsName(signs.slice(at)) ? at : []))
+    const ends = signs.flatMap((_sign, at) => (at > 0 && signs[at - 1] !== 'の' && endsName(signs.slice(at)) ? at : []))
     return clauses.some((clause) => [signs.length, ...ends].some((end) => holds(clause, signs.slice(0, end))))
   }
 }
@@ -87,6 +87,9 @@ interface Run {
   words: { start: number; end: number }[]
 }
 
+/** "紺の浴衣" */
+const JOINS = new Set([' ', 'の'])
+
 /** The words that stand together, of those that are looked for and aren't mere grammar. */
 function listRuns(told: string, isWanted: (word: string) => boolean): Run[] {
   const text = told.replace(/[@＠]/gu, '')
@@ -97,7 +100,7 @@ function listRuns(told: string, isWanted: (word: string) => boolean): Run[] {
   for (const { segment, index: start, isWordLike } of segmenter.segment(text)) {
     if (isWordLike && !isGrammar(segment) && !GRAMMATICAL.has(segment.toLowerCase()) && isWanted(segment))
       runs.at(-1)!.words.push({ start, end: start + segment.length })
-    else if (segment !== ' ') runs.push({ text, words: [] })
+    else if (!JOINS.has(segment)) runs.push({ text, words: [] })
   }
   return runs
 }
