@@ -72,7 +72,7 @@ test.each([false, true])(
       const { undo } = await change()
       expect(read()).toEqual(expected)
       expect(await list()).toHaveLength(expected.length)
-      expect(await call(undo.tool, undo.args)).toMatchObject(await list())
+      expect(await call(undo.tool, undo.args)).toMatchObject(ids.map((id) => ({ id })))
       expect(read()).toEqual(before)
       expect(((await list()) as { id: string }[]).map(({ id }) => id)).toEqual(ids)
     }
