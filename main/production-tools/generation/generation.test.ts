@@ -123,6 +123,8 @@ test('preview and capabilities name the model and size that the settings of the 
   const { items: images } = await call('preview_image_generation_batch', { items: [{ projectId, prompt: 'A lamp' }] })
   const { items: videos } = await call('preview_video_generation_batch', { items: [{ shotId: shotIds[0], prompt: 'A lamp' }] })
   expect([images[0].resolution, videos[0].resolution, videos[0].model]).toEqual(['1K', '1080p', 'bytedance/seedance-2'])
+  const fast = { shotId: shotIds[0], prompt: 'A lamp', modelId: 'bytedance/seedance-2-fast' }
+  expect(await call('preview_video_generation_batch', { items: [fast] })).toMatchObject({ items: [{ resolution: '720p' }] })
   expect(await call('get_generation_capabilities')).toMatchObject({
     costs: expect.stringContaining('no credits'),
     image: { defaultResolution: '1K' },
@@ -144,6 +146,7 @@ test('a batch with one item that cannot run queues nothing', async () => {
     [{ shotId: 'mistyped' }, 'Shot mistyped was not found.'],
     [{ modelId: 'a', model: 'b' }, 'MCP_MODEL_CONFLICT'],
     [{ resolution: '8K' }, 'MCP_MODEL_OPTIONS_UNSUPPORTED'],
+    [{ resolution: '1080p', modelId: 'bytedance/seedance-2-mini' }, 'makes at most 720p. Pass modelId: bytedance/seedance-2.'],
     [{ cloudModelId: 'a' }, 'MCP_MODEL_ROUTE_MISMATCH'],
     [{ canvasWindowId: 'node' }, 'requires an explicit projectId'],
   ] as const
