@@ -53,6 +53,28 @@ test.each([false, true])('an agent changes the row that its user means, in a sto
   expect(read()).toEqual(before)
 })
 
+test.each([
+  ['as planned', {}, 6],
+  ['as somebody has cut it', { intendedCut: { seconds: 12 } }, 13],
+])('a row that an agent shortens is ordered no longer than it plays, %s', async (_name, cut, ordered) => {
+  const row = {
+    durationSeconds: 13,
+    editorialDurationSeconds: 12,
+    dialogueOrNarration: 'Ann: "Home."',
+    finalPrompt: 'Ann: "Home."',
+    ...cut,
+  }
+  const { call, calls, shots, shotIds, orderShot } = await openTestStoryboard([row])
+  const [shotId] = shotIds as [string]
+  const rows = { 1: { seconds: 6, line: null } }
+  const { replaced } = await call('update_shot', { shotId, rows, prompt: 'Ann waits.' })
+  expect(shots()).toMatchObject([{ editorialDurationSeconds: 6, dialogueOrNarration: '' }])
+  await orderShot(shotId)
+  expect(calls.at(-1)!.request).toMatchObject({ durationSeconds: ordered })
+  await call('update_shot', { shotId, ...replaced })
+  expect(shots()).toMatchObject([{ editorialDurationSeconds: 12, durationSeconds: 13 }])
+})
+
 test.each([false, true])(
   'rows are left out and added between others, and brought back, in a storyboard of an agent: %s',
   async (isOfAgent) => {

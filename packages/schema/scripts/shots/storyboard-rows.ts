@@ -160,12 +160,17 @@ function timeCut(unit: GeneratedScriptShot, seconds: number, clipSeconds: number
   }
 }
 
-/** The seconds of a clip whose row plays that long. One that was made longer for its row gets its own length back with it. */
+/**
+ * The seconds of a clip whose row plays that long. One that was made longer for its row gets its own length back with it, and one whose row is
+ * made shorter is ordered no longer than that, unless somebody has chosen what the film plays of it.
+ */
 function fitClip(unit: GeneratedScriptShot, rowSeconds: number, neededSeconds: number): number {
   const { durationSeconds, editorialDurationSeconds, intendedCut, lengthBeforeLine: line } = unit
   const planned = intendedCut?.seconds === rowSeconds ? intendedCut.clipSeconds : undefined
   const ownSeconds = line?.lineSeconds === editorialDurationSeconds ? line?.clipSeconds : undefined
-  return planned ?? Math.max(ownSeconds ?? durationSeconds, neededSeconds)
+  const isChosenCut = intendedCut !== undefined && intendedCut.clipSeconds === undefined
+  const isShortened = rowSeconds < (editorialDurationSeconds ?? durationSeconds) && !isChosenCut
+  return planned ?? Math.max(ownSeconds ?? (isShortened ? 0 : durationSeconds), neededSeconds)
 }
 
 type Segment = NonNullable<GeneratedScriptShot['timelineSegments']>[number]
