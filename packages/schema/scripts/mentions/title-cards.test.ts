@@ -39,3 +39,14 @@ test.each([
   'Nora lays a white card on the table. It says “Moon Harbour”',
   '黒い服の蓮が灯台で手紙の文字を読む',
 ])('%s is a scene', (frame) => expect(isTitleCard(frame)).toBe(false))
+
+test.each([
+  ['片名“小满的鱼碗”出现在青瓦镇的河面上', ['小满', '鱼碗']],
+  ['小满走过青瓦镇，标题《鱼碗》浮现', ['鱼碗']],
+  ['The title “Nora” fades in over Moon Harbour', ['Nora']],
+  ['Nora looks up at the title “Nora’s Lamp”', []],
+  ['海の上にタイトル「灯台」が浮かぶ', ['灯台']],
+  ['小满说：“鱼碗！”', []],
+])('a title over a picture only names: %s', (frame, names) => {
+  expect(listWrittenOnCard(frame, candidates).map(({ name }) => name)).toEqual(names)
+})

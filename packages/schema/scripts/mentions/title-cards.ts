@@ -7,6 +7,8 @@ const CARD =
 const PLAIN_GROUND =
   /\b(?:black|white|plain|blank) (?:\p{L}+ )?(?:screen|background|backdrop|ground)\b|\b(?:on|over|against) (?:(?:pure|solid|plain) )?black\b|[黑白]色?的?(?:底(?![木石布]|的?[^，。]{0,2}牌)|屏|场|幕|背景)|黒(?:地|バック|画面|背景|い(?:画面|背景|地))/iu
 const LETTERING = /\b(?:titles?|letters|lettering|text|words|caption|credits)\b|[字題题]|片名|标题|剧终|片尾|タイトル|テロップ|クレジット/iu
+/** What a quoted title follows. */
+const BEFORE_TITLE = /(?:片名|标题|剧名|[题題]名|タイトル|\btitles?)(?:是|为|は|[:：,，]| (?:reads|says|of the film|card))?\s*$/iu
 
 /** Letters on a plain ground, as a film's title. Its first sentence tells it: further on, something in a scene may have such a ground. */
 export function isTitleCard(frame: string): boolean {
@@ -22,11 +24,20 @@ function withoutWrittenWords(frame: string): string {
   return rest.replace(/《[^》]*》|[:：].*/gu, ' ')
 }
 
-/** The assets that a title card only names: it plays in no place, and shows nobody of whom it is written. */
+/** Without a title that is written over a picture. */
+function withoutTitles(frame: string): string {
+  const passages = findQuotedPassages(frame.replaceAll('《', '“').replaceAll('》', '”'))
+  const titles = passages.filter(({ start }) => BEFORE_TITLE.test(frame.slice(0, start)))
+  return titles.reduceRight((text, { start, end }) => `${text.slice(0, start)} ${text.slice(end)}`, frame)
+}
+
+/** The assets that a title only names. On a card of its own it plays in no place, and shows nobody of whom it is written. */
 export function listWrittenOnCard(frame: string, candidates: readonly MentionCandidate[]): GeneratedScriptAsset[] {
-  if (!isTitleCard(frame)) return []
-  const seenIds = extractPlainNamedAssetIds(withoutWrittenWords(frame), candidates)
+  const isCard = isTitleCard(frame)
+  const seen = isCard ? withoutWrittenWords(frame) : withoutTitles(frame)
+  if (!isCard && seen === frame) return []
+  const seenIds = extractPlainNamedAssetIds(seen, candidates)
   const assets = new Map(candidates.map(({ id, asset }) => [id, asset]))
   const named = extractPlainNamedAssetIds(frame, candidates).flatMap((id) => assets.get(id) ?? [])
-  return named.filter(({ id, kind }) => kind === 'scene' || !seenIds.includes(id))
+  return named.filter(({ id, kind }) => (isCard && kind === 'scene') || !seenIds.includes(id))
 }
