@@ -1,4 +1,5 @@
 import { joinSentences } from '#schema/production/performance-summary'
+import { subjectLooksNonHuman } from '#schema/production/voices/voice-gender'
 import type { CharacterRecord } from '#schema/records/world'
 
 const CLOTHES = new RegExp(
@@ -15,6 +16,8 @@ export const tellsClothes = (look: string) => CLOTHES.test(look)
 
 /** Of clothes that a picture would be drawn without, or with others beside them. The looks are what pictures are drawn from. */
 export function warnOfClothes(before: CharacterRecord, changed: CharacterRecord, [former, present]: readonly [string, string]) {
+  // A cat has a grey coat, too.
+  if (subjectLooksNonHuman(changed)) return undefined
   if (tellsClothes(former) && !tellsClothes(present))
     return 'The next picture is drawn without clothes, which the former look told. Say them with dna.wardrobe.'
   const [formerClothes, clothes] = [before, changed].map(({ dna }) => joinSentences(dna.wardrobe))
