@@ -31,3 +31,25 @@ test.each([
     expect(await send()).toContain(renamed)
   },
 )
+
+test('a clip whose prompt names somebody beside the look that it shows is finished under their new name, and outdated by another place', async () => {
+  const film = await openTestStoryboard([{ visualDescription: 'Sam waves.' }])
+  const { call, calls, openWorld, shotIds, storeClip, projectId } = film
+  const [shotId] = shotIds
+  const { assets } = await openWorld([
+    ['character', 'Sam'],
+    ['character', 'Sam·nightshirt'],
+  ])
+  const prompt = 'Framing: Full shot, Sam right\nFrame: @Sam·nightshirt waves.\nSpeech: No dialogue or narration.'
+  await call('update_shot', { shotId, prompt })
+  const { id: taskId } = await call('submit_video_generation', { shotId })
+  await expect.poll(() => calls.length).toBe(1)
+  calls[0]!.succeed(await storeClip('red'))
+  await expect.poll(() => call('get_generation_task', { taskId })).toMatchObject({ status: 'completed' })
+  const [{ id: episodeId }] = await call('list_episodes', { projectId })
+  const list = () => call('list_shots', { episodeId })
+  await call('update_character', { characterId: assets[0]!.entityId, name: 'Toby' })
+  expect(await list()).toMatchObject([{ clip: 'finished', prompt: expect.stringContaining('Toby right') }])
+  await call('update_shot', { shotId, prompt: prompt.replaceAll('Sam', 'Toby').replace('right', 'left') })
+  expect(await list()).toMatchObject([{ clip: 'outdated' }])
+})
