@@ -320,8 +320,12 @@ test('the time of day is told and taken with the place of a row, and stays when 
     const { rows, warning, replaced } = await call('update_shot', { shotId: shotIds[0], ...given })
     return { row: rows?.[1], isWarned: String(warning).includes('time of day'), replaced }
   }
-  const dusk = await change({ rows: { 1: { light: 'Grey evening light' } } })
-  expect(dusk).toMatchObject({ row: { light: 'Grey evening light', place: 'Exterior, Pier, evening' }, isWarned: true })
+  for (const [light, isWarned] of [
+    ['Moonlight', true],
+    ['A lantern from the left', false],
+    ['Grey evening light', false],
+  ] as const)
+    expect(await change({ rows: { 1: { light } } })).toMatchObject({ row: { light, place: 'Exterior, Pier, evening' }, isWarned })
   const { row, isWarned, replaced } = await change({ rows: { 1: { light: 'Moonlight' } } })
   expect([row, isWarned]).toEqual([{ light: 'Moonlight', place: 'Exterior, Pier, night' }, false])
   expect(await change(replaced)).toMatchObject({ row: { light: 'Grey evening light', place: 'Exterior, Pier, evening' } })

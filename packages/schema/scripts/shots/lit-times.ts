@@ -100,9 +100,17 @@ function timeAs(location: string, formerLight: string, light: string): string {
   return location.slice(0, -former.length) + lit
 }
 
+const listTimes = (text: string) => TIMES.filter(({ words, lights }) => words.test(text) || lights.test(text))
+
+/** Whether the light is one of another time of day than the place is planned for. */
+export function isOfOtherTime(light: string, location: string): boolean {
+  const [lit, planned] = [listTimes(light), listTimes(location)]
+  return lit.length === 1 && planned.length === 1 && lit[0] !== planned[0]
+}
+
 /** The time of day that a light tells, as it is called beside a place. Nothing for several, such as blue dusk behind a lamp at night. */
 export function nameTimeOfDay(light: string, location: string): string | undefined {
-  const [time, ...others] = TIMES.filter(({ words, lights }) => words.test(light) || lights.test(light))
+  const [time, ...others] = listTimes(light)
   if (others.length > 0) return undefined
   return time && (time.words.exec(light)?.[0].toLowerCase() ?? time.names[/\p{Script=Han}[^，,、；;]*$/u.test(location) ? 'han' : 'latin'])
 }
