@@ -77,8 +77,8 @@ export function fitOwnPrompt<Policy extends ReferencePolicy>(
   const mentionedIds = listMentionedEntityIds(prompt, source.script)
   const keptIds = [...[...characterRefs, ...propRefs].map(({ id }) => id), ...sentIds, ...mentionedIds]
   const isKept = ({ id }: RevisionRef) => keptIds.includes(id)
-  // A place that only its former words had gone to is no longer meant.
-  const filmed = sceneRef && toText(toldPlace).includes(JSON.stringify(sceneRef.id)) ? sceneRef : undefined
+  // Where only its former words had gone to another place, it plays where its shot does.
+  const filmed = sceneRef && !toText(toldPlace).includes(JSON.stringify(sceneRef.id)) ? ofShot.sceneRef : sceneRef
   const isMoved = ofShot.sceneRef && mentionedIds.includes(ofShot.sceneRef.id) && !mentionedIds.includes(filmed?.id ?? '')
   return setFields({
     ...ofShot,
