@@ -107,7 +107,7 @@ function findPlayedPlace({ visualDescription, places }: OpenPlaces): string {
     [
       String.raw`(?<!\b${AWAY} )\b${AT} (?:(?:the|a) )?(?:\w+ )?${place}\b`,
       String.raw`在${place}|(?<![看望指想]\p{Script=Han}{0,3})${place}(?:[里上中旁边前]|门口)`,
-      String.raw`${place}(?:の\p{Script=Han}{1,3})?(?:で|に(?!目|向|行|帰|つい)|を(?:歩|走|進|通))`,
+      String.raw`${place}(?:の\p{Script=Han}{1,3})?(?:で|に(?!目|向|行|帰|つい)|を[^。]{0,16}(?:歩|走|進|通))`,
     ].some((pattern) => new RegExp(pattern, 'iu').test(visualDescription))
   return others.find(isThere) ?? planned
 }
