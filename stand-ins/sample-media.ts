@@ -9,6 +9,9 @@ import { bringOnWaitingPictures } from '../main/platform/waiting-pictures'
 
 bringOnWaitingPictures()
 
+/** Drawn into every result: the numbers in the captions begin anew with each start, and the studio keeps one record of each file's making. */
+const STARTED_AT = new Date().toISOString()
+
 export interface SamplePicture {
   width: number
   height: number
@@ -50,7 +53,7 @@ export function makeSamplePicture({ width, height, label, caption = '', format =
     <linearGradient id="sky" x2="0" y2="1"><stop stop-color="hsl(${hue},55%,22%)"/><stop offset="1" stop-color="hsl(${hue + 50},60%,52%)"/></linearGradient>
     ${isCutOut ? '' : '<rect width="100%" height="100%" fill="url(#sky)"/>'}
     <circle cx="50%" cy="45%" r="${34 * unit}" fill="hsl(${hue},45%,32%)"/>
-    ${text(label, 50, Math.min(15, fitting))}${text(caption, 88, 4)}
+    ${text(label, 50, Math.min(15, fitting))}${text(caption, 88, 4)}${text(STARTED_AT, 94, 3)}
   </svg>`
   return sharp(Buffer.from(svg)).toFormat(format).toBuffer()
 }
