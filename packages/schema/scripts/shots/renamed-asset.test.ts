@@ -6,6 +6,7 @@ import { resolveScriptShotReferencedAssets } from '../mentions/referenced-assets
 import { resolveScriptShotSpeakers } from '../mentions/dialogue-speakers'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
 import { callShotByPresentNames, renameInStory, renameScriptAssetsInShots } from './renamed-asset'
+import { mergeGeneratedScriptShots } from './shot-merging'
 import { editScript } from './storyboard-edits'
 
 const cases = [
@@ -192,4 +193,14 @@ test.each([
   }))
   expect(script.shots[0]!.referencedAssetIds).toEqual(['new'])
   expect(resolveScriptShotSpeakers(script, script.shots[0]!).speakingCharacters).toMatchObject([{ scriptAssetId: 'new' }])
+})
+
+test('each shot of a joined clip is filmed over the shoulder of whoever has another name', () => {
+  const rows = [1, 2].map((index) =>
+    createSampleShot({ index, visualDescription: 'Mara waits.', directorPlan: { cameraAngle: 'Over Mara’s shoulder' } }),
+  )
+  const clip = mergeGeneratedScriptShots(rows)!.shot
+  const script = createSampleScript([clip], { characters: [createSampleAsset({ id: 'one', name: 'Mara' })] })
+  const [renamed] = renameScriptAssetsInShots(script, new Map([['one', 'Nora']])).shots
+  expect(renamed!.timelineSegments!.map(({ cameraAngle }) => cameraAngle)).toEqual(['Over Nora’s shoulder', 'Over Nora’s shoulder'])
 })

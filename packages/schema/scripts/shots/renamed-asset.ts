@@ -1,5 +1,11 @@
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
-import { SHOT_TEXT_FIELDS, SHOT_TEXTS } from '../../production/generated-script'
+import {
+  type GeneratedScript,
+  type GeneratedScriptAsset,
+  type GeneratedScriptShot,
+  type GeneratedScriptTimelineSegment,
+  mapShotTexts,
+  SHOT_TEXTS,
+} from '../../production/generated-script'
 import { findNonOverlappingAssetNames, isSingleCharacter, keyOfName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import { setFields } from '../../production/set-fields'
 import { isRecord, readString } from '../../record-reading'
@@ -19,16 +25,35 @@ import {
 } from './renamed-asset-search'
 import { RenamedSentences, type RenamedWord } from './renamed-asset-sentences'
 
-/** Where texts name assets. Those that aren't among them tell the story's own words, or what an earlier prompt was written from. */
+type TextOf<Row> = { [Field in keyof Row]-?: string extends Row[Field] ? Field : never }[keyof Row]
+type RowText = TextOf<GeneratedScriptShot> | TextOf<GeneratedScriptTimelineSegment>
+
+/** How each text of a shot, and of a row that its clip plays, names assets. */
+const ROW_TEXTS: Record<RowText, TextKind | undefined> = {
+  ...mapShotTexts((field) => (field === 'dialogueOrNarration' ? 'speech' : 'text')),
+  performance: 'text',
+  cameraAngle: 'text',
+  acceptanceCriteria: 'text',
+  continuityIn: 'text',
+  continuityOut: 'text',
+  litFor: 'text',
+  finalPrompt: 'text',
+  speakerName: 'name',
+  viewpointCharacterName: 'name',
+  id: undefined,
+  sourceShotId: undefined,
+  sourceUnitId: undefined,
+  productionShotId: undefined,
+  finalPromptError: undefined,
+}
+
+/** Where others do. Those that aren't among them tell the story's own words, or what an earlier prompt was written from. */
 const TEXTS: ReadonlySet<string> = new Set([
-  ...SHOT_TEXT_FIELDS,
-  ...['finalPrompt', 'summary', 'performance', 'acceptanceCriteria', 'continuityIn', 'continuityOut', 'incomingState', 'outgoingState'],
+  ...['summary', 'incomingState', 'outgoingState'],
   ...['motif', 'continuityAnchor', 'narrativeBridge', 'actionBridge', 'stateBridge', 'visualBridge', 'audioBridge'],
 ])
 const TEXT_RECORDS: ReadonlySet<string> = new Set(['directorPlan', 'directorBible', 'storyContext'])
-const NAMES: ReadonlySet<string> = new Set([
-  ...['requiredAssetNames', 'formerAssetNames', 'newPlaceNames', 'unseenNames', 'speakerName', 'viewpointCharacterName', 'label'],
-])
+const NAMES: ReadonlySet<string> = new Set(['requiredAssetNames', 'formerAssetNames', 'newPlaceNames', 'unseenNames', 'label'])
 
 /**
  * The script in which assets, by their ids, are called otherwise: in what shots show, in front of lines and in prompts, which fit as they
@@ -170,9 +195,8 @@ function retell(value: unknown, rename: Rename, kind?: TextKind, place = ''): un
   if (!isRecord(value)) return value
   const kindOf = (field: string) => {
     if (field === 'value' && value.mappedField) return value.mappedField === SHOT_TEXTS.dialogueOrNarration.column ? 'speech' : 'text'
-    if (field === 'dialogueOrNarration') return 'speech'
     if (NAMES.has(field)) return 'name'
-    return TEXTS.has(field) || TEXT_RECORDS.has(field) ? 'text' : kind
+    return TEXTS.has(field) || TEXT_RECORDS.has(field) ? 'text' : (ROW_TEXTS[field as RowText] ?? kind)
   }
   const own = readString(value, ...IDS) ?? place
   return Object.fromEntries(Object.entries(value).map(([field, part]) => [field, retell(part, rename, kindOf(field), `${own}.${field}`)]))
