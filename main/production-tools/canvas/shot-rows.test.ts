@@ -56,7 +56,7 @@ test.each([false, true])('an agent changes the row that its user means, in a sto
 test.each([
   ['as planned', {}, 6],
   ['as somebody has cut it', { intendedCut: { seconds: 12 } }, 13],
-])('a row that an agent shortens is ordered no longer than it plays, %s', async (_name, cut, ordered) => {
+])('a row that an agent shortens is ordered no longer than it plays, and cut in a finished clip, %s', async (_name, cut, ordered) => {
   const row = {
     durationSeconds: 13,
     editorialDurationSeconds: 12,
@@ -64,7 +64,7 @@ test.each([
     finalPrompt: 'Ann: "Home."',
     ...cut,
   }
-  const { call, calls, shots, shotIds, orderShot } = await openTestStoryboard([row])
+  const { call, calls, shots, shotIds, orderShot, editClip } = await openTestStoryboard([row])
   const [shotId] = shotIds as [string]
   const rows = { 1: { seconds: 6, line: null } }
   const { replaced } = await call('update_shot', { shotId, rows, prompt: 'Ann waits.' })
@@ -73,6 +73,9 @@ test.each([
   expect(calls.at(-1)!.request).toMatchObject({ durationSeconds: ordered })
   await call('update_shot', { shotId, ...replaced })
   expect(shots()).toMatchObject([{ editorialDurationSeconds: 12, durationSeconds: 13 }])
+  editClip(0, { status: 'complete', videoBlobHash: 'a'.repeat(64) })
+  await call('update_shot', { shotId, rows: { 1: { seconds: 6 } } })
+  expect(shots()).toMatchObject([{ editorialDurationSeconds: 6, durationSeconds: 13 }])
 })
 
 test.each([false, true])(

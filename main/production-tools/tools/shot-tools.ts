@@ -93,7 +93,8 @@ export const shotTools = {
         forgetUndoneTake(store, shotId, () => {
           const readUnit = () => (isRowChanged && given.prompt ? findUnit(store, shotId) : undefined)
           const former = readUnit()
-          const ofRows = isRowChanged ? changeRows(store, shotId, rows) : undefined
+          const isToBeMade = given.prompt !== undefined || !followChange(() => findClipData(store, { shotId }))?.videoBlobHash
+          const ofRows = isRowChanged ? changeRows(store, shotId, rows, isToBeMade) : undefined
           const told = { ...given, ...retimeGivenPrompt(given.prompt, former, readUnit()) }
           const written = settleContract(readShotReferences(store, stored.episodeId, told), stored)
           const isLeft = Object.keys(given).length > 0 && store.production.getShot(shotId)

@@ -42,11 +42,20 @@ export function writeRow(
   })
 }
 
-/** How long the row plays. A clip that is too short for it becomes longer, and `neededSeconds` is the least that it can have then. */
-export function retimeRow(script: GeneratedScript, rowId: string, seconds: number, neededSeconds: number): GeneratedScript {
+/**
+ * How long the row plays. A clip that is too short for it becomes longer, and `neededSeconds` is the least that it can have then. One that is yet
+ * to be made becomes shorter as well.
+ */
+export function retimeRow(
+  script: GeneratedScript,
+  rowId: string,
+  seconds: number,
+  neededSeconds: number,
+  isToBeMade = false,
+): GeneratedScript {
   return editRow(script, rowId, (unit, { segmentIndex }) =>
     segmentIndex === undefined
-      ? timeCut(unit, seconds, fitClip(unit, seconds, neededSeconds))
+      ? timeCut(unit, seconds, fitClip(unit, seconds, neededSeconds, isToBeMade))
       : createSegmentDurationPatch(unit, segmentIndex, seconds),
   )
 }
@@ -161,15 +170,15 @@ function timeCut(unit: GeneratedScriptShot, seconds: number, clipSeconds: number
 }
 
 /**
- * The seconds of a clip whose row plays that long. One that was made longer for its row gets its own length back with it, and one whose row is
- * made shorter is ordered no longer than that, unless somebody has chosen what the film plays of it.
+ * The seconds of a clip whose row plays that long. One that was made longer for its row gets its own length back with it. Where somebody has
+ * chosen what the film plays of a clip, it keeps its length.
  */
-function fitClip(unit: GeneratedScriptShot, rowSeconds: number, neededSeconds: number): number {
+function fitClip(unit: GeneratedScriptShot, rowSeconds: number, neededSeconds: number, isToBeMade: boolean): number {
   const { durationSeconds, editorialDurationSeconds, intendedCut, lengthBeforeLine: line } = unit
   const planned = intendedCut?.seconds === rowSeconds ? intendedCut.clipSeconds : undefined
   const ownSeconds = line?.lineSeconds === editorialDurationSeconds ? line?.clipSeconds : undefined
   const isChosenCut = intendedCut !== undefined && intendedCut.clipSeconds === undefined
-  const isShortened = rowSeconds < (editorialDurationSeconds ?? durationSeconds) && !isChosenCut
+  const isShortened = isToBeMade && !isChosenCut && rowSeconds < (editorialDurationSeconds ?? durationSeconds)
   return planned ?? Math.max(ownSeconds ?? (isShortened ? 0 : durationSeconds), neededSeconds)
 }
 
