@@ -1,7 +1,7 @@
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '#schema/production/generated-script'
 import { findShotSizeOption } from '#schema/production/shots/shot-size'
 import { joinDistinctClauses } from '#schema/prompts/prompt-text'
-import { nameTimeOfDay } from '#schema/scripts/shots/lit-times'
+import { nameTimeOfDay } from '#schema/production/shots/times-of-day'
 import { formatTimelineSpeech } from '#schema/prompts/writing/script-shot-timeline'
 import {
   formatVideoPromptTimelineRange,

@@ -182,7 +182,7 @@ export interface GeneratedScriptShot extends ShotTexts {
   /** Places that its picture names only since it was rewritten. Only whoever reads it knows whether it plays there. */
   newPlaceNames?: string[]
   formerPlace?: FormerPlace
-  /** The planned place and time that its light was written for, where the plan tells others since. */
+  /** The planned place and time that its light was written for, where one of them tells something else than the plan does now. */
   litFor?: string
   referencedAssetIds: string[]
   filmedReferences?: FilmedReferences

@@ -1,9 +1,16 @@
 import { expect, test } from 'vitest'
-import type { GeneratedScript } from '../../production/generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import { resolveGeneratedScriptEditorialShots } from '../../production/shots/editorial-shots'
+import { findFormerSetting } from '../../production/shots/times-of-day'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
+import { planShotMerge } from './shot-arrangement'
 import { updateShot } from './shot-updates'
 import { editScript } from './storyboard-edits'
+import { deleteRow, insertRow, moveRow } from './storyboard-rows'
 import { attachSingleShotTimeline } from './timeline-segment'
+
+const planFor = (time: string): Partial<GeneratedScriptShot> => ({ directorPlan: { sceneLocation: `Exterior, wood, ${time}` } })
+const [MORNING, NOON] = [planFor('morning'), planFor('noon')]
 
 const light = (script: GeneratedScript, lightingMood: string) =>
   editScript(script, (before) => updateShot(before, before.shots[0]!.id, () => ({ lightingMood })))
@@ -49,5 +56,37 @@ test('where light and plan tell different times of day, the one that was written
   expect(readOldLights(plan(atNight, 'Exterior, wood, noon'))).toEqual(morning)
   expect(readOldLights(plan(atNight, 'Exterior, wood, May morning'))).toEqual(none)
   expect(readOldLights(light(atNight, 'A lantern'))).toEqual(none)
-  expect(readOldLights(light(given, 'Moonlight'))).toEqual(none)
+  expect(readOldLights(light(given, 'Moonlight'))).toEqual(morning)
+})
+
+test.each([
+  { name: 'of an earlier version', edits: [], told: 'night' },
+  { name: 'that is lit anew', edits: [{ lightingMood: 'Moonlight on snow' }], told: undefined },
+  { name: 'that is lit anew, and planned again', edits: [{ lightingMood: 'Moonlight on snow' }, NOON], told: 'Exterior, wood, morning' },
+  { name: 'that is planned again, and back', edits: [NOON, MORNING], told: 'night' },
+])('a shot in moonlight that is planned for the morning, $name, tells a model whether its light is older', ({ edits, told }) => {
+  const row = createSampleShot({ index: 1, lightingMood: 'Moonlight', ...MORNING })
+  const given = createSampleScript([attachSingleShotTimeline(row)], { editorialShots: [row] })
+  const edit = (script: GeneratedScript, patch: Partial<GeneratedScriptShot>) =>
+    editScript(script, (before) => updateShot(before, before.shots[0]!.id, () => patch))
+  expect(findFormerSetting(edits.reduce<GeneratedScript>(edit, given).shots[0]!)).toBe(told)
+})
+
+test('a shot that comes back into its clip has its old light still', () => {
+  const rows = ['a', 'b', 'c'].map((id, at) => createSampleShot({ id, index: at + 1, lightingMood: 'Green light', ...MORNING }))
+  const start = createSampleScript(
+    rows.map((row) => attachSingleShotTimeline(row)),
+    { editorialShots: rows },
+  )
+  const merge = (targetId: string, sourceId: string) => (script: GeneratedScript) =>
+    planShotMerge(script, { targetId, sourceId }, () => 'new')?.script
+  const joined = [merge('a', 'b'), merge('a', 'c')].reduce(editScript, start)
+  const atNight = editScript(joined, (script) => moveRow(script, 'b', 'Exterior, wood, night'))
+  const row = resolveGeneratedScriptEditorialShots(atNight)[1]!
+  const back = [(script: GeneratedScript) => deleteRow(script, 'b'), (script: GeneratedScript) => insertRow(script, row, 'a')].reduce(
+    editScript,
+    atNight,
+  )
+  const readLights = ({ shots }: GeneratedScript) => shots.map(({ timelineSegments = [] }) => timelineSegments.map(({ litFor }) => litFor))
+  expect(readLights(back)).toEqual([[undefined, 'Exterior, wood, morning', undefined]])
 })

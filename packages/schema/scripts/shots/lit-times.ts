@@ -1,38 +1,9 @@
 import type { GeneratedScript } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { changeRows, listRowIds, type PlayedCut } from '../../production/shots/editorial-shots'
+import { isOfOtherTime, nameTimeOfDay, TIMES } from '../../production/shots/times-of-day'
 import { toText } from '../../record-reading'
 import { listPlayedRows } from '../assets/looks-of-scene'
-
-interface Time {
-  words: RegExp
-  /** What tells it without naming it, and what it is called then. */
-  lights: RegExp
-  names: { latin: string; han: string }
-}
-
-const TIMES: readonly Time[] = [
-  {
-    words: /\b(?:dawn|sunrise|daybreak|morning)\b|夜明け|明け方|黎明|拂晓|日出|清晨|早[晨上朝]|上午|午前|朝(?![阳陽日霞])/iu,
-    lights: /朝[阳陽日霞]|晨[光曦]/u,
-    names: { latin: 'morning', han: '黎明' },
-  },
-  {
-    words: /\b(?:noon|midday|afternoon|daytime)\b|正午|中午|午[后後]|下午|昼(?:下がり|すぎ|間)?|白[天昼]|日中/iu,
-    lights: /\bdaylight\b/iu,
-    names: { latin: 'daytime', han: '正午' },
-  },
-  {
-    words: /\b(?:evening|dusk|sunset|twilight|nightfall)\b|夕方|夕暮れ|日暮れ|黄昏|傍晚|日[落没]/iu,
-    lights: /夕[阳陽日焼照]|晚霞/u,
-    names: { latin: 'evening', han: '黄昏' },
-  },
-  {
-    words: /\b(?:mid)?night\b|真?夜中|[深午半子]夜|夜[晚里]?(?!明け)/iu,
-    lights: /\bmoon(?:light|lit|beams?)\b|月[光明]|星[光明]/iu,
-    names: { latin: 'night', han: '夜' },
-  },
-]
 
 /** Whoever gives a row the light of another time of day, such as moonlight to a morning, has it play then. */
 export function followLights(before: GeneratedScript, after: GeneratedScript): GeneratedScript {
@@ -47,19 +18,23 @@ export function followLights(before: GeneratedScript, after: GeneratedScript): G
 }
 
 /**
- * Where light and plan tell different times of day, the one counts that was written last. An older light remembers what it was written for.
+ * Where light and plan tell different times of day, the one counts that was written last. A light remembers the plan that it was written for.
  * `lit` has what the edit says of the lights, and `after` where the rows play by it.
  */
 export function noteOldLights(before: GeneratedScript, lit: GeneratedScript, after: GeneratedScript): GeneratedScript {
   const [formerRows, litRows] = [mapRows(before), mapRows(lit)]
   return changePlayedRows(before, after, (row, id) => {
     const former = formerRows.get(id)
-    const [planned, location] = [former, row].map(readLocation)
-    const isNew = toText(former?.lightingMood) !== toText(litRows.get(id)?.lightingMood)
+    // One that comes back, or from another clip's row, knows its own.
+    if (!former) return row
+    const [planned, location] = [readLocation(former), readLocation(row)]
+    const isNew = toText(former.lightingMood) !== toText(litRows.get(id)?.lightingMood)
     if (!isNew && location === planned) return row
-    const writtenFor = former?.litFor ?? planned
-    const isOld = !isNew && toText(row.lightingMood) !== '' && writtenFor !== location
-    return setFields({ ...row, litFor: isOld && writtenFor ? writtenFor : undefined })
+    const light = toText(row.lightingMood)
+    const lastPlanned = former.litFor ?? (isOfOtherTime(light, planned) ? '' : planned)
+    const writtenFor = isNew ? location : lastPlanned
+    const isTold = light !== '' && (writtenFor !== location || isOfOtherTime(light, location))
+    return setFields({ ...row, litFor: isTold && writtenFor ? writtenFor : undefined })
   })
 }
 
@@ -98,19 +73,4 @@ function timeAs(location: string, formerLight: string, light: string): string {
   // What stands behind it may be a part of the word, as in 夜半.
   if (!former || !lit || planned.join() !== former || !location.endsWith(former)) return location
   return location.slice(0, -former.length) + lit
-}
-
-const listTimes = (text: string) => TIMES.filter(({ words, lights }) => words.test(text) || lights.test(text))
-
-/** Whether the light is one of another time of day than the place is planned for. */
-export function isOfOtherTime(light: string, location: string): boolean {
-  const [lit, planned] = [listTimes(light), listTimes(location)]
-  return lit.length === 1 && planned.length === 1 && lit[0] !== planned[0]
-}
-
-/** The time of day that a light tells, as it is called beside a place. Nothing for several, such as blue dusk behind a lamp at night. */
-export function nameTimeOfDay(light: string, location: string): string | undefined {
-  const [time, ...others] = listTimes(light)
-  if (others.length > 0) return undefined
-  return time && (time.words.exec(light)?.[0].toLowerCase() ?? time.names[/\p{Script=Han}[^，,、；;]*$/u.test(location) ? 'han' : 'latin'])
 }
