@@ -145,7 +145,7 @@ function describeComposition({ id: windowId, data }: CanvasWindow, document: Loa
     const cut = isWhole ? {} : { trimStart, trimEnd }
     return { id, ...(shotId ? { shotId } : { label }), durationSeconds, ...cut, ...(track ? { track, startOffset } : {}) }
   })
-  const seconds = getCompositionDuration(readCompositionClips(data.clips))
+  const seconds = getCompositionDuration(readCompositionClips(data.clips)) || undefined
   return { windowId, exported: data.status === 'complete' || undefined, seconds, clips }
 }
 
