@@ -77,11 +77,18 @@ test.each<{ name: string; text: string; frame: string; fields?: Partial<Generate
     fields: { dialogueOrNarration: 'Jonas: "Who is there?"', speechMode: 'dialogue' },
     sent: ALL,
   },
+  {
+    name: 'goes when they only tell the story',
+    text: RAIN,
+    frame: RAIN,
+    fields: { dialogueOrNarration: 'Jonas: "It rained for a week."', speechMode: 'narration' },
+    sent: ['workshop'],
+  },
   { name: 'stays in a picture that nobody has rewritten', text: JONAS, frame: RAIN, sent: ALL },
 ])('whoever is no longer named $name', ({ text, frame, fields, sent }) => {
   const composed = compose(write(film(fields), text), frame)
   expect(listSent(composed)).toEqual(sent)
-  expect(composed.shots[0]!.finalPrompt!.includes('Jonas')).toBe(sent.includes('Jonas'))
+  expect(composed.shots[0]!.finalPrompt!.includes('@Jonas')).toBe(sent.includes('Jonas'))
 })
 
 test('former words bring everybody back, and an edit of a neighbour or of the light nobody', () => {
