@@ -26,6 +26,8 @@ interface ProductionContext {
   openPlacesPerCut?: OpenPlaces[]
 }
 
+type RequestedCut = GeneratedScriptTimelineSegment & { isLitAnew?: boolean }
+
 interface RewrittenPicture {
   startSeconds: number
   visualDescription: string
@@ -122,18 +124,18 @@ function findPlayedPlace({ visualDescription, places }: OpenPlaces): string {
   return others.find(isThere) ?? planned
 }
 
-/** Where and when a cut plays, and in which light: as its picture says, else its light, unless that was written for another time, else its plan. */
-function readSetting({ directorPlan, lightingMood, litFor, visualDescription }: GeneratedScriptTimelineSegment, place?: string) {
+/** Where and when a cut plays, and in which light: as its picture says, else a light that was chosen since, else its plan. */
+function readSetting({ directorPlan, lightingMood, isLitAnew, litFor, visualDescription }: RequestedCut, place?: string) {
   const location = toText(directorPlan?.sceneLocation)
   const light = toText(lightingMood)
   const [planned = ''] = /[^，,、；;]*$/u.exec(location) ?? []
   const isOtherTime = (told: string) =>
     nameTimeOfDay(told, location) !== undefined && ![planned, `${planned}, ${told}`].every((one) => nameTimeOfDay(one, location))
-  const told = [visualDescription, litFor ? '' : light].find(isOtherTime)
+  const told = [visualDescription, isLitAnew ? light : ''].find(isOtherTime)
   const time = (told && nameTimeOfDay(told, location)) ?? planned.trim()
   const where = location.slice(0, location.length - planned.length) + planned.replace(planned.trim(), time)
   const scene = place ? [`@${place}`, time].filter(Boolean).join(', ') : where || visualDescription
-  return { scene, lighting: light === '' || (told !== light && isOtherTime(light)) ? scene : light }
+  return { scene, lighting: light === '' || ((told || litFor) && told !== light && isOtherTime(light)) ? scene : light }
 }
 
 /** Tidies blanks and ends the last sentence. */
@@ -146,7 +148,7 @@ export function answerPromptPolish(user: string) {
 /** Scripts keep it in Chinese. */
 const nameShotSize = (size = '', language: TextLanguage) => (language === 'en' && size ? (findShotSizeOption(size)?.en ?? size) : size)
 
-function writeCut(segment: GeneratedScriptTimelineSegment, language: TextLanguage, manner: string, place?: string): string {
+function writeCut(segment: RequestedCut, language: TextLanguage, manner: string, place?: string): string {
   const [words, usual] = [CUT_WORDS[language], STORYBOARD_WORDING[language]]
   const framing = nameShotSize(segment.shotSize, language) || usual.sizes.medium
   const path = (segment.cameraMotion || usual.locked).replace(/[;；]/gu, usual.comma)

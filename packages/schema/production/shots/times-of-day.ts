@@ -47,11 +47,10 @@ export function nameTimeOfDay(light: string, location: string): string | undefin
 }
 
 /**
- * What the light of a row was written for, if its plan tells something else since. Of a light of another time of day that remembers nothing, as in
- * storyboards of earlier versions, the plan has always been the newer one.
+ * Whether a row's light was chosen since its place and time, or these since the light, which tells then what it was written for. Nothing where
+ * nobody knows, as in storyboards of earlier versions.
  */
-export function findFormerSetting({ lightingMood, litFor, directorPlan }: PlayedCut): string | undefined {
-  const [light, location] = [lightingMood, directorPlan?.sceneLocation].map(toText) as [string, string]
-  if (litFor !== undefined) return litFor === location ? undefined : litFor
-  return isOfOtherTime(light, location) ? nameTimeOfDay(light, location) : undefined
+export function tellAgeOfLight({ litFor, directorPlan }: PlayedCut): { isLitAnew?: true; litFor?: string } {
+  if (litFor === undefined) return {}
+  return litFor === toText(directorPlan?.sceneLocation) ? { isLitAnew: true } : { litFor }
 }

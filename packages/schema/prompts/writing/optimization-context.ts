@@ -3,7 +3,7 @@ import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from '../..
 import { withoutReviewRequests } from '../../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import { nameShotSize } from '../../production/shots/shot-size'
-import { findFormerSetting } from '../../production/shots/times-of-day'
+import { tellAgeOfLight } from '../../production/shots/times-of-day'
 import { resolveSpeechDelivery } from '../../production/voices/speech-mode'
 import { toText } from '../../record-reading'
 import type { TextLanguage } from '../../text-language'
@@ -42,7 +42,7 @@ export function compactOptimizationShot(shot: GeneratedScriptShot, script: Gener
     id: shot.id,
     index: shot.index,
     durationSeconds: shot.durationSeconds,
-    ...(!grouped && { ...tellShotContent(shot, language), litFor: findFormerSetting(shot) }),
+    ...(!grouped && { ...tellShotContent(shot, language), ...tellAgeOfLight(shot) }),
     visualDescription: unlessSheet(shot.visualDescription),
     timelineSegments: shot.timelineSegments?.map((segment) => compactOptimizationTimelineSegment(segment, script, language)),
     sourceEvidence: unlessSheet(shot.sourceEvidence),
@@ -89,7 +89,7 @@ function compactOptimizationTimelineSegment(
     directorPlan: endWithCut(segment.directorPlan ?? (source && resolveGeneratedScriptShotDirectorPlan(source)), segment),
     acceptanceCriteria: segment.acceptanceCriteria ?? source?.acceptanceCriteria,
     lightingMood: segment.lightingMood,
-    litFor: findFormerSetting(segment),
+    ...tellAgeOfLight(segment),
     performance: segment.performance,
     dialogueOrNarration: segment.dialogueOrNarration,
     speechMode: segment.speechMode,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
 import { resolveGeneratedScriptEditorialShots } from '../../production/shots/editorial-shots'
-import { findFormerSetting } from '../../production/shots/times-of-day'
+import { tellAgeOfLight } from '../../production/shots/times-of-day'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
 import { planShotMerge } from './shot-arrangement'
 import { updateShot } from './shot-updates'
@@ -60,16 +60,20 @@ test('where light and plan tell different times of day, the one that was written
 })
 
 test.each([
-  { name: 'of an earlier version', edits: [], told: 'night' },
-  { name: 'that is lit anew', edits: [{ lightingMood: 'Moonlight on snow' }], told: undefined },
-  { name: 'that is lit anew, and planned again', edits: [{ lightingMood: 'Moonlight on snow' }, NOON], told: 'Exterior, wood, morning' },
-  { name: 'that is planned again, and back', edits: [NOON, MORNING], told: 'night' },
+  { name: 'of an earlier version', edits: [], told: {} },
+  { name: 'that is lit anew', edits: [{ lightingMood: 'Moonlight on snow' }], told: { isLitAnew: true } },
+  {
+    name: 'that is lit anew, and planned again',
+    edits: [{ lightingMood: 'Moonlight on snow' }, NOON],
+    told: { litFor: 'Exterior, wood, morning' },
+  },
+  { name: 'that is planned again, and back', edits: [NOON, MORNING], told: {} },
 ])('a shot in moonlight that is planned for the morning, $name, tells a model whether its light is older', ({ edits, told }) => {
   const row = createSampleShot({ index: 1, lightingMood: 'Moonlight', ...MORNING })
   const given = createSampleScript([attachSingleShotTimeline(row)], { editorialShots: [row] })
   const edit = (script: GeneratedScript, patch: Partial<GeneratedScriptShot>) =>
     editScript(script, (before) => updateShot(before, before.shots[0]!.id, () => patch))
-  expect(findFormerSetting(edits.reduce<GeneratedScript>(edit, given).shots[0]!)).toBe(told)
+  expect(tellAgeOfLight(edits.reduce<GeneratedScript>(edit, given).shots[0]!)).toEqual(told)
 })
 
 test('a shot that comes back into its clip has its old light still', () => {
