@@ -63,3 +63,13 @@ test('it is selected, but not while a message to the assistant is written, which
   finish()
   await expect.poll(() => editor.get().selectedWindowId).toBe('film')
 })
+
+test('a new shot that joins a finished clip leaves nothing to offer, since that clip has to be made anew', async () => {
+  const { editor, offer, finish } = setUp()
+  finish()
+  await expect.poll(() => offer.mock.calls).toHaveLength(1)
+  editor.updateWindowDataWithoutHistory('film', { expectedShotCount: 3 })
+  editor.updateWindowDataWithoutHistory('film', { expectedShotCount: 2 })
+  await storedPosters.settle()
+  expect(offer).toHaveBeenCalledOnce()
+})

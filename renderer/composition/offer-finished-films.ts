@@ -1,4 +1,5 @@
 import { getCompositionExportBlocker } from '#schema/canvas/composition/composition-export'
+import type { CompositionData } from '#schema/canvas/composition/composition-record'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { storedPosters } from '../foundation/media'
@@ -50,7 +51,7 @@ export function offerFinishedFilms(editor: CanvasEditor): () => void {
     const finished = document.windows.find((window) => {
       if (window.type !== 'composition') return false
       const earlier = before.document.windows.find(({ id }) => id === window.id)
-      return earlier !== undefined && earlier !== window && isReady(window) && waitsForClips(earlier)
+      return earlier !== undefined && earlier !== window && isReady(window) && waitsForClips(earlier) && hasMoreClips(window, earlier)
     })
     if (finished) void offer(finished.id)
   })
@@ -62,3 +63,7 @@ export function offerFinishedFilms(editor: CanvasEditor): () => void {
 
 const isReady = ({ data }: CanvasWindow) => getCompositionExportBlocker(data) === undefined
 const waitsForClips = ({ data }: CanvasWindow) => getCompositionExportBlocker(data)?.kind === 'missing_shots'
+
+/** A storyboard also stops waiting for a shot that joins another clip, which then still has to be made anew. */
+const hasMoreClips = (film: CanvasWindow, earlier: CanvasWindow) => countReady(film) > countReady(earlier)
+const countReady = ({ data }: CanvasWindow) => (data as CompositionData).readyShotCount ?? 0
