@@ -33,7 +33,7 @@ const PROMPT_FIELDS = [
 /** Of a clip of several rows, each of these has its own. */
 const ROW_FIELDS = [
   ...(['visualDescription', 'dialogueOrNarration', 'speechMode', 'formerSpeech', 'formerVoices'] as const),
-  ...(['requiredAssetNames', 'looksOfScene'] as const),
+  ...(['requiredAssetNames', 'looksOfScene', 'formerLooks'] as const),
 ] as const
 const MAX_KEPT_SHOTS = 20
 /** Only a clip of several rows tells when each is spoken. */

@@ -177,6 +177,11 @@ export interface GeneratedScriptShot extends ShotTexts {
   requiredAssetNames?: string[]
   /** Of these, the looks that no words state, by their assets' ids. The scene shows people so. */
   looksOfScene?: string[]
+  /**
+   * Looks that it listed until its picture had the bare names in place of theirs: they come back with those. One that is still listed has got its
+   * name there since, and the bare name stands for it.
+   */
+  formerLooks?: string[]
   /** Of these, those whom its picture named until it was rewritten. Only whoever reads it knows whether they are still there. */
   formerAssetNames?: string[]
   /** Places that its picture names only since it was rewritten. Only whoever reads it knows whether it plays there. */
@@ -329,6 +334,7 @@ export interface GeneratedScriptTimelineSegment extends Omit<ShotTexts, 'emotion
   continuityOut?: string
   requiredAssetNames?: string[]
   looksOfScene?: string[]
+  formerLooks?: string[]
   formerAssetNames?: string[]
   newPlaceNames?: string[]
   formerPlace?: FormerPlace

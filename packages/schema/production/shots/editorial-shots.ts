@@ -176,6 +176,7 @@ function rebuildEditorialShot(
     directorPlan: segment.directorPlan ?? legacySegmentDirectorPlan(segment),
     requiredAssetNames: [...(segment.requiredAssetNames ?? [])],
     looksOfScene: segment.looksOfScene,
+    formerLooks: segment.formerLooks,
     formerAssetNames: segment.formerAssetNames,
     newPlaceNames: segment.newPlaceNames,
     litFor: segment.litFor,

@@ -72,7 +72,7 @@ function listUnlistedLooks(names: Names, row: Cut, clip: GeneratedScriptShot): s
 }
 
 /** Where the row's words name somebody or something that has several looks, by the looks' whole names. */
-function findNamedLooks(names: Names, row: Cut, subject: string | undefined) {
+export function findNamedLooks(names: Names, row: Cut, subject: string | undefined) {
   const { candidates, subjectOf } = names
   const looks = candidates.flatMap(({ id, asset }) => (subjectOf.get(id) === subject ? asset : []))
   const looksByName = new Map(looks.map((look) => [foldForm(nameInShots(look)), look]))

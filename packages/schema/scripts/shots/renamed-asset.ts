@@ -53,7 +53,9 @@ const TEXTS: ReadonlySet<string> = new Set([
   ...['motif', 'continuityAnchor', 'narrativeBridge', 'actionBridge', 'stateBridge', 'visualBridge', 'audioBridge'],
 ])
 const TEXT_RECORDS: ReadonlySet<string> = new Set(['directorPlan', 'directorBible', 'storyContext'])
-const NAMES: ReadonlySet<string> = new Set(['requiredAssetNames', 'formerAssetNames', 'newPlaceNames', 'unseenNames', 'label'])
+const NAMES: ReadonlySet<string> = new Set([
+  ...['requiredAssetNames', 'formerLooks', 'formerAssetNames', 'newPlaceNames', 'unseenNames', 'label'],
+])
 
 /**
  * The script in which assets, by their ids, are called otherwise: in what shots show, in front of lines and in prompts, which fit as they

@@ -107,6 +107,7 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
     directorPlan: mergeDirectorPlans(directedShots, segments),
     ...collectSegmentAssets(directedShots),
     // Each segment has its own.
+    formerLooks: segments.length > 1 ? undefined : first.formerLooks,
     formerAssetNames: segments.length > 1 ? undefined : first.formerAssetNames,
     newPlaceNames: segments.length > 1 ? undefined : first.newPlaceNames,
     litFor: segments.length > 1 ? undefined : first.litFor,

@@ -8,6 +8,7 @@ import {
   SHOT_CONTENT_FIELDS,
 } from '../../production/generated-script'
 import { followLooksOfScenes } from '../assets/followed-looks'
+import { takeOffLooks } from '../assets/named-looks'
 import { followShotEdits } from './follow-shot-edits'
 import { noteFormerAssets } from './former-assets'
 import { followLights, noteOldLights } from './lit-times'
@@ -34,6 +35,7 @@ const SHARED_FIELDS = [
   'sourceEvidence',
   'requiredAssetNames',
   'looksOfScene',
+  'formerLooks',
   'formerAssetNames',
   'newPlaceNames',
   'litFor',
@@ -57,7 +59,7 @@ export function editScript(script: GeneratedScript, edit: (script: GeneratedScri
   const spoken = carryStoryboardEdits(script, edited)
   const lit = followLights(script, withoutFormerVoices(script, speakGivenLines(script, spoken)))
   const moved = noteOldLights(script, lit, followPlannedPlaces(script, lit))
-  const heard = noteFormerAssets(script, followLooksOfScenes(script, moved))
+  const heard = noteFormerAssets(script, followLooksOfScenes(script, takeOffLooks(script, moved)))
   const carried = heard === spoken ? spoken : carryStoryboardEdits(spoken, heard)
   // A new grouping words its shots anew without changing what they show.
   const isRegrouped = edited.editorialShots !== script.editorialShots

@@ -65,6 +65,7 @@ export function createTimelineSegment(
     continuityOut: toText(continuity?.outgoingState) || undefined,
     requiredAssetNames: toTexts(shot.requiredAssetNames),
     looksOfScene: shot.looksOfScene,
+    formerLooks: shot.formerLooks,
     formerAssetNames: shot.formerAssetNames,
     newPlaceNames: shot.newPlaceNames,
     litFor: shot.litFor,
