@@ -1,6 +1,7 @@
 import type { CanvasChanges, CanvasChangesResult, CanvasNews } from '#schema/canvas/canvas-changes'
 import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import type { OverwrittenWork, OwnReplacedWork } from '#schema/canvas/replaced-work/index'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
@@ -48,6 +49,8 @@ export const projects = {
 
   /** The newest pictures and clips on its canvas, which stays in the main process. */
   getProjectCover: request<(projectId: string) => Promise<CollectionCoverMedia[]>>(),
+  /** What its first storyboard begins with, as the user's latest film in another project has it. */
+  getFormerFormat: request<(projectId: string) => Promise<VideoAspectRatioId | null>>(),
   getCanvasDocument: request<(projectId: string) => Promise<JsonRecord | null>>(),
   /** Where another device has replaced work on the canvas. Each is answered once, for its user to hear of it. */
   takeOverwrittenWork: request<(projectId: string) => Promise<OverwrittenWork[]>>(),

@@ -1,8 +1,14 @@
 import { episodeIds } from '#schema/canvas/episode-ids'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { CanvasGraph } from '#schema/canvas/generation-inputs/index'
-import { chooseStoryboardFormat, followOrderedFormat, readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
+import {
+  chooseStoryboardFormat,
+  followOrderedFormat,
+  readLatestFormat,
+  readStoryboardFormat,
+} from '#schema/canvas/script-videos/storyboard-format'
 import { listShotVideos } from '#schema/canvas/script-video-lookups'
+import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
@@ -10,8 +16,8 @@ import type { LocalStore } from '../../store'
 import { showOf } from '../lookups'
 
 /** What an episode's clips are ordered in where the agent asks for nothing else, as in the interface. */
-export const readEpisodeFormat = (store: LocalStore, { windows }: CanvasGraph, episode: EpisodeRecord): VideoAspectRatioId =>
-  readStoryboardFormat(windows, findStoryboardId(windows, episode), readFormatOfShow(store, episode))
+export const readEpisodeFormat = (store: LocalStore, canvas: CanvasGraph, episode: EpisodeRecord): VideoAspectRatioId =>
+  readStoryboardFormat(canvas.windows, findStoryboardId(canvas.windows, episode), readFormatOfShow(store, canvas, episode))
 
 /** An agent that orders most of an episode in another format has chosen that for all of it, as a user who orders a batch. */
 export function followAgentsFormat(
@@ -22,7 +28,7 @@ export function followAgentsFormat(
 ): CanvasDocument {
   const storyboardId = findStoryboardId(document.windows, episode)
   const shotIds = listShotVideos(document.windows, storyboardId).flatMap(({ shotId, node }) => (windowIds.includes(node.id) ? shotId : []))
-  return followOrderedFormat(document, storyboardId, { aspectRatioId, shotIds }, readFormatOfShow(store, episode))
+  return followOrderedFormat(document, storyboardId, { aspectRatioId, shotIds }, readFormatOfShow(store, document, episode))
 }
 
 /** For all of an episode, as a user chooses it in the storyboard's head. */
@@ -31,9 +37,17 @@ export const chooseEpisodeFormat = (
   document: CanvasDocument,
   episode: EpisodeRecord,
   aspectRatioId: VideoAspectRatioId,
-) => chooseStoryboardFormat(document, findStoryboardId(document.windows, episode), aspectRatioId, readFormatOfShow(store, episode))
+) =>
+  chooseStoryboardFormat(document, findStoryboardId(document.windows, episode), aspectRatioId, readFormatOfShow(store, document, episode))
 
-const readFormatOfShow = (store: LocalStore, episode: EpisodeRecord) => readShowVideoAspectRatio(showOf(store, episode)?.format)
+function readFormatOfShow(store: LocalStore, canvas: CanvasGraph, episode: EpisodeRecord): VideoAspectRatioId {
+  const show = showOf(store, episode)
+  return show ? readShowVideoAspectRatio(show.format) : readFormatOfProject(store, canvas, episode.projectId)
+}
+
+/** What a new storyboard or a clip of none is made in. */
+export const readFormatOfProject = (store: LocalStore, { windows }: CanvasGraph, projectId: string): VideoAspectRatioId =>
+  readLatestFormat(windows) ?? store.canvas.getFormerFormat(projectId) ?? DEFAULT_VIDEO_ASPECT_RATIO_ID
 
 function findStoryboardId(windows: CanvasGraph['windows'], { id, sourceScriptWindowId }: EpisodeRecord): string {
   const laidOutId = episodeIds(id).script

@@ -69,6 +69,22 @@ test('a storyboard has the format that an agent gives it, also before a clip is 
   expect(readFormats()).toEqual(['16:9', '16:9'])
 })
 
+test('the first film of a new project is ordered as the one before it', async () => {
+  const { call, createFilm } = await openTestTools()
+  const first = await createFilm()
+  const sync = ({ projectId, episodeId }: typeof first, aspectRatio?: string) =>
+    call('sync_episode_to_canvas', { projectId, episodeId, aspectRatio })
+  await sync(first, '9:16')
+  const next = await createFilm('Dusk')
+  const { projectId } = next
+  const order = { items: [{ projectId, prompt: 'Gulls' }, { shotId: next.shotIds[0] }] }
+  expect((await call('preview_video_generation_batch', order)).items).toMatchObject([{ aspectRatio: '9:16' }, { aspectRatio: '9:16' }])
+  const { videoWindowIds } = await sync(next)
+  await sync(first, '16:9')
+  expect(next.node(videoWindowIds[0]).data.aspectRatioId).toBe('9:16')
+  expect((await call('preview_video_generation_batch', order)).items).toMatchObject([{ aspectRatio: '9:16' }, { aspectRatio: '9:16' }])
+})
+
 test('a film tells which shots it waits for as its user counts them', async () => {
   const [first, second, third, last] = ['Gulls rise.', 'Ann climbs.', 'Fog.', 'Ben waves.'].map((visualDescription, at) =>
     createSampleShot({ id: `shot-${at}`, index: at + 1, visualDescription }),

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { type CanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { LocalStore } from '../local-store'
 import { addTestBlob, openTestStore, recordChanges } from '../test-store'
 
@@ -105,6 +106,33 @@ test('a page’s last save keeps what others have stored since, and starts a can
 
   store.canvas.saveCanvasDocument(id, { newFormat: true })
   expect(() => store.canvas.mergeCanvasDocument(id, canvas('mine'), null)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+})
+
+test('a project begins in the format of the older one that was changed last, whatever the sample, a damaged one and newer ones have', () => {
+  const store = openTestStore()
+  const ids = ['upright', 'square', 'sample', 'damaged', 'now', 'newer'].map((name) => store.projects.createProject(name).id)
+  const [upright, square, sample, damaged, now, newer] = ids as [string, string, string, string, string, string]
+  const setTime = (column: string, id: string, day: number) =>
+    store.db.prepare(`UPDATE projects SET ${column}_at = ? WHERE id = ?`).run(`2026-01-${10 + day}`, id)
+  for (const [at, id] of ids.entries()) setTime('created', id, at)
+  let day = 0
+  const save = (id: string, aspectRatioId: string, data = {}) => {
+    const board = { id: 'board', type: 'script', data: { script: createSampleScript([createSampleShot({ index: 1 })]), aspectRatioId } }
+    store.canvas.saveCanvasDocument(id, createSampleDocument([createSampleWindow(board), createSampleWindow({ id: 'guide', data })]))
+    setTime('updated', id, (day += 1))
+  }
+  const readFormat = () => store.canvas.getFormerFormat(now)
+  save(newer, '4:3')
+  save(sample, '21:9', { starterRole: 'practice' })
+  expect(readFormat()).toBeNull()
+  save(upright, '9:16')
+  save(square, '1:1')
+  save(damaged, '3:4')
+  store.db.prepare(`UPDATE canvas_documents SET document_json = '{' WHERE project_id = ?`).run(damaged)
+  const reopened = new LocalStore(store)
+  expect(reopened.canvas.getFormerFormat(now)).toBe('1:1')
+  save(upright, '16:9')
+  expect(readFormat()).toBe('16:9')
 })
 
 const saves = [

@@ -3,6 +3,9 @@ import { applyCanvasChanges, type CanvasChanges, type CanvasNews } from '#schema
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import { getProjectPreviewImages } from '#schema/canvas/project-cover'
+import { unlessScriptIsDamaged } from '#schema/canvas/script-shots'
+import { readLatestFormat } from '#schema/canvas/script-videos/storyboard-format'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import { isEqual } from '#schema/is-equal'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
@@ -18,6 +21,7 @@ import {
 import type { DocumentContent } from '../../db'
 import { runInSteps } from '../../platform/run-in-steps'
 import { noteReplacedFilms } from '../blobs/replaced-films'
+import { isStarterProjectDocument } from '../packages/starter-project'
 import type { StoreCore } from '../store-core'
 import { noteDeletedParts } from '../synced/deleted-parts'
 import { StoryboardCopies } from './storyboard-copies'
@@ -30,6 +34,13 @@ interface KnownDocument {
   document: JsonRecord | null
 }
 
+/** What other screens and projects take from a canvas. */
+interface Glance {
+  version: KnownDocument['version']
+  cover: CollectionCoverMedia[]
+  format: VideoAspectRatioId | undefined
+}
+
 /** The canvas document of each project. */
 export class CanvasDocuments {
   readonly #core: StoreCore
@@ -40,7 +51,7 @@ export class CanvasDocuments {
   /** The same of the one that was edited last. A look at another project, such as one that arrives from another device, leaves it known. */
   #edited: KnownDocument | undefined
   #reading: { projectId: string; isRead: Promise<void> } | undefined
-  readonly #covers = new Map<string, { version: KnownDocument['version']; media: CollectionCoverMedia[] }>()
+  readonly #glances = new Map<string, Glance>()
 
   constructor(core: StoreCore) {
     this.#core = core
@@ -57,16 +68,46 @@ export class CanvasDocuments {
     return this.#core.repositories.canvasDocuments.getSnapshot(projectId)
   }
 
-  /** Read once for each version of the canvas. The one that is being edited stays known. */
   getProjectCover(projectId: string): CollectionCoverMedia[] {
+    return this.#glanceAt(projectId).cover
+  }
+
+  /**
+   * What a project's first storyboard begins with: the format of the latest one in the project that was changed last. What is made in newer
+   * projects leaves a storyboard as it is. Null where nobody has filmed before.
+   */
+  getFormerFormat(projectId: string): VideoAspectRatioId | null {
+    const { createdAt } = this.#core.requireProject(projectId)
+    for (const { id } of this.#core.repositories.projects.list().filter((project) => project.createdAt < createdAt)) {
+      const format = this.#readFormat(id)
+      if (format) return format
+    }
+    return null
+  }
+
+  /** A damaged canvas keeps no other from being filmed. */
+  #readFormat(projectId: string): VideoAspectRatioId | undefined {
+    try {
+      return this.#glanceAt(projectId).format
+    } catch {
+      return undefined
+    }
+  }
+
+  /** Read once for each version of the canvas. The one that is being edited stays known. */
+  #glanceAt(projectId: string): Glance {
     this.#core.requireProject(projectId)
     const version = this.#core.repositories.canvasDocuments.getVersion(projectId)
-    const known = this.#covers.get(projectId)
-    if (known && isEqual(known.version, version)) return known.media
+    const known = this.#glances.get(projectId)
+    if (known && isEqual(known.version, version)) return known
     const isAtHand = [this.#known, this.#edited].some((known) => known?.projectId === projectId)
-    const media = getProjectPreviewImages(isAtHand ? this.#readKnown(projectId) : this.getCanvasDocument(projectId))
-    this.#covers.set(projectId, { version, media })
-    return media
+    const document = isAtHand ? this.#readKnown(projectId) : this.getCanvasDocument(projectId)
+    // Nobody has chosen the format of the sample.
+    const windows = isStarterProjectDocument(document) ? [] : (readCanvasDocument(document, 'solo')?.windows ?? [])
+    const format = unlessScriptIsDamaged(undefined, () => readLatestFormat(windows))
+    const glance = { version, cover: getProjectPreviewImages(document), format }
+    this.#glances.set(projectId, glance)
+    return glance
   }
 
   /** 0 for a project without a document. */

@@ -49,6 +49,7 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
     ),
 
     getProjectCover: byId('Project id', (projectId) => store.canvas.getProjectCover(projectId)),
+    getFormerFormat: byId('Project id', (projectId) => store.canvas.getFormerFormat(projectId)),
     getCanvasDocument: byId('Project id', (projectId) => store.canvas.getCanvasDocument(projectId)),
     takeOverwrittenWork: byId('Project id', (projectId) => takeUntoldReplacements(store, projectId)),
     getCanvasDocumentRevision: byId('Project id', (projectId) => store.canvas.getCanvasDocumentRevision(projectId)),

@@ -3,14 +3,15 @@ import type { VideoAspectRatioId } from '#schema/production/shots/shot-generatio
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
 import { type LocalStore, localStore } from '../local-store'
 
-/** The format of the show that a project makes in its world. Null while that isn't settled. */
+/** The format of the show that a project makes in its world. Before its first one, that of the project before; null while none is settled. */
 async function readProjectShowAspectRatio(
-  store: Pick<LocalStore, 'listShows'>,
+  store: Pick<LocalStore, 'listShows' | 'getFormerFormat'>,
   projectId: string,
   worldId: string | null,
 ): Promise<VideoAspectRatioId | null> {
   const [show, another] = await store.listShows({ projectId, ...(worldId && { worldId }) })
-  return show && !another ? readShowVideoAspectRatio(show.format) : null
+  if (!show) return store.getFormerFormat(projectId)
+  return another ? null : readShowVideoAspectRatio(show.format)
 }
 
 export function useProjectShowAspectRatio(projectId: string, worldId: string | null): VideoAspectRatioId | undefined {

@@ -15,6 +15,7 @@ const made = (aspectRatioId: string) => ({
 })
 const planned = (aspectRatioId: string) => ({ aspectRatioId })
 const ofPanel = (aspectRatioId: string) => ({ aspectRatioId, aspectRatioSource: 'manual' })
+const own = (aspectRatioId: string) => ({ ...made(aspectRatioId), ...ofPanel(aspectRatioId) })
 
 /** A storyboard of four shots, of which the first have clips. */
 function storyboard(id: string, clips: readonly object[], chosen?: string): CanvasWindow[] {
@@ -38,6 +39,9 @@ test.each([
   ],
   ['the panel of a first clip that was tried in another format', storyboard('now', [{ ...made(landscape), ...ofPanel(upright) }]), upright],
   ['that panel, and not of nodes beside it', storyboard('now', [{ ...made(upright), ...ofPanel(upright) }, planned(landscape)]), upright],
+  ['the first of two clips that each got their own', storyboard('now', [own(upright), own(landscape)]), upright],
+  ['such clips in the chapter before', [...storyboard('latest', [own(upright), own(landscape)]), ...storyboard('now', [])], upright],
+  ['its only clip, also beside a later chapter', [...storyboard('now', [own(upright)]), ...storyboard('next', [], landscape)], upright],
   ['files, whatever their panels say', storyboard('now', [{ ...made(upright), aspectRatioId: landscape }]), upright],
   [
     'the latest other one',

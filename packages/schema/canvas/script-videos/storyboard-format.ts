@@ -16,18 +16,19 @@ import { listShotVideos } from '../script-video-lookups'
 
 /**
  * What all clips of a storyboard are ordered in: the format that somebody has chosen there, else that of its clips. Until it has either, a
- * storyboard goes by the latest other one, and a project's first by the project's show.
+ * storyboard goes by the latest other one, and a project's first by the project's show, or by the project before.
  */
 export function readStoryboardFormat(
   windows: readonly CanvasWindow[],
   scriptWindowId: string,
   ofShow: VideoAspectRatioId = DEFAULT_VIDEO_ASPECT_RATIO_ID,
 ): VideoAspectRatioId {
-  const known = mapKnownFormats(windows)
-  const latest = [...known.values()].at(-1)
-  const ofOwnPanels = () => findMostCommon(listClips(windows, scriptWindowId).filter(hasChosenFormat).map(readClipFormat))
-  return known.get(scriptWindowId) ?? latest ?? ofOwnPanels() ?? ofShow
+  return mapKnownFormats(windows).get(scriptWindowId) ?? readLatestFormat(windows) ?? ofShow
 }
+
+/** What a new storyboard begins with. Undefined where there is none to go by. */
+export const readLatestFormat = (windows: readonly CanvasWindow[]): VideoAspectRatioId | undefined =>
+  [...mapKnownFormats(windows).values()].at(-1)
 
 /** By the ids of the storyboards that have one. Every price of a storyboard asks whenever the canvas changes. */
 const mapKnownFormats = once((windows: readonly CanvasWindow[]) => {
@@ -35,8 +36,12 @@ const mapKnownFormats = once((windows: readonly CanvasWindow[]) => {
   for (const id of mapGeneratedScripts(windows).keys()) {
     const clips = listClips(windows, id)
     const ordered = clips.filter(wasOrdered)
-    const following = (ordered.length > 0 ? ordered : clips).filter((data) => !hasChosenFormat(data))
-    const format = readChosenFormat(windows, id) ?? findMostCommon(following.map(readClipFormat))
+    const telling = ordered.length > 0 ? ordered : clips
+    const following = telling.filter((data) => !hasChosenFormat(data))
+    const ofClips = findMostCommon(following.map(readClipFormat))
+    // What was chosen for single clips tells something only where there is nothing else to go by.
+    const ofOwnPanels = () => (formats.size === 0 ? findMostCommon(telling.map(readClipFormat)) : undefined)
+    const format = readChosenFormat(windows, id) ?? ofClips ?? ofOwnPanels()
     if (format) formats.set(id, format)
   }
   return formats
@@ -59,12 +64,12 @@ function readClipFormat(data: VideoGenerationData): VideoAspectRatioId | undefin
   return [isSettled ? data.renderedAspectRatioId : undefined, aspectRatioId].find((id) => isOneOf(VIDEO_ASPECT_RATIO_IDS, id))
 }
 
-/** Of two that are as common, the later. */
+/** Of two that are as common, the earlier. */
 function findMostCommon(formats: readonly (VideoAspectRatioId | undefined)[]): VideoAspectRatioId | undefined {
   const counts = new Map<VideoAspectRatioId, number>()
   for (const format of formats) if (format) counts.set(format, (counts.get(format) ?? 0) + 1)
   return [...counts.keys()].reduce<VideoAspectRatioId | undefined>(
-    (best, format) => (best === undefined || counts.get(format)! >= counts.get(best)! ? format : best),
+    (best, format) => (best === undefined || counts.get(format)! > counts.get(best)! ? format : best),
     undefined,
   )
 }
