@@ -338,7 +338,7 @@ test.each([
   } as const
   editClip(0, own)
   await call('update_shot', { shotId: shotIds[0], prompt: 'Gulls dive.' })
-  const take = { shotId: shotIds[0], prompt: 'Gulls sleep.', resolution: '1080p' }
+  const take = { shotId: shotIds[0], prompt: 'Gulls sleep.', resolution: '720p' }
   expect(await film.order('submit_video_generation', take)).toEqual([expect.stringContaining('Gulls sleep.')])
   expect(clips()[0]!.data).toMatchObject({ prompt: 'Gulls sleep.' })
   const [{ before } = { before: canvas() }, ...others] = listWorkReplacements(canvas())
