@@ -64,7 +64,10 @@ export function warnOfBrokenLines(
       const end = startSeconds + Math.min(estimateSpeechSeconds(line), durationSeconds)
       const isBroken = (cut: readonly CompositionClip[]) =>
         isHeard(cut, nodeId, startSeconds + SILENCE) !== isHeard(cut, nodeId, end - SILENCE)
-      return isBroken(clips) && !isBroken(former) ? `${line} (about ${startSeconds} to ${end.toFixed(1)} s of ${node?.title})` : []
+      const isSpoken = end - startSeconds > 2 * SILENCE
+      return isSpoken && isBroken(clips) && !isBroken(former)
+        ? `${line} (about ${startSeconds} to ${end.toFixed(1)} s of ${node?.title})`
+        : []
     })
   })
   return broken.length > 0 ? `The cut breaks off what is said: ${nameThem(broken)}.` : undefined
@@ -77,12 +80,15 @@ function warnOfCut(store: LocalStore, { data, input }: PreparedComposition): str
     .filter(isMainTrackClip)
     .map(({ blobHash, label }) => {
       const file = store.blobs.getAssetFile(blobHash) ?? {}
-      return { label, durationSeconds: 0, ...file, format: readVideoFormat(file) }
+      return { blobHash, label, durationSeconds: 0, ...file, format: readVideoFormat(file) }
     })
   const cut = clips.filter((clip) => clip.format && clip.format !== format)
   if (cut.length === 0) return undefined
   const formats = [...new Set(cut.map((clip) => clip.format))].join(' or ')
-  const seconds = Math.ceil(cut.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0))
+  // One that plays twice is made once.
+  const seconds = Math.ceil(
+    [...new Map(cut.map((clip) => [clip.blobHash, clip.durationSeconds])).values()].reduce((sum, length) => sum + length, 0),
+  )
   const anew = `order them with aspectRatio "${format}": to make the present ones anew buys ${seconds} s of video, so ask the user first.`
   if (cut.length < clips.length) {
     const names = nameThem(cut.map(({ label }) => label || 'one without a name'))
