@@ -63,7 +63,11 @@ test('a sound is heard, and covers no picture, whatever an agent leaves out and 
 })
 
 test('an agent that cuts a clip in the middle of a line hears of it once, and of none that is heard whole in two pieces', async () => {
-  const { call, cut, first, second, shotIds, projectId } = await openFilm()
+  const { call, cut, read, first, second, shotIds, projectId } = await openFilm()
+  const { blobHash, sourceWindowId } = first
+  const silent = { projectId, expectedRevision: await read(), clips: [{ id: 'silent', blobHash, sourceWindowId }] }
+  expect((await call('update_composition', silent)).warning).toBeUndefined()
+
   await call('update_shot', { shotId: shotIds[0], dialogue: 'Ann: "Go now!"' })
   const warnAt = async (...pieces: object[]) => {
     const given = pieces.map((piece, at) => (at === 0 ? { id: first.id, ...piece } : { ...first, id: `piece-${at}`, ...piece }))
@@ -75,11 +79,6 @@ test('an agent that cuts a clip in the middle of a line hears of it once, and of
   expect(await warnAt({ trimEnd: 1 })).toBeUndefined()
   expect(await warnAt({ trimEnd: 0.4 }, { trimStart: 0.4, trimEnd: 1 })).toBeUndefined()
   expect(await warnAt({ trimStart: 0.8, trimEnd: 1 })).toBeUndefined()
-
-  const { blobHash, sourceWindowId } = second
-  const { revision: expectedRevision } = await cut([{ id: first.id }, { id: second.id }])
-  const silent = { projectId, expectedRevision, clips: [{ id: 'silent', blobHash, sourceWindowId }] }
-  expect((await call('update_composition', silent)).warning).toBeUndefined()
 })
 
 test('another file takes the place of a clip: music stays as loud and ends with the film, and comes back as it was', async () => {
