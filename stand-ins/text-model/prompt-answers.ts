@@ -135,7 +135,10 @@ function readSetting({ directorPlan, lightingMood, isLitAnew, litFor, visualDesc
   const time = (told && nameTimeOfDay(told, location)) ?? planned.trim()
   const where = location.slice(0, location.length - planned.length) + planned.replace(planned.trim(), time)
   const scene = place ? [`@${place}`, time].filter(Boolean).join(', ') : where || visualDescription
-  return { scene, lighting: light === '' || ((told || litFor) && told !== light && isOtherTime(light)) ? scene : light }
+  return {
+    scene,
+    lighting: light === '' || ((told || litFor) && isOtherTime(light) && !nameTimeOfDay(`${time}, ${light}`, location)) ? scene : light,
+  }
 }
 
 /** Tidies blanks and ends the last sentence. */

@@ -10,7 +10,8 @@ interface Time {
 
 export const TIMES: readonly Time[] = [
   {
-    words: /\b(?:dawn|sunrise|daybreak|morning)\b|夜明け|明け方|黎明|拂晓|日出|清晨|早[晨上朝]|上午|午前|朝(?![阳陽日霞])/iu,
+    words:
+      /\b(?:dawn|sunrise|daybreak|morning)\b|夜明け|明け方|黎明|拂晓|日出|清晨|早[晨上朝]|上午|午前|朝(?=[のもにはかや靄焼、。，,]|$)/iu,
     lights: /朝[阳陽日霞]|晨[光曦]/u,
     names: { latin: 'morning', han: '黎明' },
   },

@@ -20,6 +20,8 @@ const cases = [
   { planned: 'Exterior, wood, May morning', lit: 'White morning sun', light: 'Pale moonlight', now: 'Exterior, wood, May night' },
   { planned: '外景，渡口，初夏清晨', lit: '清晨的白光', light: '夕阳斜照', now: '外景，渡口，初夏黄昏' },
   { planned: '外景，渡口，午夜', lit: '午夜的冷光', light: '清晨的白光', now: '外景，渡口，清晨' },
+  // Chinese writes "towards" as Japanese does "morning".
+  { planned: '外景，渡口，黄昏', lit: '黄昏的红光', light: '灯光朝画右照去', now: '外景，渡口，黄昏' },
   { planned: '屋外、渡し場、夜半', lit: '夜の青い光', light: '朝の白い光', now: '屋外、渡し場、夜半' },
   { planned: '屋外、芝の浜、夜明け', lit: '夜明けの青い光', light: '真昼の白い光', now: '屋外、芝の浜、昼' },
   { planned: 'Exterior, wood, night', lit: 'Moonlight', light: 'A lantern from the left', now: 'Exterior, wood, night' },
