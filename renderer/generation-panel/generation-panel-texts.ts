@@ -9,6 +9,11 @@ export const generationPanelTexts = {
       },
       generate: { en: 'Generate', zh: '生成', ja: '生成' },
       checkOriginalTaskNow: { en: 'Check the task now', zh: '立即查询原任务', ja: '今すぐタスクを確認' },
+      earlierLooks: {
+        en: 'This take shows an earlier look: {names}.',
+        zh: '此版本中仍是之前的形象：{names}。',
+        ja: 'このテイクは以前の見た目のままです：{names}。',
+      },
       placeholders: {
         script: {
           en: 'Tell the story, or how to adapt the connected text. @ names an asset.',

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { constants, copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { listEarlierPictures } from '#schema/canvas/chosen-take'
 import { readOwnPrompt } from '#schema/canvas/script-linked-prompt'
 import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { readStoredOrder } from '#schema/canvas/video-order/video-order'
@@ -16,7 +17,7 @@ import { MEDIA_KINDS, showVersion } from '../canvas/show-version'
 import { findClipData, findShotOfNode } from '../canvas/video-target'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
 import { blobHash, id, text } from '../input-fragments'
-import { findMedia, findProject, found } from '../lookups'
+import { findMedia, findProject, found, nameThem } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { defineTool } from '../tool'
 import { MAX_CLIPS } from './composition-tools'
@@ -72,7 +73,11 @@ export const mediaTools = {
       const after = readShot()
       const shot = before && after ? replacedFields(after, before, ['prompt', 'dialogue', 'durationSeconds']) : undefined
       const isBesideShot = after && followChange(() => readOwnPrompt(findClipData(store, { shotId: after.id })))
-      return { ...activated, shot, replaced: shown && { blobHash: shown.blobHash }, warning: isBesideShot ? ROWS_STAY : undefined }
+      const looks = earlierLooks(store, version)
+      const warning =
+        [isBesideShot && ROWS_STAY, looks && `It shows an earlier look of ${nameThem(Object.keys(looks))}.`].filter(Boolean).join(' ') ||
+        undefined
+      return { ...activated, looks, shot, replaced: shown && { blobHash: shown.blobHash }, warning }
     },
   }),
   replace_canvas_media: defineTool({
@@ -211,9 +216,9 @@ function summarizeVersion({
 /** How the characters, scenes and props looked that have another picture now. The prompts of such takes are often the same. */
 function earlierLooks(store: LocalStore, { projectId, generationSnapshot }: LocalCanvasMediaVersion): Record<string, string> | undefined {
   const world = store.worlds.getWorld(findProject(store, projectId)?.activeWorldId ?? '')
-  const looks = (readStoredOrder(generationSnapshot.generatedOrder)?.references ?? []).flatMap(({ media, name }) => {
-    const picture = world?.assetImageVersions.find(({ blobHash, isCurrent }) => blobHash === media && !isCurrent)
-    const look = readString(picture?.generationSource.assetTexts, 'visualDescription') ?? picture?.description
+  const looks = listEarlierPictures(readStoredOrder(generationSnapshot.generatedOrder), world).flatMap(({ name, picture }) => {
+    // The first of them tells the clothes as well.
+    const look = readString(picture.generationSource.assetTexts, 'imagePrompt', 'sourcePrompt', 'visualDescription') ?? picture.description
     return name && look ? [[name, look.slice(0, LONGEST_PROMPT)]] : []
   })
   return looks.length > 0 ? Object.fromEntries(looks) : undefined

@@ -1,13 +1,14 @@
 import { isEqual } from '../is-equal'
 import { setFields } from '../production/set-fields'
-import type { WorldBundle } from '../records/world'
+import { WORLD_ASSET_KINDS, type WorldBundle } from '../records/world'
 import type { CanvasDocument } from './canvas-document'
 import { indexWindows } from './canvas-index'
-import { asNode } from './node-data'
+import { asNode, type VideoGenerationData } from './node-data'
 import { settleCanvasDocument } from './settle-canvas-document'
 import { readOrderWhenChosen } from './video-order/outdated-video'
 import { findOriginalVideo, planVideoOrder } from './video-order/planned-order'
 import { type OrderedReference, readStoredOrder, tellReference, type VideoOrder } from './video-order/video-order'
+import { listWorldEntities } from './world-assets/canonical-data'
 
 /**
  * The canvas on which somebody has chosen that take of a clip. What the take that they leave for it shows otherwise is no reason to make this one
@@ -31,6 +32,24 @@ export function noteChosenTake(
   const data = { orderWhenChosen: { ...order, blobHash } }
   const windows = shown.windows.map((window) => (window.id === windowId ? { ...window, data: { ...window.data, ...data } } : window))
   return { ...shown, windows }
+}
+
+/** Whom and what an order shows by a picture that they had earlier. */
+export function listEarlierPictures(order: VideoOrder | undefined, world: WorldBundle | null) {
+  return (order?.references ?? []).flatMap(({ media, entityId, name = '' }) => {
+    const picture = world?.assetImageVersions.find(({ blobHash, isCurrent }) => blobHash === media && !isCurrent)
+    const isShownAgain = world?.assetImageVersions.some(({ blobHash, isCurrent }) => blobHash === media && isCurrent)
+    const asset = WORLD_ASSET_KINDS.flatMap((kind) => (world ? listWorldEntities(world, kind) : [])).find(({ id }) => id === entityId)
+    return picture && !isShownAgain ? { name: asset?.name ?? name, picture } : []
+  })
+}
+
+/** Who has another look since that take of a clip, which counts as up to date because somebody prefers it. */
+export function listKnownEarlierLooks(data: VideoGenerationData, world: WorldBundle | null): string[] {
+  const [made, known] = [readStoredOrder(data.generatedOrder), readOrderWhenChosen(data)]
+  if (!made || !known) return []
+  const references = made.references.filter(({ media }) => !known.references.some((reference) => reference.media === media))
+  return listEarlierPictures({ ...made, references }, world).flatMap(({ name }) => name || [])
 }
 
 /** The order in which everything that another one shares with the next is as there. */
