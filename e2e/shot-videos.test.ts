@@ -81,8 +81,12 @@ test('a shot that is tried, and its guide, cost what stands beside their buttons
     await order()
     await expect.poll(() => balance - cloud.credits.balance(account.id)).toBe(credits)
   }
-  await pay(page.getByRole('dialog').getByTitle(/^Estimated/), () => dialogButton(page, 'Try shot').first().click())
+  await pay(page.getByRole('dialog').getByTitle(/^Estimated/), async () => {
+    await dialogButton(page, 'Try shot').first().click()
+    await page.getByRole('dialog', { name: 'Aspect ratio' }).getByRole('button', { name: '9:16' }).click()
+  })
   await expect.poll(() => readStatuses(page)).toContain('complete')
+  expect((await readCanvas(page)).videos).toMatchObject([{ data: { renderedAspectRatioId: '9:16' } }])
   const guide = button(page, 'Generate guide')
   await pay(guide.locator('xpath=following::*[starts-with(@title, "Estimated")][1]'), async () => {
     await guide.click()

@@ -37,7 +37,12 @@ export {
   useMediaModels,
   useProviderSummariesQuery,
 } from './own-key-queries'
-export { AspectRatioOptionsGrid, AspectRatioSelector, getMediaAspectRatioLabel } from './parameters/aspect-ratio-selector'
+export {
+  AspectRatioOptionsGrid,
+  AspectRatioPopoverContent,
+  AspectRatioSelector,
+  getMediaAspectRatioLabel,
+} from './parameters/aspect-ratio-selector'
 export { MediaGenerationSettingsPopover, type ResolutionChoice } from './parameters/media-generation-settings-popover'
 export { useVideoAutoRoute } from './parameters/use-video-auto-route'
 export { createDefaultVideoGenerationParameters, readVideoDurationPreference } from './parameters/video-defaults'

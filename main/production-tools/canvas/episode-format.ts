@@ -4,6 +4,7 @@ import type { CanvasGraph } from '#schema/canvas/generation-inputs/index'
 import {
   chooseStoryboardFormat,
   followOrderedFormat,
+  hasSettledFormat,
   readLatestFormat,
   readStoryboardFormat,
 } from '#schema/canvas/script-videos/storyboard-format'
@@ -14,6 +15,7 @@ import type { VideoAspectRatioId } from '#schema/production/shots/shot-generatio
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
 import type { LocalStore } from '../../store'
 import { showOf } from '../lookups'
+import type { LoadedCanvas } from './project-canvas'
 
 /** What an episode's clips are ordered in where the agent asks for nothing else, as in the interface. */
 export const readEpisodeFormat = (store: LocalStore, canvas: CanvasGraph, episode: EpisodeRecord): VideoAspectRatioId =>
@@ -29,6 +31,14 @@ export function followAgentsFormat(
   const storyboardId = findStoryboardId(document.windows, episode)
   const shotIds = listShotVideos(document.windows, storyboardId).flatMap(({ shotId, node }) => (windowIds.includes(node.id) ? shotId : []))
   return followOrderedFormat(document, storyboardId, { aspectRatioId, shotIds }, readFormatOfShow(store, document, episode))
+}
+
+const OPEN_FORMAT = `Nobody has chosen an aspect ratio yet: clips are ${DEFAULT_VIDEO_ASPECT_RATIO_ID} unless you pass one. Before the first is made, give sync_episode_to_canvas the aspectRatio that suits the film, such as "9:16" for telephones, and tell the user.`
+
+/** While the interface would ask its user for the format with the first order. */
+export function tellOpenFormat(store: LocalStore, { project, document }: Pick<LoadedCanvas, 'project' | 'document'>): string | undefined {
+  const isSettled = hasSettledFormat(document.windows) || store.production.listShows({ projectId: project.id }).length > 0
+  return isSettled || store.canvas.getFormerFormat(project.id) ? undefined : OPEN_FORMAT
 }
 
 /** For all of an episode, as a user chooses it in the storyboard's head. */

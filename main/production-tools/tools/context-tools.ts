@@ -21,6 +21,9 @@ import type { CapabilityService } from '../../capabilities'
 import { GUIDE_ENTRY } from '../../production-guide'
 import { isStarterProjectDocument } from '../../store'
 import { summarizeCanvasDocument } from '../canvas/canvas-projection'
+import { tellOpenFormat } from '../canvas/episode-format'
+import { followChange } from '../canvas/follow-change'
+import { requireCanvas } from '../canvas/project-canvas'
 import { freezeGenerationMode } from '../generation/model-choice'
 import { MAX_CLOUD_DURATION_SECONDS } from '../generation/prepare-video'
 import { imageEditRequest } from '../generation/request-schemas'
@@ -112,6 +115,7 @@ export const contextTools = {
         }),
         canvas: summarizeCanvasDocument(canvas),
         defaultGenerationMode: freezeGenerationMode(capabilityService, undefined),
+        note: project && followChange(() => tellOpenFormat(store, requireCanvas(store, project.id))),
       }
     },
   }),

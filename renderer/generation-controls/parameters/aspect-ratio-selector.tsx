@@ -37,15 +37,19 @@ export function AspectRatioSelector({ compact = false, ...choice }: AspectRatioC
           {current && getMediaAspectRatioLabel(current.id, t)}
         </Button>
       </PopoverTrigger>
-      <PopoverContent side="top" align="start" collisionPadding={12} aria-label={choice.label} className="generation-settings">
-        <section>
-          <h3 className="setting-label">{choice.label}</h3>
-          <AspectRatioOptionsGrid {...choice} />
-        </section>
-      </PopoverContent>
+      <AspectRatioPopoverContent {...choice} />
     </Popover>
   )
 }
+
+export const AspectRatioPopoverContent = (choice: AspectRatioChoiceProps) => (
+  <PopoverContent side="top" align="start" collisionPadding={12} aria-label={choice.label} className="generation-settings">
+    <section>
+      <h3 className="setting-label">{choice.label}</h3>
+      <AspectRatioOptionsGrid {...choice} />
+    </section>
+  </PopoverContent>
+)
 
 export function AspectRatioOptionsGrid(props: AspectRatioChoiceProps) {
   const { label, options = MEDIA_ASPECT_RATIOS, disabled = false, onValueChange } = props

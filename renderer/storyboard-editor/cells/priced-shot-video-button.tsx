@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { estimateVideoRun } from '#schema/generation/run-estimates'
 import { planPricedShotVideo } from '#interface-rules/script-videos/index'
 import {
@@ -8,10 +8,11 @@ import {
   useVideoCreditInput,
 } from '../../generation-controls'
 import { readShotVideoSource } from '../../script-workflows/videos/shot-video-source'
-import { readFormatOfScript } from '../../script-workflows/videos/storyboard-format'
+import { isFormatOpen, readFormatOfScript } from '../../script-workflows/videos/storyboard-format'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { scriptDialog } from '../script-dialog-state'
 import type { ShotOperations } from '../table/use-shot-operations'
+import { FormatQuestion } from '../videos/format-question'
 import { ShotVideoButton, type ShotVideoState } from './shot-video-button'
 
 const NONE: readonly string[] = []
@@ -23,15 +24,20 @@ interface PricedShotVideoButtonProps extends ShotVideoState {
 
 /** Orders the video of one shot at the price that it shows. */
 export function PricedShotVideoButton({ shotId, operations, ...state }: PricedShotVideoButtonProps) {
+  const editor = useCanvasEditor()
   const price = useShotVideoPrice(shotId)
+  const [asksFormat, setAsksFormat] = useState(false)
+  const order = () => operations.tryShotVideo(shotId, price?.credits)
   return (
-    <ShotVideoButton
-      {...state}
-      price={price && <GenerationCreditCost {...price} />}
-      onCreate={() => operations.tryShotVideo(shotId, price?.credits)}
-      onFollowStoryboard={() => operations.requestToFollowStoryboard(shotId)}
-      onUnavailable={operations.reportVideoUnavailable}
-    />
+    <FormatQuestion open={asksFormat} onOpenChange={setAsksFormat} onAnswer={order}>
+      <ShotVideoButton
+        {...state}
+        price={price && <GenerationCreditCost {...price} />}
+        onCreate={() => (isFormatOpen(editor) ? setAsksFormat(true) : order())}
+        onFollowStoryboard={() => operations.requestToFollowStoryboard(shotId)}
+        onUnavailable={operations.reportVideoUnavailable}
+      />
+    </FormatQuestion>
   )
 }
 

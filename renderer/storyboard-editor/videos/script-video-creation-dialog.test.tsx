@@ -94,8 +94,7 @@ test("no clip is ordered from a model that doesn't offer the storyboard's format
   await openDialog(upright, { supportedAspectRatios: ['16:9', '1:1'], selectedShotIds: ['shot-1'] })
   await expect.element(page.getByText('This model does not offer the chosen shape')).toBeVisible()
   await expect.element(confirm).toBeDisabled()
-  await page.getByRole('button', { name: /^Generation settings/ }).click()
-  await page.getByRole('button', { name: '1:1' }).click()
+  await page.getByRole('group', { name: 'Aspect ratio' }).getByRole('button', { name: '1:1' }).click()
   await expect.element(confirm).toBeEnabled()
 })
 

@@ -4,7 +4,7 @@ import { rectsIntersect } from '../canvas-bounds'
 import type { CanvasWindow } from '../canvas-document'
 import { getScriptBatchGroupId } from '../canvas-group-rules'
 import { createSampleDocument, createSampleWindow } from '../sample-canvas'
-import { chooseStoryboardFormat, followOrderedFormat, readStoryboardFormat } from './storyboard-format'
+import { chooseStoryboardFormat, followOrderedFormat, hasSettledFormat, readStoryboardFormat } from './storyboard-format'
 
 const [upright, landscape, square] = ['9:16', '16:9', '1:1'] as const
 const made = (aspectRatioId: string) => ({
@@ -56,6 +56,21 @@ test.each([
   ['the show', storyboard('now', []), square],
 ])('a storyboard has the format of %s', (_name, windows, format) => {
   expect(readStoryboardFormat(windows, 'now', square)).toBe(format)
+})
+
+test.each([
+  ['is new', storyboard('now', []), false],
+  ['has nodes without clips', storyboard('now', [planned(landscape), planned(landscape)]), false],
+  ['follows one with a clip', [...storyboard('first', [made(landscape)]), ...storyboard('now', [])], true],
+  ['had the usual format chosen for it', storyboard('now', [planned(landscape)], landscape), true],
+])('whether the format is settled for a storyboard that %s', (_name, windows, isSettled) => {
+  expect(hasSettledFormat(windows)).toBe(isSettled)
+})
+
+test('whoever orders the first clips in the format that they are offered has chosen it', () => {
+  const order = { aspectRatioId: landscape, shotIds: ['shot-1', 'shot-2'] }
+  const ordered = followOrderedFormat(createSampleDocument(storyboard('now', [])), 'now', order)
+  expect(hasSettledFormat(ordered.windows)).toBe(true)
 })
 
 test('what is chosen for a storyboard reaches its clips and its film, but none that has a format of its own, and can be taken back by choosing again', () => {

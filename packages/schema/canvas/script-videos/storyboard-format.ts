@@ -30,6 +30,11 @@ export function readStoryboardFormat(
 export const readLatestFormat = (windows: readonly CanvasWindow[]): VideoAspectRatioId | undefined =>
   [...mapKnownFormats(windows).values()].at(-1)
 
+/** Whether a clip was ever ordered for a storyboard here, or a format chosen. What was only laid out is in one that nobody has seen. */
+export const hasSettledFormat = once((windows: readonly CanvasWindow[]) =>
+  [...mapGeneratedScripts(windows).keys()].some((id) => readChosenFormat(windows, id) || listClips(windows, id).some(wasOrdered)),
+)
+
 /** By the ids of the storyboards that have one. Every price of a storyboard asks whenever the canvas changes. */
 const mapKnownFormats = once((windows: readonly CanvasWindow[]) => {
   const formats = new Map<string, VideoAspectRatioId>()
@@ -136,7 +141,7 @@ export function followOrderedFormat(
   ofShow?: VideoAspectRatioId,
 ): CanvasDocument {
   const { windows } = document
-  if (aspectRatioId === readStoryboardFormat(windows, scriptWindowId, ofShow)) return document
+  if (aspectRatioId === readStoryboardFormat(windows, scriptWindowId, ofShow) && hasSettledFormat(windows)) return document
   const others = listShotVideos(windows, scriptWindowId).filter(({ shotId, node }) => !shotIds.includes(shotId) && wasOrdered(node.data))
   const alike = shotIds.length + others.filter(({ node }) => readClipFormat(node.data) === aspectRatioId).length
   // What nobody has chosen yields to the first choice. Whoever goes on with a serial has chosen before.
