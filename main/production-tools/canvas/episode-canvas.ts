@@ -412,7 +412,8 @@ export function showPresentAssets(store: LocalStore, canvas: LoadedCanvas): Canv
 export function settleAgentEdit(before: CanvasDocument, edited: CanvasDocument): CanvasDocument {
   let document = settleCanvasDocument(edited, before)
   for (const composition of document.windows.filter(({ type, data }) => type === 'composition' && data.source === EPISODE_SOURCE)) {
-    const known = new Set(readCompositionClips(findWindow(edited, composition.id)?.data.clips).map(({ id }) => id))
+    const film = asNode(findWindow(edited, composition.id), 'composition')?.data
+    const known = new Set([...readCompositionClips(film?.clips), ...(film?.absentClips ?? [])].map(({ id }) => id))
     const clips = readCompositionClips(composition.data.clips)
     if (clips.every(({ id }) => known.has(id))) continue
     const named = clips.map((clip) => {

@@ -1,10 +1,13 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { isMainTrackClip, readCompositionClips } from '#schema/canvas/composition/composition-clip'
 import { mergeCanvasDocuments, omitUnchangedEntities } from '#schema/canvas/merge-canvas-documents'
+import { asNode } from '#schema/canvas/node-data'
 import { followStoryboardEdits } from '#schema/canvas/removed-shots'
+import { setFields } from '#schema/production/set-fields'
 import type { LocalStore } from '../../store'
 import { holdsWork, settleAgentEdit } from './episode-canvas'
 import { followChange } from './follow-change'
-import { findCanvas, requireCanvas, saveCanvas } from './project-canvas'
+import { findCanvas, patchWindow, requireCanvas, saveCanvas } from './project-canvas'
 
 /** What is different on a canvas before and after a change. */
 export type CanvasChange = Record<'before' | 'after', CanvasDocument>
@@ -31,9 +34,10 @@ function keepDifference(before: CanvasDocument, after: CanvasDocument): CanvasCh
 }
 
 /** What users and others have done there since then stays. */
-export function returnToCanvas(store: LocalStore, projectId: string, { before, after }: CanvasChange): void {
+export function returnToCanvas(store: LocalStore, projectId: string, change: CanvasChange): void {
   const canvas = requireCanvas(store, projectId)
   const { document } = canvas
+  const { before, after } = leaveToFilms(change, document)
   const isKnown = ({ id }: CanvasWindow) => before.windows.some((window) => window.id === id)
   const added = new Set(after.windows.flatMap((window) => (isKnown(window) ? [] : window.id)))
   const kept = document.windows.filter((window) => added.has(window.id) && holdsWork(window))
@@ -44,4 +48,20 @@ export function returnToCanvas(store: LocalStore, projectId: string, { before, a
   const connections = united.connections.filter(({ fromWindowId, toWindowId }) => present.has(fromWindowId) && present.has(toWindowId))
   const returned = followStoryboardEdits(document.windows, { ...united, connections })
   saveCanvas(store, canvas, settleAgentEdit(document, returned))
+}
+
+/** A film knows itself where the clips were that have left it with their shots, also when others have left or come back since. */
+function leaveToFilms({ before, after }: CanvasChange, { windows }: CanvasDocument): CanvasChange {
+  const films = new Map(windows.flatMap((node) => (node.type === 'composition' ? [[node.id, asNode(node, 'composition')!.data]] : [])))
+  const leave = (node: CanvasWindow) => {
+    const { absentClips, clips: present } = films.get(node.id) ?? {}
+    if (!absentClips) return node
+    const starts = new Map(readCompositionClips(present).map(({ id, startOffset }) => [id, startOffset]))
+    const clips = readCompositionClips(node.data.clips).flatMap((clip) => {
+      if (absentClips.some(({ id }) => id === clip.id)) return []
+      return isMainTrackClip(clip) && starts.has(clip.id) ? setFields({ ...clip, startOffset: starts.get(clip.id) }) : clip
+    })
+    return patchWindow(node, { absentClips, clips })
+  }
+  return { before: { ...before, windows: before.windows.map(leave) }, after: { ...after, windows: after.windows.map(leave) } }
 }

@@ -133,7 +133,7 @@ function mergeNestedEntity(base: Entity, local: Entity, remote: Entity): Entity 
 }
 
 /** The ids that only the second list has stand before the shared id that follows them there, or at the end. */
-function placeAdditions(ids: readonly string[], others: readonly string[]): string[] {
+export function placeAdditions(ids: readonly string[], others: readonly string[]): string[] {
   const placed = new Set(ids)
   const before = new Map<string, string[]>()
   let held: string[] = []
