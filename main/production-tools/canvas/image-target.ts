@@ -5,6 +5,7 @@ import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { getConnectedImageReferenceInputs, readNodeUploads, toManualReferenceInputs } from '#schema/canvas/generation-inputs/index'
 import { asNode } from '#schema/canvas/node-data'
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
+import { readLatestFormat } from '#schema/canvas/script-videos/storyboard-format'
 import { getDefaultAspectRatioId, getMediaAspectRatioOption } from '#schema/generation/media-aspect-ratios'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { IMAGE_RESOLUTION_IDS } from '#schema/generation/resolutions'
@@ -14,6 +15,7 @@ import { type JsonRecord, readEnum, readString, toRecord, toText } from '#schema
 import type { LocalStore } from '../../store'
 import type { ImageToolRequest } from '../generation/request-schemas'
 import { findShot } from '../lookups'
+import { readEpisodeFormat } from './episode-format'
 import { findWindow, type LoadedCanvas, type NodeTarget, placeNewWindow, requireCanvas } from './project-canvas'
 import { assertNotTheUsers, queueOnNode } from './task-node'
 
@@ -52,8 +54,10 @@ const showsAsset = ({ windows }: CanvasDocument, entityId: string | undefined) =
 /** What an order for a node leaves open is the node's own, as when its user orders. The sheet of an asset is made by the World alone. */
 export function completeFromNode(store: LocalStore, request: ImageToolRequest, target: NodeTarget | undefined): ImageToolRequest {
   const { document } = target ? requireCanvas(store, target.projectId) : {}
-  const node = document && findWindow(document, target?.windowId)
-  if (!document || !node || request.targetAsset) return request
+  if (!document || request.targetAsset) return request
+  const node = findWindow(document, target?.windowId)
+  if (!node)
+    return setFields<ImageToolRequest>({ ...request, aspectRatio: request.aspectRatio ?? readFormatAround(store, document, request) })
   const { data } = node
   const inputs = [...getConnectedImageReferenceInputs(node.id, document), ...toManualReferenceInputs(readNodeUploads(data), node.id)]
   return setFields<ImageToolRequest>({
@@ -63,6 +67,12 @@ export function completeFromNode(store: LocalStore, request: ImageToolRequest, t
     aspectRatio: request.aspectRatio ?? getMediaAspectRatioOption(data.aspectRatioId)?.id ?? getDefaultAspectRatioId(node.type),
     referenceImages: request.referenceImages ?? (inputs.length > 0 ? inputs : undefined),
   })
+}
+
+/** A new picture is as the clips that it may be for. */
+function readFormatAround(store: LocalStore, document: CanvasDocument, { shotId }: ImageToolRequest) {
+  const { episode } = findShot(store, shotId) ?? {}
+  return episode ? readEpisodeFormat(store, document, episode) : readLatestFormat(document.windows)
 }
 
 /** Creates the node, or takes it over. Its picture stays until the new one is there. */

@@ -62,8 +62,10 @@ test('a storyboard has the format that an agent gives it, also before a clip is 
   const { replaced, scriptWindowId } = await choose('9:16')
   const readFormats = () => [readStoryboardFormat(canvas().windows, scriptWindowId), clips()[0]?.data.aspectRatioId]
   expect(readFormats()).toEqual(['9:16', '9:16'])
-  const { items } = await call('preview_video_generation_batch', { items: [{ projectId, prompt: 'Gulls' }] })
-  expect(items).toMatchObject([{ aspectRatio: '9:16' }])
+  for (const kind of ['video', 'image']) {
+    const { items } = await call(`preview_${kind}_generation_batch`, { items: [{ projectId, prompt: 'Gulls' }] })
+    expect(items).toMatchObject([{ aspectRatio: '9:16' }])
+  }
   editNode(clips()[0]!.id, { status: 'success', videoBlobHash: 'a' })
   expect((await choose(replaced.aspectRatio)).note).toContain('until they are made again')
   expect(readFormats()).toEqual(['16:9', '16:9'])
