@@ -49,9 +49,9 @@ export function resolveSpeechDelivery(mode: ScriptSpeechMode, dialogue: string |
   if (mode !== 'dialogue') return mode
   const labels = extractDialogueSpeakerLabels(dialogue)
   if (labels.length > 0 && labels.every(isNarrationLabel)) return 'narration'
-  const [introduction = ''] = /^[^:"“「『]*/u.exec(foldDialogue(dialogue)) ?? []
+  const introduction = readIntroduction(dialogue)
   if (labels.length > 1) return mode
-  const notes = [...introduction.matchAll(/\(([^()]*)\)/gu)].flatMap(([, note = '']) => note.split(/[,、]/u).map((part) => part.trim()))
+  const notes = listNotes(introduction)
   const isNoted = (pattern: RegExp) => notes.some((note) => pattern.test(note))
   // Chinese screenplays write "OS" for a thought, whose thinker is seen.
   const isThought = isNoted(THOUGHT_NOTE) || (isNoted(OS_NOTE) && /\p{Script=Han}\s*\(/u.test(introduction))
@@ -59,6 +59,15 @@ export function resolveSpeechDelivery(mode: ScriptSpeechMode, dialogue: string |
   if (isNoted(NARRATOR_NOTE) || NARRATOR_WITH_NOTE.test(introduction)) return 'narration'
   return isNoted(OFFSCREEN_NOTE) || isNoted(OS_NOTE) ? 'offscreen_dialogue' : mode
 }
+
+/** What stands in front of the line itself: its speaker, and notes such as "(hoarse, from behind the door)". */
+const readIntroduction = (dialogue: string | null | undefined) => /^[^:"“「『]*/u.exec(foldDialogue(dialogue))?.[0] ?? ''
+
+const listNotes = (introduction: string) =>
+  [...introduction.matchAll(/\(([^()]*)\)/gu)].flatMap(([, note = '']) => note.split(/[,、]/u).map((part) => part.trim()))
+
+/** Whether a note beside the speaker tells something of how, or from where, the line is spoken. */
+export const hasSpeakerNote = (dialogue: string | null | undefined) => listNotes(readIntroduction(dialogue)).some(Boolean)
 
 /** Whether its speaker is elsewhere, or tells the story over the picture. */
 export function isHeardFromElsewhere(mode: ScriptSpeechMode = 'dialogue', dialogue: string | null | undefined): boolean {

@@ -7,6 +7,7 @@ import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from 
 import { nameInShots, scriptOfShot } from '../assets/character-forms'
 import { getScriptAssetCandidates, listMentionableNames } from '../mentions/mention-candidates'
 import { listOpenPlaces } from '../mentions/open-places'
+import { findOpenSpeaker } from '../mentions/open-speakers'
 import { ensureVideoPromptAssetMentions } from '../mentions/prompt-mentions'
 import { readScriptMentions } from '../mentions/referenced-assets'
 import { resolveScriptShotFinalPromptMentionRefs } from '../mentions/script-asset-mentions'
@@ -23,6 +24,7 @@ import {
   compactOptimizationStoryAssets,
   hasSpreadsheetTimelineEvidence,
 } from '../../prompts/writing/optimization-context'
+import { OPEN_SPEAKERS } from '../../prompts/writing/open-speakers'
 import { listOptimizationInstructions } from '../../prompts/writing/optimization-instructions'
 import { composeVisibleGeneratedScriptShotPromptFromFields } from '../../prompts/writing/script-shot-prompt'
 import {
@@ -63,20 +65,33 @@ export function buildVideoPromptOptimizationRequest(input: VideoPromptOptimizati
   const rewritten = input.sourceScript && filmed ? listRewrittenPictures(input.sourceScript, filmed) : []
   const hasCuts = Boolean(shot?.timelineSegments?.length)
   const openPlaces = input.sourceScript && filmed ? listOpenPlacesPerCut(input.sourceScript, filmed) : []
+  const openSpeakers = input.sourceScript && filmed ? listOpenSpeakersPerCut(input.sourceScript, filmed) : []
   const [hasRewrittenPictures, hasOpenPlaces] = [rewritten.length > 0, openPlaces.length > 0]
   const instructions = listOptimizationInstructions(ranges, hasCuts, input.locale ?? 'zh', { hasRewrittenPictures, hasOpenPlaces })
   const payload = {
     ...composePayload(input, shot, filmed, ranges),
     ...(hasRewrittenPictures && { rewrittenPicturesPerCut: rewritten }),
     ...(hasOpenPlaces && { openPlacesPerCut: openPlaces }),
+    ...(openSpeakers.length > 0 && { openSpeakersPerCut: openSpeakers }),
   }
-  return [...instructions, JSON.stringify(payload)].join('\n')
+  return [...instructions, ...(openSpeakers.length > 0 ? [OPEN_SPEAKERS] : []), JSON.stringify(payload)].join('\n')
+}
+
+const listCuts = (shot: GeneratedScriptShot) =>
+  shot.timelineSegments?.length ? shot.timelineSegments : [{ ...shot, startSeconds: 0, endSeconds: shot.durationSeconds }]
+
+/** With the label of who may be only heard in it. */
+function listOpenSpeakersPerCut(script: GeneratedScript, shot: GeneratedScriptShot): object[] {
+  return listCuts(shot).flatMap((cut) => {
+    const speaker = findOpenSpeaker(script, shot, cut)
+    const { startSeconds, endSeconds, visualDescription, dialogueOrNarration } = cut
+    return speaker ? [{ startSeconds, endSeconds, visualDescription, dialogueOrNarration, speaker: nameInShots(speaker) }] : []
+  })
 }
 
 /** With the labels of the places that it may play in, the planned one first. */
 function listOpenPlacesPerCut(script: GeneratedScript, shot: GeneratedScriptShot): object[] {
-  const cuts = shot.timelineSegments?.length ? shot.timelineSegments : [{ ...shot, startSeconds: 0, endSeconds: shot.durationSeconds }]
-  return cuts.flatMap((cut) => {
+  return listCuts(shot).flatMap((cut) => {
     const places = listOpenPlaces(readScriptMentions(script), cut).map(nameInShots)
     const { startSeconds, endSeconds, visualDescription } = cut
     return places.length > 0 ? [{ startSeconds, endSeconds, visualDescription, places }] : []
