@@ -237,6 +237,9 @@ test('a misspelled field is refused, and the next picture shows the look that wa
   await expect(call('update_character', { characterId, looks: 'Bald' })).rejects.toThrow('Unknown field: looks')
   const sheet = { projectId, worldId, prompt: 'As described', targetAsset: { kind: 'scene_ref', entityId: sceneId } }
   await expect(call('submit_image_generation_batch', { items: [sheet, { ...sheet, size: '4K' }] })).rejects.toThrow('Unknown field: size')
+  // The preview of the same items takes one for each.
+  const named = [1, 2].map((number) => ({ ...sheet, operationId: `sheet-${number}` }))
+  await expect(call('submit_image_generation_batch', { items: named })).rejects.toThrow('operationId (it belongs beside items')
 
   await call('update_character', { characterId, imagePrompt: 'A grey braid' })
   await call('update_character', { characterId, worldId, visualDescription: 'A red plait' })

@@ -39,12 +39,12 @@ export const nameTools = <Services>(tools: Readonly<Record<string, Tool<Services
 
 /**
  * Refuses a field that it doesn't know: dropped, a misspelled one would leave a change undone, or a paid generation at its defaults.
- * Callers may tell every tool where they work.
+ * Callers may tell every tool where they work. `elsewhere` tells where else a field belongs.
  */
-export function closedObject<Shape extends z.ZodRawShape>(shape: Shape) {
+export function closedObject<Shape extends z.ZodRawShape>(shape: Shape, elsewhere: Readonly<Record<string, string>> = {}) {
   const refuseUnknown = (given: unknown, context: z.RefinementCtx) => {
     const unknown = Object.keys(toRecord(given)).filter((name) => !(name in shape) && !/^_|^(workspace|project|world)Id$/.test(name))
-    if (unknown.length > 0) context.addIssue(`Unknown field: ${unknown.join(', ')}`)
+    if (unknown.length > 0) context.addIssue(`Unknown field: ${unknown.map((name) => name + (elsewhere[name] ?? '')).join(', ')}`)
     return given
   }
   return z.preprocess(refuseUnknown, z.object(shape))

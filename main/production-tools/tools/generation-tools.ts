@@ -40,7 +40,10 @@ export const BATCH_LIMITS = { submitMin: 2, previewMin: 1, max: 50 }
 type MediaDefaults = { model?: string; resolution?: string }
 
 const batchOf = <Shape extends z.ZodRawShape>(item: z.ZodObject<Shape>, min: number) =>
-  z.array(closedObject(item.shape)).min(min).max(BATCH_LIMITS.max)
+  z
+    .array(closedObject(item.shape, { operationId: ' (it belongs beside items, once for all of them)' }))
+    .min(min)
+    .max(BATCH_LIMITS.max)
 const QUEUED = 'Answers at once with a task, which get_generation_tasks waits for.'
 const ONCE = 'Spends money, but never twice for one operationId.'
 const BATCHED = 'If one is refused none is queued. Answers at once with the task ids, which get_generation_tasks waits for.'
