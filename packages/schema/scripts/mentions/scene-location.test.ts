@@ -35,6 +35,14 @@ test.each([
   ['Interior, hospital ward, day', 'hospital', false],
   ['Interior, shop, day', 'furnished flat', false],
   ['Exterior, furnished flat courtyard, day', 'furnished flat', false],
+  ['Interior, the sitting-room of the refuge hut, night', 'Refuge hut sitting-room', true],
+  ["Interior, the refuge hut's sitting room, night", 'The sitting-room in the refuge hut', true],
+  ['Exterior, the barn behind the house, day', 'house barn', false],
+  ['Exterior, new barn, day', 'new barn inside', false],
+  ['室内，避难小屋里的客厅，夜', '避难小屋客厅', true],
+  ['室内，避难小屋后面的谷仓，夜', '避难小屋谷仓', false],
+  ['屋内、居間、避難小屋、夜', '避難小屋の居間', true],
+  ['屋内、避難小屋の中の居間、夜', '避難小屋の居間', true],
 ])('a clip at "%s" can show the picture of "%s": %s', (location, scene, fits) => {
   expect(isSceneAssetCompatibleWithLocation(location, scene)).toBe(fits)
 })

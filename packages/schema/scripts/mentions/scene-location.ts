@@ -31,9 +31,20 @@ export function isSceneAssetCompatibleWithLocation(location: string | null | und
   if (normalizeForMatch(place) === '' || normalizeForMatch(scene) === '') return true
   // "Kitchen, Hill House" is the "Hill House kitchen".
   const [first = '', second = ''] = listClauses(location ?? '')
-  const isScene = (name: string) => normalizeForMatch(withoutArticle(name)) === normalizeForMatch(withoutArticle(scene))
+  const isScene = (name: string) => keyOfPlace(name) === keyOfPlace(scene)
   if (isScene(place) || isScene(second + first)) return true
   return isInWords(place) ? isPlaceInWords(listWords(place), listWords(scene)) : isPlaceWithoutBlanks(place, scene)
+}
+
+/** The "sitting-room of the hut" is the "hut's sitting-room" and the "hut sitting-room", and "小屋の中の居間" is "小屋の居間". */
+function keyOfPlace(name: string): string {
+  if (!isInWords(name)) return normalizeForMatch(name.replace(/(?:里面?|[内中])的|の中の|にある|[的の]/gu, ''))
+  return normalizeForMatch(leadWithWhole(listWords(name.replace(/['’]s(?!\p{L})/giu, ''))).join(' '))
+}
+
+function leadWithWhole(words: readonly string[]): readonly string[] {
+  const at = words.findIndex((word) => ['of', 'in', 'inside'].includes(word))
+  return at > 0 && at < words.length - 1 ? [...leadWithWhole(words.slice(at + 1)), ...words.slice(0, at)] : words
 }
 
 /** English says first what the place is, and then where: the inn isn't the "street in front of the inn". */
