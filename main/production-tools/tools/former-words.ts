@@ -127,8 +127,8 @@ const tellsLook = (phrase: string) =>
 /** Numbers, and what stands for an article. */
 const COUNTED = /^(?:[一二两三四五六七八九十百]+|一.|.一)$/u
 
-/** Chinese signs and English words that tell of no look. */
-const GRAMMAR = /^[的地得了着过在是有和与把被从向对也很他她它我你这那上下里中]$/u
+/** Chinese signs and English words that tell of no look, nor does one other sign with an ending, such as 只有 or 沿着. */
+const GRAMMAR = /^(?:[的地得了着过在是有和与把被从向对也很他她它我你这那上下里中]|.[了着过有上下里中])$/u
 const GRAMMATICAL = new Set(
   [
     'a the an and or but nor so of in on at to from with without by for as is are was were be been being has have had do does did not no very',
