@@ -179,9 +179,9 @@ function filmOfLanding(): GeneratedScript {
   return { ...told, scenes: named, editorialShots: rows, shots: rows.map((row) => attachSingleShotTimeline(row)) }
 }
 
-test("what a moved shot's picture, plan and sound tell follows it", () => {
+test("what a moved shot's picture and plan tell follows it, and its sound waits for whoever words the prompt", () => {
   expect(plan(filmOfLanding(), 'Interior, Kitchen, night').shots[0]).toMatchObject({
-    ...{ visualDescription: 'Nora waits at the Kitchen.', soundEffect: 'Wind on the Kitchen' },
+    ...{ visualDescription: 'Nora waits at the Kitchen.', soundEffect: 'Wind on the Pier' },
     directorPlan: { sceneLocation: 'Interior, Kitchen, night', blocking: 'Nora faces the Kitchen.' },
   })
 })

@@ -141,7 +141,8 @@ function playIn<Row extends PlayedCut>(places: Places, row: Row, formerly: strin
 
   const [home, from] = [first, now].map((told) => findOwnPlace(places, told))
   const atHome = first === now ? now : returnTold(first, tellIn(places, first, home, from), now, tellIn(places, now, from, home))
-  const told = isBack ? atHome : tellIn(places, atHome, home, to)
+  // Waves against the pier aren't waves against the kitchen: whoever words the prompt knows where a sound was written for.
+  const told = isBack ? atHome : { ...tellIn(places, atHome, home, to), soundEffect: atHome.soundEffect }
   const directorPlan = { ...told.directorPlan, sceneLocation }
   return showPlace(places, setFields({ ...row, ...told, directorPlan, formerPlace: isBack ? undefined : atHome }), to)
 }
