@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { resolveGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
 import type { GeneratedScript } from '../../production/generated-script'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
 import { planShotMerge, type ShotMergeRequest, splitShotUnit } from './shot-arrangement'
@@ -47,4 +48,22 @@ test('split units are as long as a clip can be made, and as long in the cut as b
       [5.5, 5.5, 5.5],
     ],
   )
+})
+
+test('a shot without a plan opens and ends in no state of the clip that it was a part of', () => {
+  const planned = [1, 3].map((index) =>
+    createSampleShot({ index, directorPlan: { openingFrame: `${index} opens`, closingFrame: `${index} ends` } }),
+  )
+  const added = createSampleShot({ index: 2, directorPlan: {} })
+  const script = createSampleScript([planned[0]!, added, planned[1]!])
+  const pair = merge(script, { targetId: 'shot-1', sourceId: 'shot-2' })!
+  const all = merge(pair, { targetId: 'shot-1', sourceId: 'shot-3', position: 'after' })!
+  const framesOf = (split: GeneratedScript | undefined) =>
+    split?.shots.map(resolveGeneratedScriptShotDirectorPlan).map(({ openingFrame, closingFrame }) => [openingFrame, closingFrame])
+  const frames = [
+    ['1 opens', '1 ends'],
+    ['', ''],
+    ['3 opens', '3 ends'],
+  ]
+  expect([pair, all].map((merged) => framesOf(splitShotUnit(merged, 'shot-1', freshId)))).toEqual([frames, frames])
 })

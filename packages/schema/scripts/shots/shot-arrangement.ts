@@ -1,8 +1,4 @@
-import {
-  expandGeneratedScriptGenerationUnit,
-  listRowIds,
-  resolveGeneratedScriptEditorialDurationSeconds,
-} from '../../production/shots/editorial-shots'
+import { listRowIds, resolveGeneratedScriptEditorialDurationSeconds } from '../../production/shots/editorial-shots'
 import {
   type GeneratedScript,
   type GeneratedScriptShot,
@@ -12,7 +8,14 @@ import {
 import { createDefaultShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import { reconcileGeneratedScriptShotLinks } from '../../production/shots/shot-links'
 import { DEFAULT_SHOT_SIZE } from '../../production/shots/shot-size'
-import { MIN_GENERATION_SECONDS, mergeGeneratedScriptShots, mergeScriptShotsById, renumberShots, type ShotMerge } from './shot-merging'
+import {
+  listRowsOf,
+  MIN_GENERATION_SECONDS,
+  mergeGeneratedScriptShots,
+  mergeScriptShotsById,
+  renumberShots,
+  type ShotMerge,
+} from './shot-merging'
 
 // Edits that change which generation units a storyboard has. Their results are stored through `editScript`.
 
@@ -76,7 +79,7 @@ export function deleteShot(script: GeneratedScript, shotId: string): GeneratedSc
 export function splitShotUnit(script: GeneratedScript, shotId: string, createShotId: () => string): GeneratedScript | undefined {
   const position = script.shots.findIndex(({ id }) => id === shotId)
   const unit = script.shots[position]
-  const rows = unit ? expandGeneratedScriptGenerationUnit(unit) : []
+  const rows = unit ? listRowsOf(unit) : []
   if (!unit || rows.length < 2) return undefined
   const others = script.shots.toSpliced(position, 1)
   const units = rows.map((row, at) => claimIdentity(playAlone(row, unit.timelineSegments?.[at]), [unit], others, createShotId))
@@ -91,7 +94,7 @@ export function insertRowOf(
   position: number,
   createShotId: () => string,
 ): GeneratedScript {
-  const row = expandGeneratedScriptGenerationUnit(unit)[segmentIndex ?? 0]!
+  const row = listRowsOf(unit)[segmentIndex ?? 0]!
   const alone = segmentIndex === undefined ? unit : playAlone(row, unit.timelineSegments?.[segmentIndex])
   return insertShot(script, claimIdentity(alone, [unit], script.shots, createShotId), position)
 }
@@ -117,7 +120,7 @@ export function releaseRows(
 
 function listParts(unit: GeneratedScriptShot, isReleased: (rowId: string) => boolean): GeneratedScriptShot[] {
   const parts: GeneratedScriptShot[][] = [[]]
-  for (const [at, row] of expandGeneratedScriptGenerationUnit(unit).entries()) {
+  for (const [at, row] of listRowsOf(unit).entries()) {
     if (isReleased(row.id)) parts.push([])
     else parts.at(-1)!.push(playAlone(row, unit.timelineSegments?.[at]))
   }
@@ -146,7 +149,7 @@ export function planShotMerge(
   const [target, source] = [targetId, sourceId].map((shotId) => script.shots.find(({ id }) => id === shotId))
   if (!target || !source || target === source) return undefined
   const pair = position === 'before' ? [source, target] : [target, source]
-  const merge = mergeGeneratedScriptShots(pair.flatMap(expandGeneratedScriptGenerationUnit))
+  const merge = mergeGeneratedScriptShots(pair.flatMap(listRowsOf))
   if (!merge) return undefined
   const others = script.shots.filter((unit) => !pair.includes(unit))
   const shot = claimIdentity(merge.shot, pair, others, createShotId)

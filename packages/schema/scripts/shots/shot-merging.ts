@@ -1,5 +1,5 @@
 import { synchronizeGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
-import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
+import { normalizeShotGenerationContract, type ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import { toText, toTexts } from '../../record-reading'
 import { readTextLanguage, readWrittenLanguage } from '../../text-language'
 import {
@@ -52,9 +52,24 @@ export function retellGenerationUnit(unit: GeneratedScriptShot): GeneratedScript
   return joinShots([unit], [])?.shot ?? unit
 }
 
+/** The rows of a unit, each with the states at its own ends. Those of the unit's contract are at the first one's start and the last one's end. */
+export function listRowsOf(unit: GeneratedScriptShot): GeneratedScriptShot[] {
+  return expandGeneratedScriptGenerationUnit(unit).map((row, at, { length }) => {
+    const { directorPlan: plan } = row
+    const contract = normalizeShotGenerationContract(row.generationContract)
+    if (!contract || length === 1) return row
+    const { incomingState, outgoingState } = contract.continuity
+    const continuity = {
+      incomingState: at === 0 ? incomingState : toText(plan?.openingFrame),
+      outgoingState: at === length - 1 ? outgoingState : toText(plan?.closingFrame),
+    }
+    return { ...row, generationContract: { ...contract, continuity } }
+  })
+}
+
 function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly SegmentAnnotation[]): ShotMerge | undefined {
   const [firstGiven] = shots
-  const directedShots = shots.flatMap(expandGeneratedScriptGenerationUnit).map((shot) => synchronizeGeneratedScriptShotDirectorPlan(shot))
+  const directedShots = shots.flatMap(listRowsOf).map((shot) => synchronizeGeneratedScriptShotDirectorPlan(shot))
   const [first] = directedShots
   const last = directedShots.at(-1)
   if (!firstGiven || !first || !last) return undefined
