@@ -10,9 +10,9 @@ export const generationPanelTexts = {
       generate: { en: 'Generate', zh: '生成', ja: '生成' },
       checkOriginalTaskNow: { en: 'Check the task now', zh: '立即查询原任务', ja: '今すぐタスクを確認' },
       earlierLooks: {
-        en: 'This take shows an earlier look: {names}.',
-        zh: '此版本中仍是之前的形象：{names}。',
-        ja: 'このテイクは以前の見た目のままです：{names}。',
+        en: 'This take shows another look than the present one: {names}.',
+        zh: '此版本中的形象与当前不同：{names}。',
+        ja: 'このテイクの見た目は現在と異なります：{names}。',
       },
       placeholders: {
         script: {

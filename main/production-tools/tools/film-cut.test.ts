@@ -106,6 +106,17 @@ test('another file takes the place of a clip: music stays as loud and ends with 
   expect(clips()[1]).toMatchObject({ blobHash: second.blobHash, sourceWindowId: second.sourceWindowId, transitionIn: faded })
 })
 
+test.each(['taken out', 'shortened'])('a clip that an agent has %s plays as long as its row again once that is undone', async (change) => {
+  const { call, cut, clips, first, second, shotIds } = await openFilm()
+  const plan = (seconds: number) => call('update_shot', { shotId: shotIds[0], rows: { 1: { seconds } } })
+  await plan(0.8)
+  const { replaced } = await cut([...(change === 'shortened' ? [{ id: first.id, trimEnd: 0.4 }] : []), { id: second.id }])
+  await cut(replaced.clips)
+  expect(clips()[0]).toMatchObject({ id: first.id, trimEnd: 0.8 })
+  await plan(0.6)
+  expect(clips()[0]).toMatchObject({ trimEnd: 0.6 })
+})
+
 test('who shortens a film over its music, or mixes formats, hears of it before anything is exported', async () => {
   const { tone, cut, first, second, storeClip } = await openFilm()
   const music = { id: 'music', blobHash: await tone(2), track: 101 }

@@ -11,6 +11,8 @@ import {
   MAX_TRANSITION_DURATION_SECONDS,
   MIN_CLIP_DURATION_SECONDS,
 } from '#schema/canvas/composition/composition-clip'
+import { resolveEditorialTrimEnd } from '#schema/canvas/composition/connected-videos'
+import { asNode } from '#schema/canvas/node-data'
 import { setFields } from '#schema/production/set-fields'
 import { findWindow } from '../canvas/project-canvas'
 import type { ExportServices } from '../export-destination'
@@ -51,7 +53,7 @@ export const timelineClip = composeClip.extend({
 })
 
 type GivenClip = z.output<typeof timelineClip>
-type WholeClip = GivenClip & { blobHash: string }
+type WholeClip = GivenClip & { blobHash: string } & Pick<CompositionClip, 'trimSource'>
 type AssetFile = NonNullable<ReturnType<ExportServices['localStore']['blobs']['getAssetFile']>>
 
 const SOUND_TRACKS: readonly unknown[] = Object.values(COMPOSITION_AUDIO_TRACKS)
@@ -69,11 +71,19 @@ export async function completeClip(
   if (!file) throw new Error(`Clip asset ${blobHash} is not accessible.`)
   const comesFromSound = findWindow(film.document, given.sourceWindowId)?.type === 'audio'
   const isSound = comesFromSound || (await isHeardOnly(services, given, file, stored))
-  if (!stored) return isSound ? completeSound(services, given, { ...given, blobHash }, file) : { ...given, blobHash }
+  if (!stored)
+    return isSound ? completeSound(services, given, { ...given, blobHash }, file) : asPlanned({ ...given, blobHash }, film.document)
   const isOther = blobHash !== stored.blobHash
   const keepsPlace = isSound === (getCompositionClipMediaKind(stored) === 'audio')
   const clip = isOther ? { ...(keepsPlace && placeOf(stored, given, file)), ...given, blobHash } : withStored(given, stored)
-  return isSound ? completeSound(services, given, clip, file) : clip
+  return isSound ? completeSound(services, given, clip, file) : asPlanned(clip, film.document)
+}
+
+/** One that plays what its shot is planned to goes on following that, also when it comes back from an answer, which no tool takes whole. */
+function asPlanned(clip: WholeClip, document: CanvasDocument): WholeClip {
+  const seconds = asNode(findWindow(document, clip.sourceWindowId), 'video-generation')?.data.editorialDurationSeconds
+  const isUncut = !clip.trimStart && clip.trimEnd === resolveEditorialTrimEnd(clip.durationSeconds, seconds)
+  return seconds !== undefined && isUncut ? { ...clip, trimSource: 'source_editorial' } : clip
 }
 
 /** By its file or by what the agent says of it. Else a clip stays what it was, and some files of videos have no picture. */

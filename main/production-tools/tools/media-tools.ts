@@ -75,8 +75,9 @@ export const mediaTools = {
       const isBesideShot = after && followChange(() => readOwnPrompt(findClipData(store, { shotId: after.id })))
       const looks = earlierLooks(store, version)
       const warning =
-        [isBesideShot && ROWS_STAY, looks && `It shows an earlier look of ${nameThem(Object.keys(looks))}.`].filter(Boolean).join(' ') ||
-        undefined
+        [isBesideShot && ROWS_STAY, looks && `It shows another look than the present one of ${nameThem(Object.keys(looks))}.`]
+          .filter(Boolean)
+          .join(' ') || undefined
       return { ...activated, looks, shot, replaced: shown && { blobHash: shown.blobHash }, warning }
     },
   }),
