@@ -74,6 +74,17 @@ describe("a video's references", () => {
     expect(rewriteStyleImagePrompt(markUploads(data.prompt, 'compact'))).toBe('@Image1 chases @Image2')
   })
 
+  it.each([
+    ['user', true],
+    ['script', undefined],
+  ])("leave open what a character wears only where the prompt is in somebody's own words: %s", (promptSource, isInOwnWords) => {
+    const card = (name: string, entityType: string) =>
+      node(name, 'world-asset', { entityName: name, entityType, entityId: name, previewBlobHash: name })
+    const target = generating({ prompt: '@Ann waits at @Quay in a cape.', promptSource }, [card('Ann', 'character'), card('Quay', 'scene')])
+    const { referenceMedia } = readVideoGenerationReferences(target, { world: null, speechEnabled: false })
+    expect(referenceMedia.map((reference) => reference.isInOwnWords)).toEqual([isInOwnWords, undefined])
+  })
+
   it("are the World's when an earlier picture on the canvas has its name", () => {
     const card = node('Ann', 'world-asset', { entityName: 'Ann', entityType: 'character', entityId: 'ann', previewBlobHash: 'red coat' })
     const earlier = { ...picture('grey coat'), title: 'Ann' }

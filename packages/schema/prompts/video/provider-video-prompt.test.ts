@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { composeCloudVideoPromptSections, composeProviderVideoPrompt } from './provider-video-prompt'
 import { videoPromptContextToJson } from './video-prompt-context'
 import { VIDEO_PROMPT_TRUNCATION_MARKER } from './video-prompt-length'
-import { composeVideoReferenceBindings } from './video-reference-bindings'
+import { composeVideoReferenceBindings, tellOtherClothes } from './video-reference-bindings'
 
 const scene = { referenceRole: 'scene', referenceName: 'Harbour', mentionText: '@Harbour' } as const
 const voice = { mediaKind: 'audio', speakerName: 'Lin' } as const
@@ -97,3 +97,24 @@ test('a stored context has nothing empty', () => {
   })
   expect(videoPromptContextToJson({ tone: '', physicalConstraints: [] })).toBeUndefined()
 })
+
+test.each(['en', 'zh'] as const)(
+  'clothes that a shot gives somebody take the place of those in their picture, and nobody else’s, %s',
+  (locale) => {
+    const wardrobe = { en: 'grey coat', zh: '灰色大衣' }[locale]
+    const references = Array.from({ length: 11 }, (_, at) => ({
+      referenceRole: 'character' as const,
+      referenceName: `Ann${at}`,
+      mentionText: `@Ann${at}`,
+      performanceSummary: wardrobe,
+    }))
+    const bind = (prompt: string) => composeProviderVideoPrompt({ prompt, references, locale }).split('\n').slice(1, 12)
+    const usual = bind('@Ann0, @Ann10')
+    const dressed = bind(`@Ann0, @Ann10. ${tellOtherClothes[locale]('@Ann10', 'a red cape')}`)
+    expect(dressed.filter((line) => !usual.includes(line))).toEqual([
+      expect.stringMatching(/^@Image11=[^]*(?:clothes that the shot tells|镜头写明的服装)/u),
+    ])
+    expect(dressed[10]).not.toContain(wardrobe)
+    expect(usual[10]).toContain(wardrobe)
+  },
+)
