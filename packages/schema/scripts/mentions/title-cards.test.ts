@@ -38,6 +38,9 @@ test.each([
   'Nora on a black horse, the words “Moon Harbour” on her lips',
   'Nora lays a white card on the table. It says “Moon Harbour”',
   '黒い服の蓮が灯台で手紙の文字を読む',
+  'At Moon Harbour somebody kneels on the white ground and gathers the letters',
+  'The blank screen of a laptop lights the room as she hunts for words',
+  'A few words are shouted against black clouds over Moon Harbour',
 ])('%s is a scene', (frame) => expect(isTitleCard(frame)).toBe(false))
 
 test.each([
@@ -47,6 +50,8 @@ test.each([
   ['Nora looks up at the title “Nora’s Lamp”', []],
   ['海の上にタイトル「灯台」が浮かぶ', ['灯台']],
   ['小满说：“鱼碗！”', []],
-])('a title over a picture only names: %s', (frame, names) => {
+  ['Nora faces a black screen at Moon Harbour, and words run across it', []],
+  ['青瓦镇的电脑黑屏了，小满低头写字', []],
+])('a title beside people or places only names: %s', (frame, names) => {
   expect(listWrittenOnCard(frame, candidates).map(({ name }) => name)).toEqual(names)
 })
