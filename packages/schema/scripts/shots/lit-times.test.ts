@@ -32,6 +32,9 @@ const cases = [
     now: 'Interior, hut, night',
   },
   { planned: 'Exterior, wood', lit: '', light: 'Moonlight', now: 'Exterior, wood' },
+  // A morning has daylight, too, and a night has none.
+  { planned: 'Exterior, wood, morning', lit: 'White morning sun', light: 'Soft daylight', now: 'Exterior, wood, morning' },
+  { planned: 'Exterior, wood, night', lit: 'A night without stars', light: 'Soft daylight', now: 'Exterior, wood, daytime' },
 ]
 test.each(cases)('a shot planned for "$planned" that is lit by "$light" plays when it is lit so', ({ planned, lit, light: given, now }) => {
   const row = createSampleShot({ index: 1, lightingMood: lit, directorPlan: { sceneLocation: planned } })

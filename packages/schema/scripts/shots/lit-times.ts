@@ -1,7 +1,7 @@
 import type { GeneratedScript } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { changeRows, listRowIds, type PlayedCut } from '../../production/shots/editorial-shots'
-import { isOfOtherTime, nameTimeOfDay, TIMES } from '../../production/shots/times-of-day'
+import { isDaylitMorning, isOfOtherTime, nameTimeOfDay, TIMES } from '../../production/shots/times-of-day'
 import { toText } from '../../record-reading'
 import { listPlayedRows } from '../assets/looks-of-scene'
 
@@ -71,6 +71,6 @@ function timeAs(location: string, formerLight: string, light: string): string {
   const clause = /[^，,、；;]*$/u.exec(location)![0]
   const planned = TIMES.flatMap(({ words }) => words.exec(clause)?.[0] ?? [])
   // What stands behind it may be a part of the word, as in 夜半.
-  if (!former || !lit || planned.join() !== former || !location.endsWith(former)) return location
+  if (!former || !lit || planned.join() !== former || !location.endsWith(former) || isDaylitMorning(light, clause)) return location
   return location.slice(0, -former.length) + lit
 }
