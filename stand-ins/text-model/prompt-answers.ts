@@ -2,6 +2,7 @@ import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '#schem
 import { findShotSizeOption } from '#schema/production/shots/shot-size'
 import { joinDistinctClauses } from '#schema/prompts/prompt-text'
 import { nameTimeOfDay } from '#schema/production/shots/times-of-day'
+import { PLAYS_ELSEWHERE } from '#schema/prompts/writing/optimization-instructions'
 import { formatTimelineSpeech } from '#schema/prompts/writing/script-shot-timeline'
 import {
   formatVideoPromptTimelineRange,
@@ -14,6 +15,7 @@ import { tellOtherClothes } from '#schema/prompts/video/video-reference-bindings
 import { toText } from '#schema/record-reading'
 import type { TextLanguage } from '#schema/text-language'
 import { readPayload } from './request-reading'
+import { WHEREABOUTS } from './story-words'
 import { STORYBOARD_WORDING } from './storyboard-wording'
 
 interface ProductionContext {
@@ -105,10 +107,10 @@ export function answerPromptOptimization(user: string) {
       const heard = speaker && isFromElsewhere(speaker) ? [speaker.speaker] : []
       const told = [
         ...(rewritings.length > 0 ? [`NOT SHOWN: ${gone.join('; ') || 'nobody'}`] : []),
-        ...(place ? [`PLAYS IN: ${place}`] : []),
+        ...(place ? [`PLAYS IN: ${place.label}`] : []),
         ...(speaker ? [`ONLY HEARD: ${heard.join('; ') || 'nobody'}`] : []),
       ]
-      const moved = place === open?.places[0] ? undefined : place
+      const moved = place?.label === open?.places[0] ? undefined : place?.words
       const shown = withoutPeople(segment, [...gone, ...heard])
       const how = joinDistinctClauses([manner, tellClothes(segment, characters, language)], language)
       return [writeCut(shown, language, how, moved), ...told].join('\n')
@@ -169,18 +171,23 @@ function tellClothes({ visualDescription }: RequestedCut, characters: readonly D
 }
 
 const AWAY = String.raw`(?:look|point|star|gaz|glanc|think|dream|speak|talk)\w*(?: \w+)?`
-const AT = String.raw`(?:in|on|at|inside|outside|beside|behind|under|through|along|by|near|in front of)`
+const AT = String.raw`(?:in|on|at|inside|outside|beside|behind|under|through|along|across|by|near|in front of)`
 
 /** "In the kitchen", but not "looks up at the lighthouse". */
-function findPlayedPlace({ visualDescription, places }: OpenPlaces): string {
+function findPlayedPlace({ visualDescription, places }: OpenPlaces): { label: string; words: string } {
   const [planned = '', ...others] = places
   const isThere = (place: string) =>
     [
-      String.raw`(?<!\b${AWAY} )\b${AT} (?:(?:the|a) )?(?:\w+ )?@?${place}\b`,
+      String.raw`(?<!\b${AWAY} )\b${AT} (?:the \w+ of )?(?:(?:the|an?) )?(?:\w+ ){0,2}@?${place}\b`,
       String.raw`在${place}|(?<![看望指想]\p{Script=Han}{0,3})${place}(?:[里上中旁边前]|门口)`,
       String.raw`${place}(?:の\p{Script=Han}{1,3})?(?:で|に(?!目|向|行|帰|つい)|を[^。]{0,16}(?:歩|走|進|通))`,
     ].some((pattern) => new RegExp(pattern, 'iu').test(visualDescription))
-  return others.find(isThere) ?? planned
+  const label = others.find(isThere)
+  if (label) return { label, words: `@${label}` }
+  const [present = ''] = visualDescription.split(new RegExp(String.raw`\b${AWAY} |[想望]`, 'iu'))
+  const told = Object.values(WHEREABOUTS).flatMap((words) => present.match(words) ?? [])
+  const elsewhere = told.find((words) => !places.some((place) => place.toLowerCase().includes(words.toLowerCase())) && isThere(words))
+  return elsewhere ? { label: PLAYS_ELSEWHERE, words: elsewhere } : { label: planned, words: `@${planned}` }
 }
 
 /** Where and when a cut plays, and in which light: as its picture says, else a light that was chosen since, else its plan. */
@@ -193,7 +200,7 @@ function readSetting({ directorPlan, lightingMood, isLitAnew, litFor, visualDesc
   const told = [visualDescription, isLitAnew ? light : ''].find(isOtherTime)
   const time = (told && nameTimeOfDay(told, location)) ?? planned.trim()
   const where = location.slice(0, location.length - planned.length) + planned.replace(planned.trim(), time)
-  const scene = place ? [`@${place}`, time].filter(Boolean).join(', ') : where || visualDescription
+  const scene = place ? [place, time].filter(Boolean).join(', ') : where || visualDescription
   return {
     scene,
     lighting: light === '' || ((told || litFor) && isOtherTime(light) && !nameTimeOfDay(`${time}, ${light}`, location)) ? scene : light,

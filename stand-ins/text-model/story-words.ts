@@ -6,6 +6,16 @@ export const PLACES = {
   en: /\b(?:signal box|waiting room|platform|lighthouse|harbou?r|kitchen|bedroom|classroom|office|library|workshop|warehouse|attic|cellar|rooftop|garden|courtyard|market|street|alley|forest|cave|beach|bridge|tavern|inn|castle|cabin|shop)\b/giu,
 }
 
+const HAN_GROUNDS =
+  '(?:[房室厅堂店铺馆院寺庙楼塔桥橋路道街巷林森山谷河川湖海岸滩浜岛島场場站駅港船车車洞园園庭田畑校宫城村镇町狱獄蔵屋]|码头|仓库|倉庫|墓地|坟地|广场|広場|神社|教会|沙漠|砂漠)'
+
+/** Where anybody may be, also in pictures that no story has. */
+export const WHEREABOUTS = {
+  zh: new RegExp(String.raw`(?<=在)\p{Script=Han}{0,8}?${HAN_GROUNDS}`, 'gu'),
+  ja: new RegExp(String.raw`[\p{Script=Han}\p{Script=Katakana}ー]{0,6}${HAN_GROUNDS}(?=の\p{Script=Han}|[でにを])`, 'gu'),
+  en: /\b(?:airport|alley|attic|bank|barn|basement|bathroom|beach|bedroom|bridge|cabin|cafe|castle|cave|cell|cellar|cemetery|chapel|church|churchyard|classroom|corridor|desert|factory|field|forest|garage|garden|graveyard|harbou?r|hill|hospital|hotel|hut|inn|island|kitchen|lake|lane|library|lighthouse|market|meadow|mill|mine|mountain|museum|office|orchard|palace|park|pier|prison|pub|restaurant|river|road|roof|rooftop|saloon|school|schoolhouse|shop|square|stable|station|store|street|swamp|tavern|temple|tent|theat(?:re|er)|tower|train|tunnel|valley|warehouse|windmill|woods?|workshop|yard)\b/giu,
+}
+
 export const PROPS = {
   zh: /铜哨子|手电筒|皮箱|马灯|竹篙|灯笼|油灯|钥匙|雨伞|怀表|手机|照片|信封|地图|长剑|匕首|玉佩|戒指|茶杯|木盒|背包|日记|铜铃/gu,
   ja: /懐中電灯|懐中時計|フィルム缶|ランタン|手紙|写真|地図|日記|提灯|木箱|指輪|切符|旅行鞄|鞄|傘|鍵|笛/gu,

@@ -65,7 +65,7 @@ const OWN_PROMPT =
 const NO_ROWS = { rows: undefined, leftOut: undefined, replaced: undefined }
 
 const ROWS =
-  '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":7}} changes storyboard row 5, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number. Pass the new prompt, too. Finished clips are reordered and cut for free with update_composition.'
+  '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":7}} changes storyboard row 5, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number. Pass the new prompt, too, and the place of a frame that plays elsewhere. Finished clips are reordered and cut for free with update_composition.'
 const rowEdit = z.preprocess(
   (row) => (isRecord(row) ? Object.fromEntries(Object.entries(row).map(([name, value]) => [name, value ?? ''])) : row),
   storyboardRow.extend({ number: z.int().positive().optional() }),

@@ -184,7 +184,7 @@ export interface GeneratedScriptShot extends ShotTexts {
   formerLooks?: string[]
   /** Of these, those whom its picture named until it was rewritten. Only whoever reads it knows whether they are still there. */
   formerAssetNames?: string[]
-  /** Places that its picture names only since it was rewritten. Only whoever reads it knows whether it plays there. */
+  /** Other places that its picture names since it was rewritten, or none. Only whoever reads it knows where it plays now. */
   newPlaceNames?: string[]
   formerPlace?: FormerPlace
   /** The planned place and time that its light was written for, where one of them tells something else than the plan does now. */

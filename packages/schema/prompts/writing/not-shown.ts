@@ -7,7 +7,7 @@ export interface PromptNotShown {
   startSeconds: number
   /** Whom and what it no longer shows, of those whom only its former words named. */
   labels: string[]
-  /** Where it plays, of the places that its words name. */
+  /** Where it plays, of the places that it was asked about, or that it plays elsewhere. */
   place?: string
   /** They speak in it, from elsewhere. */
   isHeard?: boolean

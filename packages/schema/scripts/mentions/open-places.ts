@@ -1,50 +1,61 @@
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { changeRows, type PlayedCut } from '../../production/shots/editorial-shots'
-import { findNonOverlappingAssetNames } from '../../prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames, holdsAssetName } from '../../prompts/mentions/asset-name-search'
 import { isWithinSeconds } from '../../prompts/timeline/timed-video-prompt'
 import type { PromptNotShown } from '../../prompts/writing/not-shown'
+import { PLAYS_ELSEWHERE } from '../../prompts/writing/optimization-instructions'
 import { toTexts } from '../../record-reading'
 import { nameInShots } from '../assets/character-forms'
 import { type MentionCandidate, resolveRequiredAssetIds } from './mention-candidates'
 import { isReadByPrompt } from './written-out'
 
-// A picture that somebody has rewritten may name another place than the one that its row lists. "She sleeps in the kitchen" plays there, and
-// "She looks up at the lighthouse" doesn't: only the model that words the clip's prompt has read which. Without its reading, nobody moves.
+// A picture that somebody has rewritten may play elsewhere than its row was planned. "She sleeps in the kitchen" plays there, "She looks up at
+// the lighthouse" doesn't, and "In a dark barn, she counts her money" plays where nobody has drawn anything: only the model that words the clip's
+// prompt has read which. Without its reading, nobody moves.
 
 interface Names extends Pick<GeneratedScript, 'scenes'> {
   candidates: readonly MentionCandidate[]
 }
 
-/** Where the cut may play, its own place first. None while that is certain. */
+/** Where the cut may play unless it is elsewhere, its own place first. None while that is certain. */
 export function listOpenPlaces({ candidates, scenes }: Names, { newPlaceNames, requiredAssetNames }: PlayedCut): GeneratedScriptAsset[] {
   if (!newPlaceNames) return []
   const [own, others] = [requiredAssetNames, newPlaceNames].map((names) => {
     const ids = resolveRequiredAssetIds(names, candidates, undefined)
-    return scenes.filter(({ id }) => ids.includes(id))
+    return ids.flatMap((id) => scenes.find((scene) => scene.id === id) ?? [])
   }) as [GeneratedScriptAsset[], GeneratedScriptAsset[]]
-  const added = others.filter((place) => !own.includes(place))
-  return own.length > 0 && added.length > 0 ? [...own, ...added] : []
+  return own.length > 0 ? [...new Set([...own, ...others])] : []
 }
 
 /** The shot with the places where its prompt has read that its pictures play. */
 export function withReadPlaces(names: Names, shot: GeneratedScriptShot): GeneratedScriptShot {
-  const isMentioned = ({ id }: GeneratedScriptAsset) =>
-    (shot.finalPromptMentionRefs ?? []).some(({ scriptAssetId }) => scriptAssetId === id)
-  return settlePlaces(names, shot, (places) => (isReadByPrompt(shot) ? places.filter(isMentioned) : []))
+  if (!isReadByPrompt(shot)) return shot
+  const { finalPromptMentionRefs: refs, finalPromptSource } = shot
+  // Users may have other reasons to leave a place out of a prompt of their own.
+  const isElsewhere = finalPromptSource === 'optimized' && refs !== undefined
+  return settlePlaces(names, shot, (places) => {
+    // Assets that are read from the story once more have other ids.
+    const read = places.filter((place) =>
+      refs?.some(({ label, scriptAssetId }) => scriptAssetId === place.id || label === nameInShots(place)),
+    )
+    return read.length > 0 || isElsewhere ? read : undefined
+  })
 }
 
 /** The same as the model says of them that words the next one. */
 export function withAnsweredPlaces(names: Names, shot: GeneratedScriptShot, told: readonly PromptNotShown[]): GeneratedScriptShot {
   const isOneCut = (shot.timelineSegments?.length ?? 0) < 2
   const answered = settlePlaces(names, shot, (places, startSeconds) => {
-    const answers = told.flatMap((one) => (isOneCut || isWithinSeconds(one.startSeconds, startSeconds) ? (one.place ?? []) : []))
-    const labels = findNonOverlappingAssetNames(answers.join('\n'), places.map(nameInShots)).map(({ label }) => label)
-    return places.filter((place) => labels.includes(nameInShots(place)))
+    const answer = told.flatMap((one) => (isOneCut || isWithinSeconds(one.startSeconds, startSeconds) ? (one.place ?? []) : [])).join('\n')
+    const labels = findNonOverlappingAssetNames(answer, places.map(nameInShots)).map(({ label }) => label)
+    const read = places.filter((place) => labels.includes(nameInShots(place)))
+    return read.length > 0 || holdsAssetName(answer, PLAYS_ELSEWHERE) ? read : undefined
   })
   return withReadPlaces(names, answered)
 }
 
-type Choose = (places: readonly GeneratedScriptAsset[], startSeconds: number) => readonly GeneratedScriptAsset[]
+/** None of the places for a row that plays elsewhere, and nothing for one of which that isn't known. */
+type Choose = (places: readonly GeneratedScriptAsset[], startSeconds: number) => readonly GeneratedScriptAsset[] | undefined
 
 function settlePlaces(names: Names, shot: GeneratedScriptShot, choose: Choose): GeneratedScriptShot {
   if (![shot, ...(shot.timelineSegments ?? [])].some(({ newPlaceNames }) => newPlaceNames)) return shot
@@ -52,12 +63,19 @@ function settlePlaces(names: Names, shot: GeneratedScriptShot, choose: Choose): 
   const resolve = (listed: readonly string[] | undefined) => resolveRequiredAssetIds(listed, names.candidates, undefined)
   const settled = changeRows(shot, (row) => {
     const places = listOpenPlaces(names, row)
-    const chosen = places.length > 0 ? choose(places, 'startSeconds' in row ? row.startSeconds : 0) : []
-    if (chosen.length === 0) return row
+    const chosen = places.length > 0 ? choose(places, 'startSeconds' in row ? row.startSeconds : 0) : undefined
+    if (!chosen) return row
     for (const { id } of places) left.add(id)
+    const ownIds = resolve(row.requiredAssetNames)
     const isPlace = (name: string) => resolve([name]).some((id) => places.some((place) => place.id === id))
     const others = toTexts(row.requiredAssetNames).filter((name) => !isPlace(name))
-    return { ...row, requiredAssetNames: [...others, ...chosen.map(nameInShots)], newPlaceNames: undefined }
+    // A row that is still there shows what can be seen from there, too.
+    const isHome = chosen.some(({ id }) => ownIds.includes(id))
+    const played = places.filter((place) => chosen.includes(place) || (isHome && ownIds.includes(place.id)))
+    if (played.length > 0) return { ...row, requiredAssetNames: [...others, ...played.map(nameInShots)], newPlaceNames: undefined }
+    // As if it had been planned where nobody has drawn anything.
+    const directorPlan = { ...row.directorPlan, sceneLocation: PLAYS_ELSEWHERE }
+    return { ...row, directorPlan, requiredAssetNames: [...others, PLAYS_ELSEWHERE], newPlaceNames: undefined }
   })
   if (left.size === 0) return shot
   // Another row may play there.
