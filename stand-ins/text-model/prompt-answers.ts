@@ -54,6 +54,7 @@ interface OpenPlaces {
 
 interface OpenSpeaker {
   startSeconds: number
+  visualDescription: string
   dialogueOrNarration: string
   speaker: string
 }
@@ -141,9 +142,15 @@ function listWhoIsGone({ visualDescription, noLongerNamed }: RewrittenPicture, p
 const ELSEWHERE =
   /\b(?:from|behind|through|outside|next door|downstairs|upstairs|over the (?:phone|radio))\b|隔着|隔壁|[门窗墙]外|[门窗墙]后|外面|远处|楼[上下]|から$|越し/iu
 
-/** "Tom (from behind the door)", but not "Tom (hoarse)". */
-const isFromElsewhere = ({ dialogueOrNarration }: OpenSpeaker) =>
-  Array.from(dialogueOrNarration.matchAll(/[(（]([^()（）]*)[)）]/gu)).some(([, note = '']) => ELSEWHERE.test(note))
+/** "Tom (from behind the door)" and "Tom's voice", but not "Tom (hoarse)". */
+function isFromElsewhere({ dialogueOrNarration, visualDescription, speaker }: OpenSpeaker): boolean {
+  const notes = Array.from(dialogueOrNarration.matchAll(/[(（]([^()（）]*)[)）]/gu), ([, note = '']) => note)
+  const [, ...behind] = visualDescription.split(speaker)
+  return (
+    notes.some((note) => ELSEWHERE.test(note)) ||
+    behind.some((text) => /^(?:['’]s voice| (?:call|shout|crie)s from|的声音|の声)/u.test(text))
+  )
+}
 
 /** The camera doesn't turn to anybody who isn't there. */
 function withoutPeople(segment: RequestedCut, gone: readonly string[]): RequestedCut {

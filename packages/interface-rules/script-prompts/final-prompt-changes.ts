@@ -32,11 +32,12 @@ export type PromptAnswer = Pick<VideoPromptOptimizationResult, 'prompt' | 'notSh
 export function applyOptimizedScriptShotPrompt(
   shot: GeneratedScriptShot,
   result: PromptAnswer,
-  script: GeneratedScript,
+  given: GeneratedScript,
 ): GeneratedScriptShot {
-  const mentions = readScriptMentions(script)
   const { notShown = [] } = result
-  const heard = withAnsweredSpeakers(script, reconcileVideoPromptSourceTimeline(openWrittenLooks(mentions, shot)), notShown)
+  const opened = reconcileVideoPromptSourceTimeline(openWrittenLooks(readScriptMentions(given), shot))
+  const { script, shot: heard } = withAnsweredSpeakers(given, opened, notShown)
+  const mentions = readScriptMentions(script)
   const synchronized = synchronizeGeneratedScriptShotDirectorPlan(heard)
   const answer = prepareOptimizedVideoPrompt(result.prompt, synchronized)
   if (!answer && shouldPreserveFinalPrompt(shot)) throw new Error(`${PROMPT_RESULT_MISSING} The model answered without a prompt.`)

@@ -105,3 +105,25 @@ test('whoever was only heard is seen again without the note, also in a joined cl
   const { script: undone } = recordPromptEdit({ script: heard }, heard.shots[0]!.id, undoScriptShotPromptGeneration)!
   expect([seen, heard, undone!].map(listShown)).toEqual([['Silas', 'Rebecca'], ['Silas'], ['Silas', 'Rebecca']])
 })
+
+test.each(["Silas looks up. Rebecca's voice comes from the yard.", 'Silas looks up. Somebody calls from the yard.'])(
+  'who speaks is only heard in “%s” until somebody shows them',
+  (picture) => {
+    const first = compose(write(film(), 'Rebecca: "Open up!"'))
+    const heard = compose(write(first, picture, 'visualDescription'), 'ONLY HEARD: Rebecca')
+    const shown = write(heard, 'Rebecca opens the door for Silas.', 'visualDescription')
+    expect([heard, compose(write(heard, 'dim', 'lightingMood')), compose(shown, 'ONLY HEARD: nobody')].map(listShown)).toEqual([
+      ['Silas'],
+      ['Silas'],
+      ['Silas', 'Rebecca'],
+    ])
+    expect(compose(shown, 'ONLY HEARD: nobody').shots[0]!.speechMode).toBe('dialogue')
+  },
+)
+
+test('nobody is asked of a shot that only its neighbour has put out of date', () => {
+  const first = compose(write(film(), BEHIND_DOOR))
+  const around = editScript(first, (script) => updateShot(script, script.shots[1]!.id, () => ({ visualDescription: 'Rain.' })))
+  expect([around.shots[0]!.finalPromptStatus, requestFor(around).includes('ONLY HEARD')]).toEqual(['stale', false])
+  expect(listShown(compose(around, 'ONLY HEARD: Rebecca'))).toEqual(['Silas', 'Rebecca'])
+})
