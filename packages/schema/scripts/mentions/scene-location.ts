@@ -29,11 +29,15 @@ export function isSceneAssetCompatibleWithLocation(location: string | null | und
   const place = readPlace(location ?? '')
   const scene = stripCollisionSuffix(sceneName)
   if (normalizeForMatch(place) === '' || normalizeForMatch(scene) === '') return true
-  // "Kitchen, Hill House" is the "Hill House kitchen".
-  const [first = '', second = ''] = listClauses(location ?? '')
-  const isScene = (name: string) => keyOfPlace(name) === keyOfPlace(scene)
-  if (isScene(place) || isScene(second + first)) return true
+  if (isCalledAsLocation(location ?? '', scene)) return true
   return isInWords(place) ? isPlaceInWords(listWords(place), listWords(scene)) : isPlaceWithoutBlanks(place, scene)
+}
+
+/** Whether the shot's location has the whole name, and not only a part of it, or more. "Kitchen, Hill House" is the "Hill House kitchen". */
+export function isCalledAsLocation(location: string, sceneName: string): boolean {
+  const [first = '', second = ''] = listClauses(location)
+  const key = keyOfPlace(stripCollisionSuffix(sceneName))
+  return key !== '' && [readPlace(location), second + first].some((place) => keyOfPlace(place) === key)
 }
 
 /** The "sitting-room of the hut" is the "hut's sitting-room" and the "hut sitting-room", and "小屋の中の居間" is "小屋の居間". */
