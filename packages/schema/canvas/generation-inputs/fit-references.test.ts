@@ -141,6 +141,10 @@ test.each([
   { shown: 'Bea steps onto the quay.', isSent: true },
   { shown: 'Ann hears Bea’s voice.', isSent: false },
   { shown: 'Ann listens.', isSent: false, added: '\nSFX: Waves.\nBound references: @Bea. The @basket stands there.' },
+  { shown: 'Ann waits.', isSent: false, added: '\nSFX: Waves.\nBound references: @Bea, @basket' },
+  { shown: 'Ann nods.', isSent: false, added: '\nSFX: Waves.\n资产绑定: @basket, @Bea。' },
+  { shown: 'Ann sits.', isSent: false, added: '\nHandoff: Hard cut; @Bea frame left, facing right' },
+  { shown: 'Ann looks up.', isSent: true, added: '\nSFX: Waves.\nBound references: @basket, @Bea comes in' },
 ])('who is only heard in the storyboard is seen where the user writes so: $shown', ({ shown, isSent, added = '' }) => {
   const prompt = `Primary shot: ${shown} Around lie ${THINGS.map((name) => `@${name}`).join(', ')}.\nDialogue: Bea: "Land!"${added}`
   const speech = {

@@ -227,17 +227,21 @@ export function indexVideoReferences<R extends VideoPromptReference>(
 export const BINDING_LINE_LABELS = { zh: '资产绑定', en: 'Bound references' }
 /** A full stop inside a name follows a title. Behind any other begins what the user has added to the line. */
 const BOUND_NAME = `@(?:[^\\n@,.。]|${ABBREVIATED_NAME_PART})+`
-const BINDINGS = `^(?:${Object.values(BINDING_LINE_LABELS).join('|')}): ${BOUND_NAME}(?:, ${BOUND_NAME})*\\.`
-const BINDING_LINE = new RegExp(`${BINDINGS}(?:\\n|$)`, 'gmu')
+const BINDINGS = `^(?:${Object.values(BINDING_LINE_LABELS).join('|')}): ${BOUND_NAME}(?:, ${BOUND_NAME})*`
+const BINDING_LINE = new RegExp(`${BINDINGS}\\.(?:\\n|$)`, 'gmu')
 
 /** The block of bindings says what each upload is. A bare list of them tells a generator nothing more. */
 export function withoutBindingLine(prompt: string): string {
   return prompt.replace(BINDING_LINE, '').trimEnd()
 }
 
-/** What the prompt tells of the picture: no name is seen there for being bound, also where the user has written on behind it. */
-export function withoutBindings(prompt: string): string {
-  return prompt.replace(new RegExp(BINDINGS, 'gmu'), '')
+/**
+ * What the prompt tells of the picture: none of the names is seen there for being bound, also where the user has written on behind them or has
+ * taken their full stop away.
+ */
+export function withoutBindings(prompt: string, names: readonly string[]): string {
+  const endsWithName = `(?<=@(?:${names.filter(Boolean).map(escapePattern).join('|')}))`
+  return prompt.replace(new RegExp(String.raw`${BINDINGS}(?:\.|${endsWithName} *(?:。|$))`, 'gmu'), '')
 }
 
 /** Takes the mentions out of the line that binds assets to the prompt. */

@@ -11,6 +11,7 @@ import { setFields } from '../../production/set-fields'
 import { findShownNames, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import { findQuotedPassages, readSpokenPlaces } from '../../prompts/quoted-passages'
 import { extractDialogueFromVideoPrompt, normalizeVideoPromptLayout } from '../../prompts/video/video-prompt-layout'
+import { HANDOFF_LABELS } from '../../prompts/video/video-prompt-labels'
 import { withoutBindings } from '../../prompts/video/video-reference-bindings'
 import { toText } from '../../record-reading'
 import { castOfShot, identifyPersons, nameInShots } from '../assets/character-forms'
@@ -197,6 +198,9 @@ function readPicture(script: GeneratedScript, cut: Cut): Picture {
   }
 }
 
+/** Whom the shot before shows last. */
+const HANDOFF_LINE = new RegExp(`^(?:${Object.values(HANDOFF_LABELS).join('|')})[:：].*$`, 'gmu')
+
 /** Whoever writes a prompt of their own may show somebody whom the storyboard lets only be heard. */
 function readPictureOfUser(script: GeneratedScript, shot: GeneratedScriptShot): Picture {
   const { finalPrompt, finalPromptSource } = shot
@@ -204,6 +208,8 @@ function readPictureOfUser(script: GeneratedScript, shot: GeneratedScriptShot): 
   const lines = extractDialogueFromVideoPrompt(finalPrompt)?.split('\n') ?? []
   // A line with quotation marks may tell beside them what is seen.
   const speech = lines.filter((line) => findQuotedPassages(line, 'double').length === 0)
-  const text = speech.reduce((told, line) => told.replace(line, ''), withoutBindings(normalizeVideoPromptLayout(finalPrompt)))
+  const names = getScriptAssetCandidates(script).flatMap(listMentionableNames)
+  const shown = withoutBindings(normalizeVideoPromptLayout(finalPrompt), names).replace(HANDOFF_LINE, '')
+  const text = speech.reduce((told, line) => told.replace(line, ''), shown)
   return { text, unseenIds: listUnseenIds(readScriptMentions(script), { ...shot, visualDescription: text }) }
 }
