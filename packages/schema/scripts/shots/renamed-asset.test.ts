@@ -132,6 +132,25 @@ test.each(sameAgain)('$texts is what it was when $names is called so again', ({ 
   expect(again).not.toHaveProperty('renamedSentences')
 })
 
+test.each([
+  { looks: ['阿钉·青年'], others: [], told: '阿铜（笑着）：“走。”' },
+  { looks: ['阿钉·青年', '阿钉·老年'], others: [], told: '阿铜（笑着）：“走。”' },
+  { looks: ['阿钉·青年'], others: ['阿钉'], told: '阿钉（笑着）：“走。”' },
+])('who is known only as $looks beside $others has the new name also where shots call them by the bare one', (known) => {
+  const line = '阿钉（笑着）：“走。”'
+  const shot = createSampleShot({ index: 1, visualDescription: '阿钉推开门。', dialogueOrNarration: line })
+  const looks = known.looks.map((name) => createSampleAsset({ id: name, name, aliases: ['阿钉'] }))
+  const others = known.others.map((name) => createSampleAsset({ id: name, name }))
+  const script = createSampleScript([shot], { characters: [...looks, ...others] })
+  const call = (before: GeneratedScript, person: string) =>
+    renameScriptAssetsInShots(before, new Map(known.looks.map((name) => [name, name.replace('阿钉', person)])))
+  const renamed = call(script, '阿铜')
+  expect(renamed.shots[0]!.dialogueOrNarration).toBe(known.told)
+  const seen = (told: GeneratedScript) => resolveScriptShotReferencedAssets(told, told.shots[0]!).map(({ id }) => id)
+  expect(seen(renamed)).toEqual(seen(script))
+  expect(call(renamed, '阿钉').shots).toEqual(script.shots)
+})
+
 test('a name that was taken back shows nobody where the shots have it for somebody else', () => {
   const shots = ['Mara kneels.', 'A statue of Nora stands there.'].map((visualDescription, position) =>
     createSampleShot({ index: position + 1, visualDescription }),
