@@ -221,6 +221,8 @@ test.each([
   { line: 'おはま：「早く」', mode: 'dialogue', text: 'おはま（画面外から）：「早く」', expected: 'offscreen_dialogue' },
   { line: 'おはま（画面外から）：「早く」', mode: 'offscreen_dialogue', text: 'おはま：「早く」', expected: 'dialogue' },
   { line: 'Amos: I kept it.', mode: 'narration', text: 'Amos: I lost it.', expected: 'narration' },
+  { line: '旁白（温和）：“那年她九岁。”', mode: 'narration', text: '“那年她七岁。”', expected: 'narration' },
+  { line: 'おはま（画面外から）：「早く」', mode: 'offscreen_dialogue', text: '「まだ？」', expected: 'offscreen_dialogue' },
 ] as const)('"$text" in place of "$line" is spoken as $expected', ({ line, mode, text, expected }) => {
   const spoken = createSampleShot({ index: 1, dialogueOrNarration: line, speechMode: mode })
   const clip = mergeGeneratedScriptShots([spoken, maraOnQuay(2)])!.shot
