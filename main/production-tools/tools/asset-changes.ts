@@ -21,7 +21,7 @@ import { nameThem, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { listAssetsInOtherStyle } from './earlier-styles'
 import { warnOfFormerName, warnOfFormerWords } from './former-words'
-import { differsOnlyInNames, renameInOwnTexts, renameInStories, tellOfNewName } from './new-names'
+import { differsOnlyInNames, renameInOwnTexts, renameInStories, tellOfNewName, tellOfOtherNames } from './new-names'
 import { warnOfClothes } from './told-clothes'
 import { tellOtherVoices, tellTakenVoice, VOICE_ID, warnOfMissingVoice } from './voice-wishes'
 
@@ -55,6 +55,7 @@ export function changeAsset(
   const isNewLook = isOtherPerson || (looks[0] !== looks[1] && !differsOnlyInNames(store, before, looks))
   const warnings = [
     tellOfNewName(store, before, changed, story !== undefined),
+    inStory && tellOfOtherNames(store, before, changed, inStory),
     story?.warning,
     'dna' in before && 'dna' in changed && warnOfClothes(before, changed, looks),
     isNewLook && warnOfLook(store, changed, isOtherPerson),

@@ -28,8 +28,7 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   const newNames = { [former]: name }
   const names = listNames(store, before)
   const saysFormer = (text: string) => renameInStory(text, newNames, names) !== text
-  const shots = listWorldEpisodes(store, worldId).flatMap(({ id }) => store.production.listShots(id))
-  const textOf = ({ prompt, dialogue }: ShotRecord) => `${prompt}\n${dialogue}`
+  const shots = listShotsOfWorld(store, worldId)
   const isShown = shots.some((shot) => findNonOverlappingAssetNames(textOf(shot), names).some(({ label }) => label === name))
   const older = shots.filter((shot) => saysFormer(textOf(shot)))
   // A storyboard's prompts have the new name. What somebody has written for a clip alone stays as it is.
@@ -51,6 +50,22 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   ]
   return told.filter(Boolean).join(' ') || undefined
 }
+
+/** Shots keep whatever else the story calls somebody, such as "Sam" for Old Sam. Whoever renames that as well hears where it is said. */
+export function tellOfOtherNames(store: LocalStore, before: Asset, changed: Asset, inStory: Readonly<Record<string, string>>): string {
+  const known = [...listNames(store, before), ...Object.entries(inStory).flat()]
+  const others = Object.entries(inStory).filter(([word]) => word !== before.name || word === changed.name)
+  const shots = listShotsOfWorld(store, before.worldId)
+  const told = others.flatMap(([word, name]) => {
+    const saying = shots.filter((shot) => renameInStory(textOf(shot), { [word]: name }, known) !== textOf(shot))
+    return saying.length > 0 ? `"${word}" is still said in ${nameThem(saying.map(({ id }) => id))}.` : []
+  })
+  return told.join(' ')
+}
+
+const listShotsOfWorld = (store: LocalStore, worldId: string) =>
+  listWorldEpisodes(store, worldId).flatMap(({ id }) => store.production.listShots(id))
+const textOf = ({ prompt, dialogue }: ShotRecord) => `${prompt}\n${dialogue}`
 
 /** A single character, such as 光, is renamed only where it is surely a name. What it is elsewhere, only its reader knows. */
 function tellOfFormerCharacter(store: LocalStore, before: Asset, name: string): string {

@@ -148,6 +148,20 @@ test('a new name is in shots and titles at once, and the answer tells where the 
   expect((await call('update_scene', look('Ann Lee'))).warning).toContain('earlier look')
 })
 
+test('whoever renames a short name in the story, too, hears which shots still say it', async () => {
+  const { call, worldId, characterId, shotIds } = await openFilm()
+  await call('create_character', { worldId, name: 'Annie', gender: 'female' })
+  await call('update_character', { characterId, name: 'Old Ann' })
+  const [speaking, other] = shotIds
+  await call('update_shot', { shotId: speaking, prompt: '@Annie waits.', dialogue: 'Annie: Put it in the barn, Ann.' })
+  await call('update_shot', { shotId: other, prompt: '@Annie and @Old Ann wait.' })
+  const inStory = { 'Old Ann': 'Old Eve', Ann: 'Eve' }
+  const told = expect.stringContaining(`"Ann" is still said in ${speaking}.`)
+  expect(await call('update_character', { characterId, name: 'Old Eve', inStory })).toMatchObject({ warning: told })
+  await call('update_shot', { shotId: speaking, dialogue: 'Annie: Put it in the barn, Eve.' })
+  expect((await call('update_character', { characterId, inStory })).warning).not.toContain('still said')
+})
+
 test('a name of one character is changed where it surely is one, and the answer tells where it may be another word', async () => {
   const { call, worldId, shotIds, store } = await openFilm()
   const { id: characterId } = await call('create_character', { worldId, name: '光', gender: 'male' })
