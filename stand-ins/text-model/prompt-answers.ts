@@ -29,6 +29,7 @@ interface ProductionContext {
   rewrittenPicturesPerCut?: RewrittenPicture[]
   openPlacesPerCut?: OpenPlaces[]
   openSpeakersPerCut?: OpenSpeaker[]
+  openLooksPerCut?: OpenLooks[]
 }
 
 interface DressedCharacter {
@@ -57,6 +58,12 @@ interface OpenSpeaker {
   visualDescription: string
   dialogueOrNarration: string
   speaker: string
+}
+
+interface OpenLooks {
+  startSeconds: number
+  visualDescription: string
+  subjects: { planned: string; looks: { label: string; clothing?: string; summary?: string }[] }[]
 }
 
 const CUT_WORDS = {
@@ -92,6 +99,7 @@ export function answerPromptOptimization(user: string) {
     rewrittenPicturesPerCut: rewritten = [],
     openPlacesPerCut: openPlaces = [],
     openSpeakersPerCut: openSpeakers = [],
+    openLooksPerCut: openLooks = [],
   } = readPayload(user) as unknown as ProductionContext
   const manner = chooseManner(language)
   const people = references.flatMap(({ kind, name }) => (kind === 'character' ? name : []))
@@ -105,15 +113,18 @@ export function answerPromptOptimization(user: string) {
       const rewritings = rewritten.filter(isThere)
       const gone = rewritings.flatMap((picture) => listWhoIsGone(picture, people))
       const speaker = openSpeakers.find(isThere)
+      const looks = openLooks.filter(isThere).flatMap(listShownLooks)
+      const asPlanned = characters.filter(({ name }) => !looks.some(({ planned, shown }) => planned === name && shown !== name))
       const heard = speaker && isFromElsewhere(speaker) ? [speaker.speaker] : []
       const told = [
         ...(rewritings.length > 0 ? [`NOT SHOWN: ${gone.join('; ') || 'nobody'}`] : []),
         ...(place ? [`PLAYS IN: ${place.label}`] : []),
         ...(speaker ? [`ONLY HEARD: ${heard.join('; ') || 'nobody'}`] : []),
+        ...(looks.length > 0 ? [`SHOWN AS: ${looks.map(({ shown }) => shown).join('; ')}`] : []),
       ]
       const moved = place?.label === open?.places[0] ? undefined : place?.words
       const shown = withoutPeople(segment, [...gone, ...heard])
-      const how = joinDistinctClauses([manner, tellClothes(segment, characters, language)], language)
+      const how = joinDistinctClauses([manner, tellClothes(segment, asPlanned, language)], language)
       return [writeCut(shown, language, how, moved), ...told].join('\n')
     })
     return { prompt: cuts.join('\n') }
@@ -150,6 +161,26 @@ function isFromElsewhere({ dialogueOrNarration, visualDescription, speaker }: Op
     notes.some((note) => ELSEWHERE.test(note)) ||
     behind.some((text) => /^(?:['’]s voice| (?:call|shout|crie)s from|的声音|の声)/u.test(text))
   )
+}
+
+const listWords = (text: string) =>
+  Array.from(
+    text.toLowerCase().matchAll(/\b([a-z]{4,})|(?=([\p{Script=Han}\p{Script=Katakana}]{2}))/gu),
+    ([, word, pair]) => word ?? pair ?? '',
+  )
+
+/** Of each the look of which the picture tells two words more than of the planned one. */
+function listShownLooks({ visualDescription, subjects }: OpenLooks): { planned: string; shown: string }[] {
+  const told = listWords(visualDescription)
+  return subjects.map(({ planned, looks }) => {
+    const scored = looks.map(({ label, clothing = '', summary = '' }) => {
+      const words = listWords([label, clothing, summary].join('\n'))
+      return { label, score: told.filter((word) => words.includes(word)).length }
+    })
+    const known = scored.find(({ label }) => label === planned)?.score ?? -2
+    const best = scored.sort((one, other) => other.score - one.score)[0]!
+    return { planned, shown: best.score > known + 1 ? best.label : planned }
+  })
 }
 
 /** The camera doesn't turn to anybody who isn't there. */

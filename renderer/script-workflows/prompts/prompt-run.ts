@@ -1,4 +1,5 @@
 import type { ScriptPromptTask } from '#schema/canvas/node-data'
+import { joinShownLooks } from '#schema/canvas/world-assets/named-strangers'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
 import { setFields } from '#schema/production/set-fields'
 import { PROMPT_SAVE_FAILED, recordPromptAnswer, recordPromptFailure, ShotChangedError } from '#interface-rules/script-prompts/index'
@@ -74,7 +75,10 @@ async function compose(editor: CanvasEditor, run: PromptRun): Promise<void> {
     holdsUsableAnswer = true
     await persistScriptPromptUpdate(editor, windowId, (data) => {
       holdsUsableAnswer = false
-      const answered = recordPromptAnswer(data, shotId, task, answer)
+      const { activeWorld } = editor.get()
+      const shownLooks = answer.notShown?.flatMap(({ looks = [] }) => looks) ?? []
+      const script = data.script && activeWorld ? joinShownLooks(data.script, shownLooks, activeWorld) : data.script
+      const answered = recordPromptAnswer({ ...data, script }, shotId, task, answer)
       holdsUsableAnswer = true
       return answered
     })

@@ -2,6 +2,7 @@ import type { ScriptData, ScriptPromptTask, ScriptPromptTasks } from '#schema/ca
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import type { VideoPromptContext } from '#schema/prompts/video/video-prompt-context'
+import { listOtherLooks } from '#schema/canvas/world-assets/named-strangers'
 import { openPromptSources } from '#schema/scripts/prompt-sources/prompt-source'
 import { resolveScriptGenerationSelection } from '#schema/canvas/generation-selection'
 import {
@@ -135,13 +136,14 @@ async function findTasksUnderWay(
 }
 
 function planRuns(editor: CanvasEditor, windowId: string, data: ScriptData, { script, targets }: PromptStart, style: Style): PromptRun[] {
-  const { project, locale, generationModeDefault } = editor.get()
+  const { project, locale, generationModeDefault, activeWorld } = editor.get()
+  const sourceScript = activeWorld ? { ...script, otherLooks: listOtherLooks(script, activeWorld) } : script
   return targets.map(({ shotId, task, shot }) => ({
     ...{ windowId, shotId, task },
     request:
       shot &&
       buildScriptShotPromptOptimizationInput({
-        ...{ shot, script, workspaceId: project.workspaceId },
+        ...{ shot, script: sourceScript, workspaceId: project.workspaceId },
         ...resolveScriptGenerationSelection(data, generationModeDefault),
         ...style,
         locale: locale === 'zh' ? 'zh' : 'en',

@@ -170,7 +170,7 @@ export function compactOptimizationStoryAssets(script: GeneratedScript, shot: Ge
   return { characters: compact(script.characters), scenes: compact(script.scenes), props: compact(script.props) }
 }
 
-function compactScriptAsset(asset: GeneratedScriptAsset): object {
+export function compactScriptAsset(asset: GeneratedScriptAsset): object {
   const { name, summary, clothing } = asset
   return { name, aliases: listOtherNames(asset), summary, clothing }
 }

@@ -42,6 +42,17 @@ export function getScriptAssetCandidates({ characters, scenes, props }: ScriptAs
   return [...characters, ...scenes, ...props]
 }
 
+/** The script with further assets. */
+export const withAssets = <Assets extends Pick<GeneratedScript, 'characters' | 'scenes' | 'props'>>(
+  script: Assets,
+  assets: readonly GeneratedScriptAsset[],
+): Assets => ({
+  ...script,
+  characters: [...script.characters, ...assets.filter(({ kind }) => kind === 'character')],
+  scenes: [...script.scenes, ...assets.filter(({ kind }) => kind === 'scene')],
+  props: [...script.props, ...assets.filter(({ kind }) => kind === 'prop')],
+})
+
 /** All names that the asset goes by, as they are written. */
 export function listAssetNames({ name, proposedName, aliases }: GeneratedScriptAsset): string[] {
   return [name, proposedName ?? '', ...(aliases ?? [])]

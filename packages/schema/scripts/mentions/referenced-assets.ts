@@ -23,6 +23,7 @@ import {
   type MentionCandidate,
   resolveRequiredAssetIds,
 } from './mention-candidates'
+import { withReadLooks } from './open-looks'
 import { withReadPlaces } from './open-places'
 import { namePlannedPlace } from './scene-location'
 import { listUnseenIds } from './unseen-names'
@@ -216,7 +217,7 @@ const listsPlannedPlace = ({ directorPlan, requiredAssetNames }: PlayedCut) =>
   toTexts(requiredAssetNames).includes(namePlannedPlace(toText(directorPlan?.sceneLocation)))
 
 function findReferencedAssetIds(mentions: ScriptMentions, given: GeneratedScriptShot): string[] {
-  const shot = withReadPlaces(mentions, given)
+  const shot = withReadLooks(mentions, withReadPlaces(mentions, given))
   const { candidates, subjectOf, narratorId } = mentions
   const refs = getGeneratedScriptShotMentionRefs(shot)
   const structuredIds = extractStructuredMentionedAssetIds(refs, new Set(candidates.map(({ id }) => id)))

@@ -4,8 +4,11 @@ import { findGeneratedScriptShotLinks } from '../../production/shots/shot-links'
 import { holdsAssetName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
-import { nameInShots, scriptOfShot } from '../assets/character-forms'
-import { getScriptAssetCandidates, listMentionableNames } from '../mentions/mention-candidates'
+import { listRowIds } from '../../production/shots/editorial-shots'
+import { nameInShots, scriptOfShot, splitFormName } from '../assets/character-forms'
+import { readLooksOfScenes } from '../assets/looks-of-scene'
+import { getScriptAssetCandidates, listMentionableNames, withAssets } from '../mentions/mention-candidates'
+import { listOpenLooks } from '../mentions/open-looks'
 import { listOpenPlaces } from '../mentions/open-places'
 import { findOpenSpeaker } from '../mentions/open-speakers'
 import { ensureVideoPromptAssetMentions } from '../mentions/prompt-mentions'
@@ -22,8 +25,10 @@ import {
   compactOptimizationShotOutline,
   compactOptimizationSourceText,
   compactOptimizationStoryAssets,
+  compactScriptAsset,
   hasSpreadsheetTimelineEvidence,
 } from '../../prompts/writing/optimization-context'
+import { OPEN_LOOKS } from '../../prompts/writing/open-looks'
 import { OPEN_SPEAKERS } from '../../prompts/writing/open-speakers'
 import { listOptimizationInstructions } from '../../prompts/writing/optimization-instructions'
 import { composeVisibleGeneratedScriptShotPromptFromFields } from '../../prompts/writing/script-shot-prompt'
@@ -66,6 +71,7 @@ export function buildVideoPromptOptimizationRequest(input: VideoPromptOptimizati
   const hasCuts = Boolean(shot?.timelineSegments?.length)
   const openPlaces = input.sourceScript && filmed ? listOpenPlacesPerCut(input.sourceScript, filmed) : []
   const openSpeakers = input.sourceScript && filmed ? listOpenSpeakersPerCut(input.sourceScript, filmed) : []
+  const openLooks = input.sourceScript && filmed ? listOpenLooksPerCut(input.sourceScript, filmed) : []
   const [hasRewrittenPictures, hasOpenPlaces] = [rewritten.length > 0, openPlaces.length > 0]
   const instructions = listOptimizationInstructions(ranges, hasCuts, input.locale ?? 'zh', { hasRewrittenPictures, hasOpenPlaces })
   const payload = {
@@ -73,8 +79,10 @@ export function buildVideoPromptOptimizationRequest(input: VideoPromptOptimizati
     ...(hasRewrittenPictures && { rewrittenPicturesPerCut: rewritten }),
     ...(hasOpenPlaces && { openPlacesPerCut: openPlaces }),
     ...(openSpeakers.length > 0 && { openSpeakersPerCut: openSpeakers }),
+    ...(openLooks.length > 0 && { openLooksPerCut: openLooks }),
   }
-  return [...instructions, ...(openSpeakers.length > 0 ? [OPEN_SPEAKERS] : []), JSON.stringify(payload)].join('\n')
+  const questions = [openSpeakers.length > 0 && OPEN_SPEAKERS, openLooks.length > 0 && OPEN_LOOKS].filter((asked) => asked !== false)
+  return [...instructions, ...questions, JSON.stringify(payload)].join('\n')
 }
 
 const listCuts = (shot: GeneratedScriptShot) =>
@@ -86,6 +94,27 @@ function listOpenSpeakersPerCut(script: GeneratedScript, shot: GeneratedScriptSh
     const speaker = findOpenSpeaker(script, shot, cut)
     const { startSeconds, endSeconds, visualDescription, dialogueOrNarration } = cut
     return speaker ? [{ startSeconds, endSeconds, visualDescription, dialogueOrNarration, speaker: nameInShots(speaker) }] : []
+  })
+}
+
+/** With those who may be seen in another look than they were planned in. */
+function listOpenLooksPerCut(script: GeneratedScript, shot: GeneratedScriptShot): object[] {
+  const [names, known] = [readScriptMentions(script), readScriptMentions(withAssets(script, script.otherLooks ?? []))]
+  const describe = (look: GeneratedScriptAsset) => ({ label: nameInShots(look), ...compactScriptAsset(look), name: undefined })
+  return listCuts(shot).flatMap((cut, at) => {
+    const row = { id: listRowIds(shot)[at]!, unit: shot, cut }
+    /** As the scene shows them, or else the story's usual look of them. */
+    const findLikeliest = (looks: readonly GeneratedScriptAsset[]) => {
+      const own = looks.filter(({ id }) => names.subjectOf.has(id))
+      return (own[0] && readLooksOfScenes(script)?.findInScene(row, own[0])) ?? own.find(({ name }) => !splitFormName(name)) ?? own[0]
+    }
+    const subjects = listOpenLooks(names, cut, shot, known).map(({ planned, looks }) => {
+      const first = planned ?? findLikeliest(looks)
+      const ordered = looks.toSorted((one, other) => Number(other.id === first?.id) - Number(one.id === first?.id))
+      return { planned: planned ? nameInShots(planned) : 'nobody', looks: ordered.map(describe) }
+    })
+    const { startSeconds, endSeconds, visualDescription } = cut
+    return subjects.length > 0 ? [{ startSeconds, endSeconds, visualDescription, subjects }] : []
   })
 }
 

@@ -40,10 +40,10 @@ export function noteOldLights(before: GeneratedScript, lit: GeneratedScript, aft
 
 const readLocation = (row: PlayedCut | undefined) => toText(row?.directorPlan?.sceneLocation)
 
-const mapRows = (script: GeneratedScript) => new Map(listPlayedRows(script).map(({ id, cut }) => [id, cut]))
+export const mapRows = (script: GeneratedScript) => new Map(listPlayedRows(script).map(({ id, cut }) => [id, cut]))
 
 /** Each row of the clips that an edit has changed. */
-function changePlayedRows(
+export function changePlayedRows(
   before: GeneratedScript,
   after: GeneratedScript,
   change: <Row extends PlayedCut>(row: Row, id: string) => Row,

@@ -38,6 +38,7 @@ const ROW_TEXTS: Record<RowText, TextKind | undefined> = {
   continuityIn: 'text',
   continuityOut: 'text',
   litFor: 'text',
+  plannedPicture: 'text',
   finalPrompt: 'text',
   speakerName: 'name',
   viewpointCharacterName: 'name',

@@ -16,6 +16,7 @@ import { followPlannedPlaces } from './moved-places'
 import { returnVoicesToClips, withoutFormerVoices } from './former-voices'
 import { speakGivenLines } from './given-lines'
 import { settlePromptStatuses } from '../prompt-sources/prompt-source'
+import { notePlannedPictures } from './planned-pictures'
 import { syncScriptShotAssetReferences } from '../mentions/script-asset-mentions'
 import { outdateStrangersPrompts } from './newcomers'
 import { leaveNamesToNewcomers } from './renamed-asset'
@@ -38,6 +39,7 @@ const SHARED_FIELDS = [
   'formerLooks',
   'formerAssetNames',
   'newPlaceNames',
+  'plannedPicture',
   'litFor',
   'referencedAssetIds',
   'intendedCut',
@@ -57,7 +59,8 @@ export function editScript(script: GeneratedScript, edit: (script: GeneratedScri
   if (given === script) return script
   const edited = leaveNamesToNewcomers(script, given)
   const spoken = carryStoryboardEdits(script, edited)
-  const lit = followLights(script, withoutFormerVoices(script, speakGivenLines(script, spoken)))
+  const reworded = notePlannedPictures(script, spoken)
+  const lit = followLights(script, withoutFormerVoices(script, speakGivenLines(script, reworded)))
   const moved = noteOldLights(script, lit, followPlannedPlaces(script, lit))
   const heard = noteFormerAssets(script, followLooksOfScenes(script, takeOffLooks(script, moved)))
   const carried = heard === spoken ? spoken : carryStoryboardEdits(spoken, heard)

@@ -68,6 +68,7 @@ export function createTimelineSegment(
     formerLooks: shot.formerLooks,
     formerAssetNames: shot.formerAssetNames,
     newPlaceNames: shot.newPlaceNames,
+    plannedPicture: shot.plannedPicture,
     litFor: shot.litFor,
     referencedAssetIds: toTexts(shot.referencedAssetIds),
     sourceEvidence: toTexts(shot.sourceEvidence),
