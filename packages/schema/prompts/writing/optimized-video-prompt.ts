@@ -103,7 +103,7 @@ function openWithoutTransition(prompt: string): string {
 }
 
 /** What a prompt times beyond the end of its clip wouldn't be seen, and a range that ends too early leaves the rest to chance. */
-function endWithClip(prompt: string, clipSeconds = 0): string {
+export function endWithClip(prompt: string, clipSeconds = 0): string {
   const ranges = Array.from(prompt.matchAll(headingPattern), ([, start, end]) => ({ start: Number(start), end: Number(end) }))
   const end = Math.max(0, ...ranges.map((range) => range.end))
   if (!(clipSeconds > 0) || end === 0 || isWithinSeconds(end, clipSeconds)) return prompt

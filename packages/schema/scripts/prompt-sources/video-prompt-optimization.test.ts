@@ -72,6 +72,11 @@ test('a clip of one shot is told how long the film shows it, and not how long it
     expect(JSON.stringify(payload.currentShot)).toContain(String.raw`"[0-5秒] 她转身\n[5-8秒] 她走远"`)
   }
   expect(prepareOptimizedVideoPrompt('[0-9秒] 开场\n画面：雨夜。', unit)).toMatch(/^\[0-8秒\] /u)
+
+  // The draft was composed for the length that is ordered, which is no fault of it.
+  const prompt = composeGeneratedScriptShotPromptFromFields(unit, createScript())
+  const { payload } = request({ prompt, sourceScript: { ...createScript(), shots: [unit] }, sourceScriptShotId: unit.id })
+  expect(payload.timelineContract.draftIssuesToRepair[0].missing).toContain('camera-start')
 })
 
 test('a cut holds pose and position only where the story goes on in the same place', () => {

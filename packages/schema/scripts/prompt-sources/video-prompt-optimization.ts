@@ -31,6 +31,7 @@ import {
 import { OPEN_LOOKS } from '../../prompts/writing/open-looks'
 import { OPEN_SPEAKERS } from '../../prompts/writing/open-speakers'
 import { listOptimizationInstructions } from '../../prompts/writing/optimization-instructions'
+import { endWithClip } from '../../prompts/writing/optimized-video-prompt'
 import { composeVisibleGeneratedScriptShotPromptFromFields } from '../../prompts/writing/script-shot-prompt'
 import {
   endWithFilm,
@@ -241,6 +242,7 @@ function composeTimelineContract(
     }),
   }
   if (!shot || !segments?.length) return { kind: 'single_camera_pacing', ranges, ...perCut }
+  const draft = normalizeVideoPromptLayout(prompt)
   return {
     kind: 'editorial_cuts',
     ranges,
@@ -248,6 +250,6 @@ function composeTimelineContract(
     requiredCameraMovementParts: VIDEO_TIMELINE_MOTION_PARTS.map((part) => part[locale]),
     cameraSetupsPerCut: 1,
     ...perCut,
-    draftIssuesToRepair: validateVideoPromptTimeline(normalizeVideoPromptLayout(prompt), shot),
+    draftIssuesToRepair: validateVideoPromptTimeline(segments.length < 2 ? endWithClip(draft, shot.durationSeconds) : draft, shot),
   }
 }
