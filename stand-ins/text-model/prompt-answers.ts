@@ -233,9 +233,11 @@ function readSetting({ directorPlan, lightingMood, isLitAnew, litFor, visualDesc
   const location = toText(directorPlan?.sceneLocation)
   const light = toText(lightingMood)
   const [planned = ''] = /[^，,、；;]*$/u.exec(location) ?? []
-  const isOtherTime = (told: string) =>
-    nameTimeOfDay(told, location) !== undefined && ![planned, `${planned}, ${told}`].every((one) => nameTimeOfDay(one, location))
-  const told = [visualDescription, isLitAnew ? light : ''].find(isOtherTime)
+  const isOtherTime = (told: string, than = planned) =>
+    nameTimeOfDay(told, location) !== undefined && ![than, `${than}, ${told}`].every((one) => nameTimeOfDay(one, location))
+  // The time that the picture was written for is no choice of another.
+  const isChosen = isOtherTime(visualDescription) && (!litFor || isOtherTime(visualDescription, litFor))
+  const told = isChosen ? visualDescription : isLitAnew && isOtherTime(light) ? light : undefined
   const time = (told && nameTimeOfDay(told, location)) ?? planned.trim()
   const where = location.slice(0, location.length - planned.length) + planned.replace(planned.trim(), time)
   const scene = place ? [place, time].filter(Boolean).join(', ') : where || visualDescription
