@@ -119,6 +119,49 @@ test('the model is asked where a rewritten picture may play elsewhere', () => {
   expect(asked).toEqual([[false], [false], [true, ['Pier', 'Kitchen']], [true, ['Pier']]])
 })
 
+test('the model is asked in which part of a building a shot plays, and told what its plan says', () => {
+  const barn = createSampleAsset({ id: 'Barn', kind: 'scene', name: 'Barn', summary: 'From outside.' })
+  const loft = createSampleAsset({ id: 'Loft', kind: 'scene', name: 'Barn inside', summary: 'The hayloft.' })
+  const built = plan({ ...film(), scenes: [...film().scenes, barn, loft] }, 'Exterior, Barn, noon')
+  const written = write(built, 'Inside the Barn, Nora sleeps.')
+  const [planned, dusk] = ['Interior, Barn, noon', 'Exterior, Barn, dusk'].map((location) =>
+    plan(compose(built, 'PLAYS IN: Barn'), location),
+  )
+  const asked = [written, planned!].map((script) => JSON.parse(requestFor(script).split('\n').at(-1)!))
+  expect(asked).toMatchObject([
+    { openPlacesPerCut: [{ sceneLocation: 'Exterior, Barn, noon', places: ['Barn', 'Barn inside'] }] },
+    { openPlacesPerCut: [{ sceneLocation: 'Interior, Barn, noon', places: ['Barn', 'Barn inside'] }] },
+  ])
+  expect(asked[0].story.scenes.map(({ summary }: { summary: string }) => summary)).toEqual(['From outside.', 'The hayloft.'])
+  const sent = [compose(written, 'PLAYS IN: Barn inside'), compose(planned!, 'PLAYS IN: Barn inside'), compose(dusk!)]
+  expect(sent.map(listSent)).toEqual([
+    ['Loft', 'Nora'],
+    ['Loft', 'Nora'],
+    ['Barn', 'Nora'],
+  ])
+})
+
+test('a plan that only resembles a place of the storyboard may mean another, which the model reads', () => {
+  const planned = plan(plan(film(), 'Interior, Kitchen, night'), 'Exterior, Kitchen door, night')
+  expect([compose(planned, 'PLAYS IN: Kitchen'), compose(planned, 'PLAYS IN: elsewhere')].map(listSent)).toEqual([
+    ['Kitchen', 'Nora'],
+    ['Nora'],
+  ])
+})
+
+test('a place that a picture marks takes the place of the planned one where it plays there', () => {
+  const marked = editScript(write(film(), 'Nora smiles.'), (before) =>
+    updateShot(before, before.shots[0]!.id, (unit) => {
+      const mentionRefs = before.scenes.slice(1, 2).map(createAssetMentionRef)
+      return createTextPatch(before, unit, { field: 'visualDescription', text: 'Nora smiles in the @Kitchen.', mentionRefs })
+    }),
+  )
+  expect([compose(marked, 'PLAYS IN: Kitchen'), compose(marked, 'PLAYS IN: Pier')].map(listSent)).toEqual([
+    ['Kitchen', 'Nora'],
+    ['Kitchen', 'Nora', 'Pier'],
+  ])
+})
+
 test('a shot whose picture plays where nobody has drawn anything is sent without its former place until it comes back', () => {
   const first = compose(film())
   const away = compose(write(first, HIDES), 'PLAYS IN: elsewhere')

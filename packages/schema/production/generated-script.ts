@@ -186,7 +186,7 @@ export interface GeneratedScriptShot extends ShotTexts {
   formerLooks?: string[]
   /** Of these, those whom its picture named until it was rewritten. Only whoever reads it knows whether they are still there. */
   formerAssetNames?: string[]
-  /** Other places that its picture names since it was rewritten, or none. Only whoever reads it knows where it plays now. */
+  /** Other places where it may play since its picture or its plan was rewritten, or none. Only whoever reads it knows where it plays now. */
   newPlaceNames?: string[]
   /** What its picture said when its looks were planned, where somebody has rewritten it since. Only whoever reads it knows in which it shows whom. */
   plannedPicture?: string

@@ -1,6 +1,6 @@
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { changeRows, type PlayedCut } from '../../production/shots/editorial-shots'
-import { findNonOverlappingAssetNames, holdsAssetName } from '../../prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames, holdsAssetName, isSingleCharacter } from '../../prompts/mentions/asset-name-search'
 import { isWithinSeconds } from '../../prompts/timeline/timed-video-prompt'
 import type { PromptNotShown } from '../../prompts/writing/not-shown'
 import { PLAYS_ELSEWHERE } from '../../prompts/writing/optimization-instructions'
@@ -25,6 +25,18 @@ export function listOpenPlaces({ candidates, scenes }: Names, { newPlaceNames, r
     return ids.flatMap((id) => scenes.find((scene) => scene.id === id) ?? [])
   }) as [GeneratedScriptAsset[], GeneratedScriptAsset[]]
   return own.length > 0 ? [...new Set([...own, ...others])] : []
+}
+
+/**
+ * The places that belong together with one of these: the names of "new barn inside" and "new barn harness-room" hold that of the "new barn".
+ * Whoever is in the new barn may be in any of them.
+ */
+export function listPlacesOfBuilding({ candidates, scenes }: Names, placeIds: readonly string[]): GeneratedScriptAsset[] {
+  const namesOf = (id: string) => candidates.flatMap((one) => (one.id === id && !isSingleCharacter(one.name) ? one.name : []))
+  const isPartOf = (id: string, wholeId: string) =>
+    id === wholeId || namesOf(wholeId).some((whole) => namesOf(id).some((name) => holdsAssetName(name, whole)))
+  const buildings = scenes.filter(({ id: wholeId }) => placeIds.some((id) => isPartOf(id, wholeId)))
+  return scenes.filter(({ id }) => buildings.some((building) => isPartOf(id, building.id)))
 }
 
 /** The shot with the places where its prompt has read that its pictures play. */
@@ -69,8 +81,9 @@ function settlePlaces(names: Names, shot: GeneratedScriptShot, choose: Choose): 
     const ownIds = resolve(row.requiredAssetNames)
     const isPlace = (name: string) => resolve([name]).some((id) => places.some((place) => place.id === id))
     const others = toTexts(row.requiredAssetNames).filter((name) => !isPlace(name))
+    const newIds = resolve(row.newPlaceNames)
     // A row that is still there shows what can be seen from there, too.
-    const isHome = chosen.some(({ id }) => ownIds.includes(id))
+    const isHome = chosen.some(({ id }) => ownIds.includes(id) && !newIds.includes(id))
     const played = places.filter((place) => chosen.includes(place) || (isHome && ownIds.includes(place.id)))
     if (played.length > 0) return { ...row, requiredAssetNames: [...others, ...played.map(nameInShots)], newPlaceNames: undefined }
     // As if it had been planned where nobody has drawn anything.

@@ -112,6 +112,11 @@ export const namePlannedPlace = (location: string): string => (namesPlace(locati
 /** Whether it says where, and not only when, or that it is as before. */
 export const namesPlace = (location: string): boolean => readPlaceClauses(location).length > 0
 
+/** Whether both say the same but for the time of day and the weather. */
+export const isSameLocation = (one: string, other: string): boolean => tellWhere(one) === tellWhere(other)
+
+const tellWhere = (location: string) => normalizeForMatch([INSIDE_OR_OUTSIDE.exec(location)?.[0], ...readPlaceClauses(location)].join(' '))
+
 function readPlaceClauses(location: string): string[] {
   const clauses = listClauses(location)
   if (clauses.some((clause) => UNCHANGED.test(clause))) return []

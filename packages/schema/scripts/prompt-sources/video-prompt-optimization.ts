@@ -123,8 +123,8 @@ function listOpenLooksPerCut(script: GeneratedScript, shot: GeneratedScriptShot)
 function listOpenPlacesPerCut(script: GeneratedScript, shot: GeneratedScriptShot): object[] {
   return listCuts(shot).flatMap((cut) => {
     const places = listOpenPlaces(readScriptMentions(script), cut).map(nameInShots)
-    const { startSeconds, endSeconds, visualDescription } = cut
-    return places.length > 0 ? [{ startSeconds, endSeconds, visualDescription, places }] : []
+    const { startSeconds, endSeconds, visualDescription, directorPlan } = cut
+    return places.length > 0 ? [{ startSeconds, endSeconds, visualDescription, sceneLocation: directorPlan?.sceneLocation, places }] : []
   })
 }
 
