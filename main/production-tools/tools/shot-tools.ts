@@ -25,7 +25,7 @@ import { findStoryboardRow } from '../canvas/written-shot'
 import { warnOfLongClip } from '../generation/clip-limits'
 import { normalizeShotPolicy, settleContract } from '../generation/shot-policy'
 import { blobHash, id, jsonObject, text } from '../input-fragments'
-import { findShot, requireWorld } from '../lookups'
+import { findShot, nameThem, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
 import { replacedFields } from '../replaced-fields'
 import { PROMPT_HAS_TO_FOLLOW, SHOT_PROMPT, shotFields, storyboardRow } from './episode-tools'
@@ -62,10 +62,12 @@ const TIME_OF_DAY = "The row's place tells another time of day than its light. C
 
 const OWN_PROMPT =
   "The shot's clip has a prompt of its own, which this change doesn't reach, and is made with it: pass it again with the change in it."
-const NO_ROWS = { rows: undefined, leftOut: undefined, replaced: undefined }
+const NO_ROWS = { rows: undefined, leftOut: undefined, replaced: undefined, othersToWrite: [] }
+const tellOthersToWrite = (shotIds: readonly string[]) =>
+  shotIds.length > 0 && `These shots need a prompt for the rows that they play now, too: ${nameThem(shotIds)}.`
 
 const ROWS =
-  '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":7}} changes storyboard row 5, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number. Pass the new prompt, too, and the place of a frame that plays elsewhere. Finished clips are reordered and cut for free with update_composition.'
+  '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":2}} changes storyboard row 5, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number. Pass the new prompt, too, and the place of a frame that plays elsewhere. Finished clips are reordered and cut for free with update_composition.'
 const rowEdit = z.preprocess(
   (row) => (isRecord(row) ? Object.fromEntries(Object.entries(row).map(([name, value]) => [name, value ?? ''])) : row),
   storyboardRow.extend({ number: z.int().positive().optional() }),
@@ -103,9 +105,9 @@ export const shotTools = {
       const { result, undo } = isRenumbering(rows)
         ? changeShotsUndoably(store, stored.episodeId, change)
         : { result: change(), undo: undefined }
-      const { rows: presentRows, leftOut, replaced: formerRows } = result.ofRows ?? NO_ROWS
+      const { rows: presentRows, leftOut, replaced: formerRows, othersToWrite } = result.ofRows ?? NO_ROWS
       const shot = store.production.getShot(shotId)
-      if (!shot) return { id: shotId, leftOut, undo }
+      if (!shot) return { id: shotId, rows: presentRows, leftOut, undo, warning: tellOthersToWrite(othersToWrite) || undefined }
       const untoldText = readStoryboard(store, shotId, findNewerText)
       noteToldText(services, shotId, untoldText)
       const isBesideOwn = isRowChanged && given.prompt === undefined && followChange(() => readOwnPrompt(findClipData(store, { shotId })))
@@ -119,6 +121,7 @@ export const shotTools = {
         given.prompt && !isKnown && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
         untoldText && (isRowChanged && isKnown ? PROMPT_HAS_TO_FOLLOW : `${PROMPT_IS_OLDER}\n${untoldText}`),
         isBesideOwn && OWN_PROMPT,
+        tellOthersToWrite(othersToWrite),
         isAtFormerTime && TIME_OF_DAY,
         isRetold && followChange(() => warnOfUnmeantAssets(store, stored, result.written)),
         isTimedAnew && readStoryboard(store, shotId, findShortRows),

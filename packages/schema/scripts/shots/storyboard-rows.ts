@@ -2,7 +2,7 @@ import type { GeneratedScript, GeneratedScriptMentionRef, GeneratedScriptShot, S
 import { changeRows, listRowIds, resolveGeneratedScriptEditorialDurationSeconds } from '../../production/shots/editorial-shots'
 import { resolveRequiredAssetIds } from '../mentions/mention-candidates'
 import { readScriptMentions } from '../mentions/referenced-assets'
-import { deleteShot, insertRowOf, insertShot, releaseRows } from './shot-arrangement'
+import { createShot, deleteShot, insertRowOf, insertShot, releaseRows } from './shot-arrangement'
 import { MAX_MERGED_SHOT_DURATION_SECONDS } from './shot-merging'
 import { createDurationPatch, createSegmentDurationPatch, createSegmentTextPatch, createTextPatch, type ShotPatch } from './shot-patches'
 import { updateShot } from './shot-updates'
@@ -105,23 +105,78 @@ export function insertRowAlone(
 }
 
 /**
- * Gives the row another number. Between two cuts of a clip that has room for it, it is another cut of that, and elsewhere a clip of its own; one
- * that plays it alone stays that clip.
+ * Gives rows of one clip other numbers: those that they have once all of them are moved. Between two cuts of a clip that has room for it, a row is
+ * another cut of that, and elsewhere a clip of its own; those that go side by side share it. A clip that goes there whole stays that clip.
  */
-export function renumberRow(
+export function renumberRows(
+  script: GeneratedScript,
+  numbers: ReadonlyMap<string, number>,
+  mostSeconds: number,
+  createShotId: () => string,
+): GeneratedScript {
+  const order = orderRows(script, numbers)
+  const moved = order.filter((rowId) => numbers.has(rowId))
+  const findPrevious = (rowId: string) => order[order.indexOf(rowId) - 1]
+  const clip = script.shots.find(({ id }) => id === findPlace(script, moved[0])?.shotId)
+  const isWhole =
+    clip && listRowIds(clip).length === moved.length && order.indexOf(moved[0]!) + moved.length - 1 === order.indexOf(moved.at(-1)!)
+  const started = isWhole && moved.length > 1 ? moveClip(script, clip, findPrevious(moved[0]!), mostSeconds, createShotId) : script
+  return moved.reduce((after, rowId) => {
+    const previousId = findPrevious(rowId)
+    return placeRow(after, rowId, previousId, numbers.has(previousId ?? ''), mostSeconds, createShotId)
+  }, started)
+}
+
+/** Of two that ask for the same number, the first one gets it. */
+function orderRows({ shots }: GeneratedScript, numbers: ReadonlyMap<string, number>): string[] {
+  const rowIds = shots.flatMap(listRowIds)
+  const moved = rowIds.filter((rowId) => numbers.has(rowId)).toSorted((one, other) => numbers.get(one)! - numbers.get(other)!)
+  return moved.reduce(
+    (order, rowId, at) => order.toSpliced(Math.max(numbers.get(rowId)! - 1, order.indexOf(moved[at - 1] ?? '') + 1), 0, rowId),
+    rowIds.filter((rowId) => !numbers.has(rowId)),
+  )
+}
+
+/** Nothing where its rows become further cuts of another one. */
+function moveClip(
+  script: GeneratedScript,
+  clip: GeneratedScriptShot,
+  previousId: string | undefined,
+  mostSeconds: number,
+  createShotId: () => string,
+): GeneratedScript {
+  const rowIds = script.shots.flatMap(listRowIds)
+  if (rowIds[rowIds.indexOf(listRowIds(clip)[0]!) - 1] === previousId) return script
+  const others = deleteShot(script, clip.id)!
+  const around = others.shots.find((shot) =>
+    listRowIds(shot)
+      .slice(0, -1)
+      .includes(previousId ?? ''),
+  )
+  const seconds = [clip, around].map((shot) => (shot ? resolveGeneratedScriptEditorialDurationSeconds(shot) : 0))
+  if (around && seconds[0]! + seconds[1]! <= mostSeconds) return script
+  const place = createShot(createShotId())
+  const parted = insertRowAlone(others, place, previousId, createShotId)
+  const position = parted.shots.findIndex(({ id }) => id === place.id)
+  return insertShot(deleteShot(parted, place.id)!, clip, position)
+}
+
+/** Behind another row, or as the first one. */
+function placeRow(
   script: GeneratedScript,
   rowId: string,
-  number: number,
+  previousId: string | undefined,
+  isWithPrevious: boolean,
   mostSeconds: number,
   createShotId: () => string,
 ): GeneratedScript {
   const { shotId, segmentIndex } = findPlace(script, rowId) ?? {}
   const clip = script.shots.find(({ id }) => id === shotId)
   const allIds = script.shots.flatMap(listRowIds)
-  if (!clip || allIds.indexOf(rowId) === Math.min(number, allIds.length) - 1) return script
+  if (!clip || allIds[allIds.indexOf(rowId) - 1] === previousId) return script
   const rowIds = allIds.filter((id) => id !== rowId)
-  const previousId = rowIds.slice(0, number - 1).at(-1)
-  const [previous, next] = [previousId, rowIds[number - 1]].map((id) => findPlace(script, id))
+  const nextId = rowIds[rowIds.indexOf(previousId ?? '') + 1]
+  const [previous, next] = [previousId, nextId].map((id) => findPlace(script, id))
   const moveTo = (unitId: string, position: number) =>
     moveGeneratedScriptTimelineSegment(
       script,
@@ -131,8 +186,8 @@ export function renumberRow(
   if (next?.shotId === clip.id) return moveTo(clip.id, next.segmentIndex!)
   if (previous?.shotId === clip.id) return moveTo(clip.id, previous.segmentIndex! + 1)
 
-  const around = previous?.shotId === next?.shotId ? next : undefined
-  const joined = around && moveTo(around.shotId, around.segmentIndex!)
+  const around = previous && (previous.shotId === next?.shotId || isWithPrevious) ? previous : undefined
+  const joined = around && moveTo(around.shotId, (around.segmentIndex ?? 0) + 1)
   const seconds = joined?.shots.filter(({ id }) => id === around?.shotId).map(resolveGeneratedScriptEditorialDurationSeconds)
   if (joined && seconds!.every((length) => length <= mostSeconds)) return joined
   const others = joined ? releaseRows(joined, (id) => id === rowId, createShotId) : deleteRow(script, rowId)
