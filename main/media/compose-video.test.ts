@@ -269,6 +269,23 @@ test('clips that are only joined take the size and rate of the first', async () 
   expect(readLevels(destination)).toHaveLength(72)
 })
 
+test('clips that nobody has placed or sized follow one another beside music, in the size of the first', async () => {
+  const { media, add, numbered, destination } = openStudio()
+  const music = { blobHash: await add('song.wav', '-f', 'lavfi', '-i', 'sine=d=1'), mediaKind: 'audio', track: 101 } as const
+  const blobHash = await numbered(30, '90x160')
+  const clips = [
+    { ...music, trimStart: 0, trimEnd: 1 },
+    { blobHash, trimStart: 0, trimEnd: 1 },
+    { blobHash, trimStart: 1, trimEnd: 1.5 },
+    { blobHash, trimStart: 0, trimEnd: 0.5, startOffset: 2 },
+    { blobHash, trimStart: 1, trimEnd: 2 },
+  ]
+  expect(await media.composeStoredVideo({ clips }, destination)).toMatchObject({ width: 90, height: 160 })
+  const levels = readLevels(destination)
+  expect(levels).toHaveLength(105)
+  expect([0, 29, 30, 44, 60, 74, 75, 104].map((frame) => levels[frame])).toEqual(near([0, 29, 30, 44, 0, 14, 30, 59].map(levelOf)))
+})
+
 /** As Chromium shows them on an ordinary screen. */
 test.each([
   { transfer: 'arib-std-b67', signal: [700, 650, 600], shown: [166, 137, 125] },

@@ -2,6 +2,7 @@ import {
   type ComposeVideoClip,
   type CompositionClip,
   getClipDuration,
+  getClipEnd,
   getClipStart,
   getCrossfadeDuration,
   isMainTrackClip,
@@ -16,17 +17,30 @@ export function compactMainTrackClips(clips: readonly CompositionClip[]): Compos
 
 /** In the order of the list. A clip that fades in begins that much before the end of the one before it. */
 export function compactMainTrackClipsInSequence(clips: readonly CompositionClip[]): CompositionClip[] {
-  let [end, previousLength] = [0, 0]
+  let before: CompositionClip | undefined
   return clips.map((clip) => {
     if (!isMainTrackClip(clip)) return clip
-    const length = getClipDuration(clip)
-    // Less than all of the one before, or the next compaction could swap the two.
-    const overlap = Math.max(0, Math.min(getCrossfadeDuration(clip), previousLength - 0.001, length))
-    const startOffset = roundSeconds(Math.max(0, end - overlap))
-    end = startOffset + length
-    previousLength = length
-    return clip.startOffset === startOffset && clip.track === 0 ? clip : { ...clip, startOffset, track: 0 }
+    const startOffset = findStartBehind(before, clip)
+    before = clip.startOffset === startOffset && clip.track === 0 ? clip : { ...clip, startOffset, track: 0 }
+    return before
   })
+}
+
+/** The same for those alone that nobody has placed. */
+export function placeOpenMainTrackClips<Clip extends ComposeVideoClip>(clips: readonly Clip[]): Clip[] {
+  let before: Clip | undefined
+  return clips.map((clip) => {
+    if (!isMainTrackClip(clip)) return clip
+    before = { ...clip, startOffset: clip.startOffset ?? findStartBehind(before, clip) }
+    return before
+  })
+}
+
+function findStartBehind(before: ComposeVideoClip | undefined, clip: ComposeVideoClip): number {
+  if (!before) return 0
+  // Less than all of the one before, or the next compaction could swap the two.
+  const overlap = Math.max(0, Math.min(getCrossfadeDuration(clip), getClipDuration(before) - 0.001, getClipDuration(clip)))
+  return roundSeconds(Math.max(0, getClipEnd(before) - overlap))
 }
 
 /** In the order of the timeline. */
