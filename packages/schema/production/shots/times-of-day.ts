@@ -55,12 +55,9 @@ export function nameTimeOfDay(light: string, location: string): string | undefin
 
 /**
  * Whether a row's light was chosen since its place and time, or these since the light, which tells then what it was written for. Nothing where
- * nobody knows, as in storyboards of earlier versions. Moonlight that was chosen for a morning stays chosen when only the place is another.
+ * nobody knows, as in storyboards of earlier versions.
  */
-export function tellAgeOfLight({ litFor, lightingMood, directorPlan }: PlayedCut): { isLitAnew?: true; litFor?: string } {
+export function tellAgeOfLight({ litFor, directorPlan }: PlayedCut): { isLitAnew?: true; litFor?: string } {
   if (litFor === undefined) return {}
-  const location = toText(directorPlan?.sceneLocation)
-  if (litFor === location) return { isLitAnew: true }
-  const isLitAnew = isOfOtherTime(toText(lightingMood), location) && !isOfOtherTime(litFor, location)
-  return isLitAnew ? { isLitAnew, litFor } : { litFor }
+  return litFor === toText(directorPlan?.sceneLocation) ? { isLitAnew: true } : { litFor }
 }

@@ -72,11 +72,6 @@ test.each([
     edits: [{ lightingMood: 'Moonlight on snow' }, NOON],
     told: { litFor: 'Exterior, wood, morning' },
   },
-  {
-    name: 'that is lit anew, and moves',
-    edits: [{ lightingMood: 'Moonlight on snow' }, { directorPlan: { sceneLocation: 'Interior, hut, morning' } }],
-    told: { isLitAnew: true, litFor: 'Exterior, wood, morning' },
-  },
   { name: 'that is planned again, and back', edits: [NOON, MORNING], told: {} },
 ])('a shot in moonlight that is planned for the morning, $name, tells a model whether its light is older', ({ edits, told }) => {
   const row = createSampleShot({ index: 1, lightingMood: 'Moonlight', ...MORNING })
