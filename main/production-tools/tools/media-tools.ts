@@ -34,7 +34,7 @@ const bitrate = z
 const LONGEST_PROMPT = 200
 
 const ROWS_STAY =
-  'The clip has its own prompt again. The storyboard keeps what it says now, and new prompts are composed from that: take back with update_shot what was changed in its rows for the other version.'
+  "The clip has its own prompt again. The storyboard keeps what it says now, and new prompts are composed from that: take back with update_shot what was changed in its rows for the other version, and pass the clip's own prompt in the same call."
 
 export const mediaTools = {
   list_canvas_media_versions: defineTool({

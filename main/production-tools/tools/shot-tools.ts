@@ -61,7 +61,7 @@ function retimeGivenPrompt(prompt: string | undefined, former: GeneratedScriptSh
 const TIME_OF_DAY = "The row's place tells another time of day than its light. Change the place, too."
 
 const OWN_PROMPT =
-  "The shot's clip has a prompt of its own, which this change doesn't reach, and is made with it: pass it again with the change in it."
+  "The shot's clip has a prompt of its own, which this change doesn't reach, and is made with it: pass it again with the change in it, also if it has that already."
 const NO_ROWS = { rows: undefined, leftOut: undefined, replaced: undefined, othersToWrite: [] }
 const tellOthersToWrite = (shotIds: readonly string[]) =>
   shotIds.length > 0 && `These shots need a prompt for the rows that they play now, too: ${nameThem(shotIds)}.`
