@@ -49,6 +49,12 @@ test("an agent hears what is sent with a clip of the user's storyboard without b
     expect([change, told]).toEqual([change, warnings.map((words) => expect.stringMatching(words))])
     if (sent) expect(listThings().toSorted()).toEqual(sent.toSorted())
   }
+  // What the words left out before is no news when only the time is another.
+  const [changed, later] = [
+    await call('update_shot', { shotId: film.shotIds[0], prompt: '清晨，栈桥上，@玛拉提着灯笼。' }),
+    await call('update_shot', { shotId: film.shotIds[0], prompt: '深夜，栈桥上，@玛拉提着灯笼。' }),
+  ]
+  expect([changed.warning, later.warning ?? '']).toEqual([expect.stringContaining('name 绳子'), expect.not.stringContaining('name 绳子')])
   const { id, warning } = await call('submit_video_generation', { shotId: film.shotIds[0], prompt: '栈桥上，@玛拉看着@灯笼。' })
   expect(warning).toMatch(/name 绳子, .*\n.*write @玛拉（红大衣）/)
   await call('cancel_generation_task', { taskId: id })

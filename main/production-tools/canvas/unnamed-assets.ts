@@ -47,13 +47,18 @@ export function warnOfUnmeantAssets(store: LocalStore, before: ShotRecord, given
 
   const { script, shot: row } = findVideoSourceShot(clip.data, document) ?? {}
   // Whom somebody only speaks of isn't there.
-  const words = [maskQuotedDialogue(withoutLine(shot)), ...extractDialogueSpeakerLabels(shot.dialogue)].join('\n')
-  const named = listNamedIds(words, world, script)
+  const listNamed = (told: ShotRecord) => {
+    const words = [maskQuotedDialogue(withoutLine(told)), ...extractDialogueSpeakerLabels(told.dialogue)].join('\n')
+    return listNamedIds(words, world, script)
+  }
+  const named = listNamed(shot)
+  // An order has already stored the prompt that comes with it.
+  const namedBefore = before.prompt === shot.prompt ? [] : listNamed(before)
   const added = listIds(given)
   const takenOff = given.referencePolicy ? normalizeReferencePolicy(before.referencePolicy).propRefs.map(({ id }) => id) : []
   const listed = listIds({ referencePolicy: readListedReferences(shot), sceneId: shot.sceneId }).filter((id) => !added.includes(id))
-  // Few prompts repeat where they play and what is there. Only another place or thing may stand for the listed one.
-  const isAnother = ({ id }: Listed) => named.includes(id) && !listed.includes(id)
+  // Few prompts repeat where they play and what is there. Only another place or thing that they name now may stand for the listed one.
+  const isAnother = ({ id }: Listed) => named.includes(id) && ![...listed, ...namedBefore].includes(id)
   const [scenes, props] = [world.scenes, world.props].map((assets) =>
     assets.some(isAnother) ? assets : assets.filter(({ id }) => takenOff.includes(id)),
   )
