@@ -189,6 +189,7 @@ test('whoever is in no shot of the storyboard is told so before their picture is
   const items = assets.map(({ entityId }) => ({ worldId, targetAsset: { kind: 'character_sheet', entityId } }))
   const told = await call('preview_image_generation_batch', { items })
   expect(told.items.map(({ isInNoShot }: { isInNoShot?: boolean }) => isInNoShot)).toEqual([undefined, true])
+  expect(told.warning).toContain('isInNoShot')
 })
 
 test("an asset's picture is made in its World's style, and then goes with the shots of those who are seen or speak", async () => {

@@ -49,6 +49,7 @@ const ONCE = 'Spends money, but never twice for one operationId.'
 const BATCHED = 'If one is refused none is queued. Answers at once with the task ids, which get_generation_tasks waits for.'
 const PICTURES_COME_FIRST =
   'Those withoutPicture look as the video model likes, and once they are drawn the clip is out of date. Draw them first, or ask the user.'
+const NOT_SHOWN = 'Those with isInNoShot are in no shot of the film. Leave them out unless the user wants them.'
 const PREVIEW =
   'as their submission would: models, references and, in the cloud, credits. Spends nothing. A problem is answered as valid=false with a blocker.'
 
@@ -93,6 +94,7 @@ export const generationTools = {
             ...describeImage(item, items[index]!, index, defaults),
             isInNoShot: isInNoShot(item),
           })),
+          warning: prepared.some(isInNoShot) ? NOT_SHOWN : undefined,
         }
       }),
   }),
