@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
+import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
 import { createCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import type { CharacterRecord } from '#schema/records/world'
+import { isVoicedNarrator } from '#schema/worlds/character-voices'
+import { orderSurroundings, requireCanvas } from '../canvas/project-canvas'
+import { openTestStoryboard } from '../canvas/test-storyboard'
 import { openTestTools } from '../test-tools'
 
 test.each([
@@ -147,3 +151,32 @@ test('a voice that is not there, or of the other gender, is refused with those t
   const back = await call('update_character', { characterId: ann.id, ...replaced })
   expect([back.gender, back.voiceProfile.gender, back.dna.profile]).toEqual(['male', 'male', undefined])
 })
+
+test('a narrator whom an agent adds, or tells how to sound, tells the story in that voice, and one that a storyboard has listed does not', async () => {
+  const { store, call } = await openTestTools()
+  const { id: worldId } = await call('create_world', { name: 'Harbour' })
+  const { id: characterId } = store.worlds.createCharacter(worldId, { name: '旁白', gender: 'male' })
+  const hears = (id: string) => isVoicedNarrator(store.repositories.worlds.requireCharacter(id))
+  await call('update_character', { characterId, description: 'Tells the story' })
+  expect(hears(characterId)).toBe(false)
+  expect((await call('update_character', { characterId, gender: 'female' })).voiceProfile.gender).toBe('female')
+  const added = await call('create_character', { worldId, name: 'ナレーター', gender: 'female' })
+  const renamed = await call('create_character', { worldId, name: 'Bo', gender: 'male' })
+  expect([characterId, added.id, renamed.id].map(hears)).toEqual([true, true, false])
+  await call('update_character', { characterId: renamed.id, name: 'Narrator' })
+  expect(hears(renamed.id)).toBe(true)
+})
+
+test.each(['旁白：那一夜下着雨。', 'ナレーター（静かに）：“雨だった。”'])(
+  'a new narrator is heard in the clips that are told already: %s',
+  async (line) => {
+    const narrated = { visualDescription: 'Rain.', finalPrompt: 'Rain.', dialogueOrNarration: line, speechMode: 'narration' } as const
+    const film = await openTestStoryboard([narrated])
+    await film.openWorld([])
+    await film.generateVideos()
+    const [{ id: worldId }] = await film.call('list_worlds')
+    const { id, voiceProfile } = await film.call('create_character', { worldId, name: line.split(/[：（]/)[0], gender: 'female' })
+    const { references } = planVideoOrder(film.clips()[0]!, orderSurroundings(film.store, requireCanvas(film.store, film.projectId)))!
+    expect(references).toEqual([expect.objectContaining({ kind: 'audio', entityId: id, media: voiceProfile.sampleBlobHash })])
+  },
+)
