@@ -30,7 +30,12 @@ import {
 } from '../../prompts/writing/optimization-context'
 import { OPEN_LOOKS } from '../../prompts/writing/open-looks'
 import { OPEN_SPEAKERS } from '../../prompts/writing/open-speakers'
-import { listOptimizationInstructions } from '../../prompts/writing/optimization-instructions'
+import {
+  ANSWER_LINES,
+  listOptimizationInstructions,
+  OPEN_PLACES,
+  REWRITTEN_PICTURES,
+} from '../../prompts/writing/optimization-instructions'
 import { endWithClip } from '../../prompts/writing/optimized-video-prompt'
 import { composeVisibleGeneratedScriptShotPromptFromFields } from '../../prompts/writing/script-shot-prompt'
 import {
@@ -68,23 +73,26 @@ export function buildVideoPromptOptimizationRequest(input: VideoPromptOptimizati
   const shot = findVideoPromptSourceShot(input)
   const filmed = shot && endWithFilm(shot)
   const ranges = resolveVideoPromptTimelineRanges(input)
-  const rewritten = input.sourceScript && filmed ? listRewrittenPictures(input.sourceScript, filmed) : []
-  const hasCuts = Boolean(shot?.timelineSegments?.length)
-  const openPlaces = input.sourceScript && filmed ? listOpenPlacesPerCut(input.sourceScript, filmed) : []
-  const openSpeakers = input.sourceScript && filmed ? listOpenSpeakersPerCut(input.sourceScript, filmed) : []
-  const openLooks = input.sourceScript && filmed ? listOpenLooksPerCut(input.sourceScript, filmed) : []
-  const [hasRewrittenPictures, hasOpenPlaces] = [rewritten.length > 0, openPlaces.length > 0]
-  const instructions = listOptimizationInstructions(ranges, hasCuts, input.locale ?? 'zh', { hasRewrittenPictures, hasOpenPlaces })
+  const questions = input.sourceScript && filmed ? listQuestions(input.sourceScript, filmed) : []
   const payload = {
     ...composePayload(input, shot, filmed, ranges),
-    ...(hasRewrittenPictures && { rewrittenPicturesPerCut: rewritten }),
-    ...(hasOpenPlaces && { openPlacesPerCut: openPlaces }),
-    ...(openSpeakers.length > 0 && { openSpeakersPerCut: openSpeakers }),
-    ...(openLooks.length > 0 && { openLooksPerCut: openLooks }),
+    ...Object.fromEntries(questions.map(({ field, cuts }) => [field, cuts])),
   }
-  const questions = [openSpeakers.length > 0 && OPEN_SPEAKERS, openLooks.length > 0 && OPEN_LOOKS].filter((asked) => asked !== false)
-  return [...instructions, ...questions, JSON.stringify(payload)].join('\n')
+  return [
+    ...listOptimizationInstructions(ranges, Boolean(shot?.timelineSegments?.length), input.locale ?? 'zh'),
+    ...(questions.length > 0 ? [ANSWER_LINES, ...questions.map(({ question }) => question)] : []),
+    JSON.stringify(payload),
+  ].join('\n')
 }
+
+/** What only whoever reads the pictures can tell, with the cuts of which it is open. */
+const listQuestions = (script: GeneratedScript, shot: GeneratedScriptShot) =>
+  [
+    { question: REWRITTEN_PICTURES, field: 'rewrittenPicturesPerCut', cuts: listRewrittenPictures(script, shot) },
+    { question: OPEN_PLACES, field: 'openPlacesPerCut', cuts: listOpenPlacesPerCut(script, shot) },
+    { question: OPEN_SPEAKERS, field: 'openSpeakersPerCut', cuts: listOpenSpeakersPerCut(script, shot) },
+    { question: OPEN_LOOKS, field: 'openLooksPerCut', cuts: listOpenLooksPerCut(script, shot) },
+  ].filter(({ cuts }) => cuts.length > 0)
 
 const listCuts = (shot: GeneratedScriptShot) =>
   shot.timelineSegments?.length ? shot.timelineSegments : [{ ...shot, startSeconds: 0, endSeconds: shot.durationSeconds }]
