@@ -133,6 +133,9 @@ test('what the user has written of whom a picture is not to show stays', async (
   expect((await client.optimizeVideoPrompt({ prompt, optimizationMode: 'polish' })).prompt).toBe(prompt)
   standIn.rewriteNext('optimize', () => JSON.stringify({ prompt }))
   expect((await client.optimizeVideoPrompt({ prompt })).prompt).toBe(prompt)
+  const inCapitals = 'The ferry leaves.\nNOT SHOWN: the ferryman.'
+  standIn.rewriteNext('optimize', () => JSON.stringify({ prompt: `${inCapitals}\nPLAYS IN: the harbour` }))
+  expect((await client.optimizeVideoPrompt({ prompt: inCapitals })).prompt).toBe(inCapitals)
 })
 
 test('a bare prompt is taken as it is, and a refusal never', async () => {
