@@ -110,7 +110,9 @@ test.each(['en', 'zh'] as const)(
     }))
     const bind = (prompt: string) => composeProviderVideoPrompt({ prompt, references, locale }).split('\n').slice(1, 12)
     const usual = bind('@Ann0, @Ann10')
-    const dressed = bind(`@Ann0, @Ann10. ${tellOtherClothes[locale]('@Ann10', 'a red cape')}`)
+    const told = `@Ann0, @Ann10. ${tellOtherClothes[locale]('@Ann10', 'a red cape')}`
+    const dressed = bind(told)
+    expect(bind(told.replace('wears', 'is wearing').replace('身穿', '身着'))).toEqual(dressed)
     expect(dressed.filter((line) => !usual.includes(line))).toEqual([
       expect.stringMatching(/^@Image11=[^]*(?:clothes that the shot tells|镜头写明的服装)/u),
     ])

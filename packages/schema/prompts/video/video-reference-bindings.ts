@@ -142,7 +142,9 @@ export const tellOtherClothes: Readonly<Record<TextLanguage, (mention: string, c
 }
 
 const wearsOtherClothes = (marker: string, prompt: string) =>
-  new RegExp(String.raw`(?:in this shot|本镜头中?)[,，]? *${escapePattern(marker)}(?!\d) *(?:wears|身?穿)`, 'iu').test(prompt)
+  new RegExp(String.raw`(?:in this shot|本镜头中?)[,，]? *${escapePattern(marker)}(?!\d) *(?:wears|is wearing|身着|身?穿)`, 'iu').test(
+    prompt,
+  )
 
 /** The full block, or an empty text without references. The prompt calls them by their markers. */
 export function composeVideoReferenceBindings(
