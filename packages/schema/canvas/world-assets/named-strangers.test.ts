@@ -61,6 +61,9 @@ test("a place of the World joins as soon as a shot's plan says it, and whoever i
   expect(join("Interior, old mill, Tom Reed's birthday").scenes.map(({ name }) => name)).toEqual(['Old Mill'])
   expect(join("Interior, old mill, Tom Reed's birthday").characters).toEqual([ann])
   expect(joinNamedStrangers(planned('Exterior, old mill, dawn'), planned('Exterior, old mill, dawn'), world).scenes).toEqual([])
+  const burnt = [createSampleAsset({ id: 'burnt', kind: 'scene', name: 'Old Mill·burnt' })]
+  const inRuins = { ...planned('Interior, loft of the old mill, dawn'), scenes: burnt }
+  expect(joinNamedStrangers({ ...planned('Exterior, quay, dawn'), scenes: burnt }, inRuins, world)).toBe(inRuins)
 })
 
 test('a look that only the World has joins once a prompt shows it, unless its name is taken in the storyboard', () => {

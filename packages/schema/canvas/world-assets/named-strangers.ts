@@ -3,7 +3,7 @@ import { setFields } from '../../production/set-fields'
 import { isCapitalisedWord, normalizeMentionText, wholeName } from '../../prompts/mentions/asset-name-search'
 import { toText, toTexts } from '../../record-reading'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '../../records/world'
-import { identifyPersons, identifySubjects } from '../../scripts/assets/character-forms'
+import { identifySubjects } from '../../scripts/assets/character-forms'
 import { listPlayedRows, type PlayedRow } from '../../scripts/assets/looks-of-scene'
 import { resolveScriptDialogueSpeakers } from '../../scripts/mentions/dialogue-speakers'
 import {
@@ -125,11 +125,11 @@ function listStrangers(script: GeneratedScript, text: string, world: WorldBundle
     const isProtagonist = !mirrored?.isVoicedNarrator && keys.some((key) => narratorLabelKeys.has(key))
     return mirrored && !isProtagonist ? mirrored : []
   })
-  const personOf = identifyPersons([...script.characters, ...strangers])
-  const present = new Set(script.characters.map(({ id }) => personOf.get(id)))
-  // A chapter may have only a new look of somebody, and calls them by their name.
-  const isUsualLook = ({ id, name }: GeneratedScriptAsset) => personOf.get(id) === normalizeMentionText(name)
-  return strangers.filter((stranger) => !isUsualLook(stranger) || !present.has(personOf.get(stranger.id)))
+  const subjectOf = identifySubjects(withAssets(script, strangers))
+  const present = new Set(getScriptAssetCandidates(script).map(({ id }) => subjectOf.get(id)))
+  // A chapter may have only a new look of somebody, or of a place, and calls them by their name.
+  const isUsualLook = ({ id, name }: GeneratedScriptAsset) => subjectOf.get(id)?.replace(/^\d:/u, '') === normalizeMentionText(name)
+  return strangers.filter((stranger) => !isUsualLook(stranger) || !present.has(subjectOf.get(stranger.id)))
 }
 
 function toAsset(kind: WorldAssetKind, entity: CharacterRecord | SceneRecord): GeneratedScriptAsset {

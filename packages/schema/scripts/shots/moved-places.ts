@@ -57,6 +57,10 @@ interface Places extends Pick<GeneratedScript, 'scenes'> {
   candidates: readonly MentionCandidate[]
 }
 
+interface NewPlaces extends Places {
+  subjectOf: ReadonlyMap<string, string>
+}
+
 /** One that nobody has drawn is called as its plan does. */
 interface Place {
   name: string
@@ -151,12 +155,13 @@ function playIn<Row extends PlayedCut>(places: Places, row: Row, formerly: strin
   return showPlace(places, setFields({ ...row, ...told, directorPlan, formerPlace: isBack ? undefined : atHome }), to)
 }
 
-/** Until a "kitchen door" joined the places, a row that is planned there showed the kitchen. */
-function playInNewPlace<Row extends PlayedCut>(places: Places, row: Row, newPlaces: readonly GeneratedScriptAsset[]): Row {
+/** Until a "kitchen door" joined the places, a row that is planned there showed the kitchen. Another look of its own place changes nothing. */
+function playInNewPlace<Row extends PlayedCut>(places: NewPlaces, row: Row, newPlaces: readonly GeneratedScriptAsset[]): Row {
   const location = readLocation(row)
-  const former = findOwnPlace(places, row)
-  const isNew = newPlaces.some(({ name }) => isCalledAsLocation(location, name))
-  return isNew && former?.asset && !newPlaces.includes(former.asset) ? playIn(places, row, former.name, location) : row
+  const former = findOwnPlace(places, row)?.asset
+  const isOther = ({ id }: GeneratedScriptAsset) => places.subjectOf.get(id) !== places.subjectOf.get(former?.id ?? '')
+  const isNew = newPlaces.some((place) => isOther(place) && isCalledAsLocation(location, place.name))
+  return isNew && former && !newPlaces.includes(former) ? playIn(places, row, nameInShots(former), location) : row
 }
 
 /** A row that neither lists nor names a place lists the planned one, which may have been drawn since. */
