@@ -2,6 +2,7 @@ import { identifyPersonsOfWorld } from '#schema/canvas/world-assets/asset-looks'
 import { isEqual } from '#schema/is-equal'
 import { isNarrationLabel } from '#schema/production/voices/dialogue'
 import { type CatalogueVoice, findCatalogueVoice } from '#schema/production/voices/voice-catalogue'
+import { areDescribedAtOtherAges } from '#schema/production/voices/voice-age'
 import { listVoicesToAskFor, readSoughtVoice, suitsAge } from '#schema/production/voices/voice-choice'
 import { VOICE_LANGUAGES } from '#schema/production/voices/voice-direction'
 import { createCharacterVoiceProfile, readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
@@ -34,8 +35,8 @@ export function completeVoiceDirection({ [VOICE_ID]: _voice, ...facts }: JsonRec
 }
 
 /**
- * What an agent asks of a voice and no recording has is told with the next clips, for all looks of the person. Who takes a change back
- * names the earlier recording and wish.
+ * What an agent asks of a voice and no recording has is told with the next clips, for all looks of the person at that age. Who takes a change
+ * back names the earlier recording and wish.
  */
 export function followVoiceDirection(
   store: LocalStore,
@@ -56,9 +57,10 @@ export function followVoiceDirection(
   const wish = VOICE_WISH in facts ? facts[VOICE_WISH] : wishForVoice(heard.dna.voiceDirection, heard.voiceProfile)
   const characters = store.worlds.getWorld(heard.worldId)?.characters ?? []
   const persons = identifyPersonsOfWorld(characters)
-  for (const { id, dna, voiceProfile } of characters) {
+  for (const { id, name, dna, voiceProfile } of characters) {
     const hasVoice = voiceProfile.sampleBlobHash === heard.voiceProfile.sampleBlobHash
-    if (!hasVoice || persons.get(id) !== persons.get(heard.id) || isEqual(dna[VOICE_WISH] ?? null, wish ?? null)) continue
+    if (!hasVoice || persons.get(id) !== persons.get(heard.id) || areDescribedAtOtherAges({ name, dna }, heard)) continue
+    if (isEqual(dna[VOICE_WISH] ?? null, wish ?? null)) continue
     store.worlds.updateCharacter(id, { dna: mergeFacts(dna, { [VOICE_WISH]: wish ?? null }) })
   }
   return store.repositories.worlds.requireCharacter(heard.id)
