@@ -184,6 +184,14 @@ export async function withClips(store: LocalStore, episode: EpisodeRecord | unde
   return runInSteps(tellClips())
 }
 
+/** How long the shot's film plays its clip. */
+export function readPlayedSeconds(store: LocalStore, shotId: string): number | undefined {
+  const { episode } = findShot(store, shotId) ?? {}
+  const canvas = episode && findCanvas(store, episode.projectId)
+  const clip = canvas && openShotVideos(store, episode, canvas.document)(shotId)
+  return clip && openFilm(canvas.document, episode)?.(clip.id)
+}
+
 /** How long an episode's film plays the clip of a node. Nothing while there is no film. */
 function openFilm(document: CanvasDocument, episode: EpisodeRecord): ((windowId: string) => number) | undefined {
   const [filmId] = listStoryboardIds(episode).flatMap((id) => findClipsAndFilms(document, id).filmIds)

@@ -20,7 +20,7 @@ import { isTold, noteToldText } from '../canvas/told-texts'
 import { findShortRows } from '../canvas/shot-rows'
 import { changeShotsUndoably } from '../canvas/undo-shots'
 import { warnOfUnmeantAssets } from '../canvas/unnamed-assets'
-import { findClip, findClipData, findNewerText, findStoryboardText } from '../canvas/video-target'
+import { findClip, findClipData, findNewerText, findStoryboardText, readPlayedSeconds } from '../canvas/video-target'
 import { findStoryboardRow } from '../canvas/written-shot'
 import { warnOfLongClip } from '../generation/clip-limits'
 import { normalizeShotPolicy, settleContract } from '../generation/shot-policy'
@@ -32,9 +32,14 @@ import { PROMPT_HAS_TO_FOLLOW, SHOT_PROMPT, shotFields, storyboardRow } from './
 import { readContributedReferences, readShotReferences } from './shot-references'
 
 const ids = z.array(z.string()).optional()
-function warnOfOlderClip(store: LocalStore, shotId: string): string | undefined {
+/** A film stops playing what was left out at the end of a clip, which costs nothing. */
+function warnOfOlderClip(store: LocalStore, shotId: string, formerSeconds = 0): string | undefined {
   const clip = followChange(() => findClip(store, { shotId }))
-  return clip?.isOutdated ? "The shot's clip was made before this change. The film shows it until another is generated." : undefined
+  if (!clip?.isOutdated) return undefined
+  const isCut = (followChange(() => readPlayedSeconds(store, shotId)) ?? formerSeconds) < formerSeconds
+  return isCut
+    ? 'The film no longer plays what was left out. Whatever else has changed shows once the clip is generated anew.'
+    : "The shot's clip was made before this change. The film shows it until another is generated."
 }
 
 const PROMPT_IS_OLDER =
@@ -88,6 +93,7 @@ export const shotTools = {
       const { shot: stored } = store.production.requireShot(shotId)
       const rows = given.sceneId === undefined ? asked : placeRows(store, shotId, given.sceneId, asked)
       const isRowChanged = Object.keys(rows).length > 0
+      const formerSeconds = Object.values(rows).includes(null) ? followChange(() => readPlayedSeconds(store, shotId)) : undefined
       // What the storyboard says since the former prompt was written, be it by the user or by an agent.
       const olderText = readStoryboard(store, shotId, findNewerText)
       const isKnown = olderText === undefined || isTold(services, shotId, olderText)
@@ -126,7 +132,7 @@ export const shotTools = {
         isRetold && followChange(() => warnOfUnmeantAssets(store, stored, result.written)),
         isTimedAnew && readStoryboard(store, shotId, findShortRows),
         tooLong,
-        warnOfOlderClip(store, shotId),
+        warnOfOlderClip(store, shotId, formerSeconds),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
       const fields = replacedFields(stored, shot, Object.keys(setFields(result.patch)))
