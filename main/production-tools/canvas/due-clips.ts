@@ -49,9 +49,12 @@ export function nameDueClips(store: LocalStore, world: WorldBundle, change: Worl
 /** A clip is planned anew only where its own order can't tell: a long serial has hundreds, and that takes longer than all else. */
 function isDueFor({ renew, isTold, words }: WorldChange, node: CanvasNode<'video-generation'>, surroundings: OrderSurroundings): boolean {
   const { data } = node
-  const made = readOrderWhenChosen(data) ?? readStoredOrder(data.generatedOrder)
+  const filmed = readStoredOrder(data.generatedOrder)
+  const made = readOrderWhenChosen(data) ?? filmed
   const renewed = made && renew(made, data)
-  if (renewed) return !asksForSameVideo(made, renewed)
+  // Who has gone back to an earlier take may also go back to what it shows.
+  const shown = filmed && renew(filmed, data)
+  if (renewed) return !(asksForSameVideo(made, renewed) || (shown && asksForSameVideo(filmed, shown)))
   const { shot } = findVideoSourceShot(data, surroundings.document) ?? {}
   const told = JSON.stringify([data.prompt, data.referencePolicy, shot])
   const next = words.some((word) => told.includes(word)) ? planVideoOrder(node, surroundings) : undefined
