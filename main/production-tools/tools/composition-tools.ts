@@ -155,7 +155,9 @@ export const compositionTools = {
       if (input.clips.length > MAX_CLIPS) throw new Error('Composition exceeds the 200-clip export limit.')
       if (blocker) {
         const told = countMissingShots(blocker, target.windowId, canvas.document)
-        throw new Error(`Composition is not ready: ${JSON.stringify(told)}`)
+        const wayOut =
+          blocker.kind === 'missing_shots' ? '. Make their clips, or ask the user whether to leave them out with update_shot.' : ''
+        throw new Error(`Composition is not ready: ${JSON.stringify(told)}${wayOut}`)
       }
       const film = fingerprint(input)
       // The path was free for the earlier export, and now holds its film, which nobody has heard of yet.

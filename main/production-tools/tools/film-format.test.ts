@@ -111,7 +111,7 @@ test('a film tells which shots it waits for as its user counts them', async () =
   editNode(clips()[1]!.id, { status: 'failed' })
   const missing = { missingShotIndexes: [1, 2, 3, 4], failedShotIndexes: [2, 3] }
   const told = JSON.stringify({ kind: 'missing_shots', pendingCount: 3, ...missing })
-  await expect(call('export_composition', { projectId, windowId })).rejects.toThrow(told)
+  await expect(call('export_composition', { projectId, windowId })).rejects.toThrow(`${told}. Make their clips, or`)
   const { revision: expectedRevision } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
   const film = await call('update_composition', { projectId, windowId, expectedRevision, clips: [] })
   expect(film).toMatchObject({ data: missing, blocker: missing })
