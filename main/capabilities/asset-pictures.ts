@@ -97,7 +97,7 @@ async function takePictureOfTask(store: PictureStore, taskId: string, runId?: st
 }
 
 function listPictureRuns({ canvas, settings }: PictureStore): PictureRun[] {
-  const projectId = settings.getActiveProjectId()
+  const projectId = settings.findOpenProjectId()
   const document = projectId ? (canvas.peekCanvasDocument(projectId) as CanvasDocument | null) : null
   return (document?.windows ?? []).flatMap((node) => {
     const state = getImageGenerationTaskData(node)

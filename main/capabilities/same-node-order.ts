@@ -22,7 +22,7 @@ export function findSameNodeOrder<Result>(
     .listOpenGenerationTasks()
     .filter((task) => task.kind === kind && isOpen(task) && !isOfInterface(task))
     .filter(({ input }) => input.windowId === windowId || input.canvasWindowId === windowId)
-  const projectId = tasks.length > 0 && store.settings.getActiveProjectId()
+  const projectId = tasks.length > 0 && store.settings.findOpenProjectId()
   const document = projectId ? (store.canvas.peekCanvasDocument(projectId) as CanvasDocument | null) : null
   const run = readMediaRun(document?.windows.find(({ id }) => id === windowId))
   if (run?.kind !== kind || isUpscaleRun(run) || readOrderedImageEdit(run.state)) return undefined

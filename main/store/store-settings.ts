@@ -112,6 +112,12 @@ export class StoreSettings {
     return this.#core.repositories.settings.getString(this.#activeProjectKey())
   }
 
+  /** None while the stored one is gone, or belongs to another workspace folder. */
+  findOpenProjectId(): string | null {
+    const projectId = this.getActiveProjectId()
+    return projectId && this.#core.repositories.projects.get(projectId) ? projectId : null
+  }
+
   setActiveProjectId(projectId: string | null): void {
     this.#core.write(() => {
       const { settings } = this.#core.repositories

@@ -36,7 +36,7 @@ export function resolveMcpImageCanvasTarget(store: LocalStore, request: ImageDes
   const named = request.projectId ?? readString(source, 'projectId')
   const ofShot = findShot(store, shotId)?.episode.projectId
   if (named && ofShot && named !== ofShot) throw new Error(`Image canvas project ${named} does not match Shot ${shotId} project ${ofShot}.`)
-  const projectId = named ?? ofShot ?? (source?.contextMode === 'isolated' ? null : store.settings.getActiveProjectId())
+  const projectId = named ?? ofShot ?? (source?.contextMode === 'isolated' ? null : store.settings.findOpenProjectId())
   const windowId = request.canvasWindowId ?? readString(source, 'canvasWindowId', 'windowId')
   if (!projectId) {
     if (windowId) throw new Error('canvasWindowId requires projectId, a Shot project, or an active desktop project.')

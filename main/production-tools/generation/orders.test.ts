@@ -210,6 +210,21 @@ test("a task that was cut off from the user's own provider isn't looked for in t
   expect(tasks[0].error).toMatch(/user's own provider has.* order nothing/)
 })
 
+test.each([
+  ['submit_image_generation', true],
+  ['submit_image_generation', false],
+  ['submit_video_generation', false],
+])('%s, with its project named: %s, is ordered also when the project that was open is gone', async (tool, isNamed) => {
+  const { store, call, calls, createFilm } = await openTestTools()
+  const { projectId, worldId, characterId: entityId } = await createFilm()
+  const { id: goneId } = await call('create_project', { name: 'Gone' })
+  await call('set_active_project', { projectId: goneId })
+  store.projects.archiveProjectForRecycleBin(goneId)
+  const target = tool === 'submit_image_generation' && { worldId, targetAsset: { kind: 'character_sheet', entityId } }
+  await call(tool, { prompt: 'A lamp', ...target, ...(isNamed && { projectId }) })
+  await expect.poll(() => calls.length).toBe(1)
+})
+
 test('a picture of a character that the user has deleted meanwhile stays on its node', async () => {
   const { store, call, calls, createFilm } = await openTestTools()
   const { projectId, worldId, characterId, canvas } = await createFilm()

@@ -170,7 +170,7 @@ function worldContextOf(store: LocalStore, worldId: string | undefined): JsonRec
 }
 
 function assertNotComposedByUser(store: LocalStore, shot: JsonRecord): void {
-  const projectId = store.settings.getActiveProjectId()
+  const projectId = store.settings.findOpenProjectId()
   const shotId = toText(shot.id)
   if (!projectId || !shotId) return
   const nodes = toList(toRecord(store.canvas.peekCanvasDocument(projectId)).windows).map(toRecord)
