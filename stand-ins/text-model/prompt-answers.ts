@@ -49,6 +49,7 @@ type RequestedCut = GeneratedScriptTimelineSegment & { isLitAnew?: boolean }
 interface RewrittenPicture {
   startSeconds: number
   visualDescription: string
+  formerDescription?: string
   noLongerNamed: string[]
 }
 
@@ -109,7 +110,7 @@ export function answerPromptOptimization(user: string) {
     openLooksPerCut: openLooks = [],
   } = readPayload(user) as unknown as ProductionContext
   const manner = chooseManner(language)
-  const people = references.flatMap(({ kind, name }) => (kind === 'character' ? name : []))
+  const [people, things] = ['character', 'prop'].map((wanted) => references.flatMap(({ kind, name }) => (kind === wanted ? name : [])))
   if (shot?.timelineSegments?.length) {
     const cuts = shot.timelineSegments.map((given) => {
       // A shot that somebody has added goes on in the light of the one before it.
@@ -118,7 +119,7 @@ export function answerPromptOptimization(user: string) {
       const open = openPlaces.find(isThere)
       const place = open && findPlayedPlace(open, scenes)
       const rewritings = rewritten.filter(isThere)
-      const gone = rewritings.flatMap((picture) => listWhoIsGone(picture, people))
+      const gone = rewritings.flatMap((picture) => listWhoIsGone(picture, people!, things!))
       const speaker = openSpeakers.find(isThere)
       const looks = openLooks.filter(isThere).flatMap(listShownLooks)
       const asPlanned = characters.filter(({ name }) => !looks.some(({ planned, shown }) => planned === name && shown !== name))
@@ -152,10 +153,20 @@ export function answerPromptOptimization(user: string) {
 const SOMEBODY = /\b(?:he|she|they|his|her|their|him|them)\b|[他她彼]/iu
 
 /** "He" is somebody whom the words no longer name, unless they name somebody else whom they may mean. */
-function listWhoIsGone({ visualDescription, noLongerNamed }: RewrittenPicture, people: readonly string[]): string[] {
+function listWhoIsGone(
+  { visualDescription, formerDescription = '', noLongerNamed }: RewrittenPicture,
+  people: readonly string[],
+  things: readonly string[],
+): string[] {
   const isNamed = people.some((name) => !noLongerNamed.includes(name) && visualDescription.includes(name))
-  return SOMEBODY.test(visualDescription) && !isNamed ? [] : noLongerNamed
+  const gone = SOMEBODY.test(visualDescription) && !isNamed ? [] : noLongerNamed.filter((name) => !things.includes(name))
+  const isGone = (thing: string) => (tellsOf(formerDescription, thing) ? !tellsOf(visualDescription, thing) : gone.length > 0)
+  return [...gone, ...noLongerNamed.filter((name) => things.includes(name) && isGone(name))]
 }
+
+/** "A paper cup in each hand" tells of the paper cups of coffee, and 船 of 最終の船. */
+const tellsOf = (text: string, thing: string) =>
+  [thing, ...(thing.match(/[a-z]{4,}|\p{Script=Han}+/giu) ?? [])].some((word) => text.toLowerCase().includes(word.toLowerCase()))
 
 const ELSEWHERE =
   /\b(?:from|behind|through|outside|next door|downstairs|upstairs|over the (?:phone|radio))\b|隔着|隔壁|[门窗墙]外|[门窗墙]后|外面|远处|楼[上下]|から$|越し/iu

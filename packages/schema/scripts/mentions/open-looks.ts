@@ -10,7 +10,7 @@ import { extractMentionedAssetIds, extractPlainNamedAssetIds, resolveRequiredAss
 import { listNamedIds } from './named-assets'
 import { listUnseenIds } from './unseen-names'
 import { findNamedLooks, listWrittenLooks, nameLooks } from './written-looks'
-import { isReadByPrompt } from './written-out'
+import { isReadByPrompt, withUnnamedThings } from './written-out'
 
 // Whoever rewrites a picture may tell another look than the one that its row lists: "Adoniram, in his working frock" where he wore his Sunday
 // coat, "a girl of six", the bowl before it broke. Or "father" comes in. Only the model that words the clip's prompt has read whom and which
@@ -101,7 +101,8 @@ function settleLooks(
   if (!isRewritten(shot)) return shot
   const left = new Set<string>()
   const resolve = (listed: readonly string[] | undefined) => resolveRequiredAssetIds(listed, names.candidates, undefined)
-  const settled = changeRows(shot, (row) => {
+  // Which things are gone with the former words stays open.
+  const settled = changeRows(withUnnamedThings(names, shot), (row) => {
     const shownIds = listShownIds('startSeconds' in row ? row.startSeconds : 0)
     const changed = listOpenLooks(names, row, shot).flatMap(({ planned, looks }) => {
       const [shown, ...others] = looks.filter(({ id }) => shownIds.includes(id))

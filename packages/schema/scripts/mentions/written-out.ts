@@ -73,11 +73,26 @@ export function listOpenAssets({ candidates, subjectOf }: Names, shot: Generated
 export function withPerhapsGone({ candidates }: Pick<Names, 'candidates'>, shot: GeneratedScriptShot): GeneratedScriptShot {
   const people = candidates.filter(({ asset }) => asset.kind === 'character')
   const isPerson = (name: string) => resolveRequiredAssetIds([name], people, undefined).length > 0
-  const ask = <Cut extends Pick<GeneratedScriptShot, 'formerAssetNames' | 'requiredAssetNames'>>(cut: Cut): Cut => {
-    const { formerAssetNames: former, requiredAssetNames } = cut
-    return former?.some(isPerson)
-      ? { ...cut, formerAssetNames: [...new Set([...former, ...toTexts(requiredAssetNames).filter(isPerson)])] }
-      : cut
+  return askAlsoOf(shot, isPerson, ({ formerAssetNames: former }) => Boolean(former?.some(isPerson)))
+}
+
+/** The same with the things of rewritten pictures. Their former words may have called one otherwise than the list does: "a cup in each hand". */
+export function withUnnamedThings({ candidates }: Pick<Names, 'candidates'>, shot: GeneratedScriptShot): GeneratedScriptShot {
+  const things = candidates.filter(({ asset }) => asset.kind === 'prop')
+  const isThing = (name: string) => resolveRequiredAssetIds([name], things, undefined).length > 0
+  return askAlsoOf(shot, isThing, ({ plannedPicture }) => plannedPicture !== undefined)
+}
+
+type ListedCut = Pick<GeneratedScriptShot, 'formerAssetNames' | 'plannedPicture' | 'requiredAssetNames'>
+
+function askAlsoOf(
+  shot: GeneratedScriptShot,
+  isMeant: (name: string) => boolean,
+  isOpen: (cut: ListedCut) => boolean,
+): GeneratedScriptShot {
+  const ask = <Cut extends ListedCut>(cut: Cut): Cut => {
+    const others = isOpen(cut) ? toTexts(cut.requiredAssetNames).filter(isMeant) : []
+    return others.length > 0 ? { ...cut, formerAssetNames: [...new Set([...(cut.formerAssetNames ?? []), ...others])] } : cut
   }
   return { ...ask(shot), timelineSegments: shot.timelineSegments?.map((cut) => ask(cut)) }
 }
@@ -93,7 +108,7 @@ export function hasLostSomebody({ candidates, subjectOf }: Names, { formerAssetN
 
 /** Whom and what the shot lists and its prompt has left out. Only other words for its pictures bring somebody back. */
 export function listWrittenOut(names: Names, shot: GeneratedScriptShot): string[] {
-  const ids = shot.finalPrompt ? listLeftOut(names, withPerhapsGone(names, shot), shot.finalPrompt) : []
+  const ids = shot.finalPrompt ? listLeftOut(names, withUnnamedThings(names, withPerhapsGone(names, shot)), shot.finalPrompt) : []
   return ids.length > 0 && isReadByPrompt(shot) ? ids : []
 }
 
@@ -121,7 +136,8 @@ export function readAsAnswered(
     const labels = told.flatMap((one) => one.labels.map(normalizeMentionText))
     const ids = refs.flatMap(({ label, scriptAssetId }) => (labels.includes(normalizeMentionText(label)) ? scriptAssetId : []))
     const isGone = (name: string) => resolveRequiredAssetIds([name], candidates, undefined).some((id) => ids.includes(id))
-    return cut.formerAssetNames ? { ...cut, formerAssetNames: cut.formerAssetNames.filter(isGone) } : cut
+    const gone = cut.formerAssetNames?.filter(isGone) ?? []
+    return { ...cut, formerAssetNames: gone.length > 0 ? gone : undefined }
   }
   const { timelineSegments: cuts } = shot
   const isOneCut = cuts?.length === 1
