@@ -1,8 +1,10 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
-import { DEFAULT_VOLCENGINE_VIDEO_MODEL } from '#schema/generation/video-models'
+import { DEFAULT_VOLCENGINE_VIDEO_MODEL, VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
 import { createImageStyleContract } from '#schema/prompts/images/image-style-contract'
 import { OTHER_LOOK_SOURCE } from '#schema/prompts/reference-bindings'
+import { composeProviderVideoPrompt } from '#schema/prompts/video/provider-video-prompt'
+import { FINAL_VIDEO_PROMPT_SHAPE } from '#schema/prompts/video/video-prompt'
 import { addTestBlob, openTestStore } from '../store/test-store'
 import { openTestCapabilities, settle, type TestOptions } from './test-capabilities'
 
@@ -99,6 +101,23 @@ describe('videos', () => {
     const request = { resumeTaskId: 'task', resumeProvider: 'volcengine', model: 'bytedance/seedance-2-fast' }
     const { outcome, sent } = await route('generateVideo', request)
     expect([outcome, sent?.model]).toEqual(['volcengineVideo.resumeVideoTask', DEFAULT_VOLCENGINE_VIDEO_MODEL])
+  })
+
+  test.each([
+    ['旁白：“下雨了。”', '旁白', {}, 0],
+    ['Narrator: "It rained."', 'Narrator', {}, 0],
+    ['ナレーター：「雨だった。」', 'ナレーター', { generationMode: 'cloud', cloudModelId: 'video-model-wan-3-0' }, 0],
+    ['旁白：“下雨了。”', '旁白', { model: VOLCENGINE_SEEDANCE_25_MODEL }, 1],
+    ['旁白：“下雨了。”', '旁白', { referenceImages: [{ url: 'https://example.com/harbour.png' }] }, 1],
+  ])('%s with %s, who is only heard, and %j: %i recordings', async (prompt, speakerName, request, count) => {
+    const voice = { url: 'https://example.com/a.wav', mediaKind: 'audio', sourceKind: 'world-reference:voice_profile', speakerName }
+    const referenceMedia = [{ ...voice, voiceGender: 'female', voiceWish: 'elderly', isOnlyHeard: true }]
+    const order = { prompt, promptShape: FINAL_VIDEO_PROMPT_SHAPE, referenceMedia, ...request }
+    const { sent } = await route('generateVideo', order, { routing: { video: 'volcengine' } })
+    expect(sent?.referenceMedia).toHaveLength(count)
+    const told = composeProviderVideoPrompt({ prompt: sent!.prompt, references: sent!.referenceMedia! })
+    expect(told).toMatch(/女声.*苍老|female.*aged/s)
+    expect(told).not.toMatch(/男声|(?<!fe)male voice/)
   })
 
   /** The source is the last of the clips. */

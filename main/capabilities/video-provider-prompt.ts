@@ -1,7 +1,10 @@
-import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
+import { takesSoundAlone } from '#schema/generation/reference-limits'
 import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO } from '#schema/generation/video-models'
 import { distinctVideoReferences, videoOperationInstruction } from '#schema/generation/video-operation'
 import { shotGenerationContractToJson } from '#schema/production/shots/shot-generation-contract'
+import { joinPresent } from '#schema/prompts/prompt-text'
+import { describeUnsentReferences } from '#schema/prompts/video/unsent-references'
 import { composeVideoGenerationPromptDetailed, VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video/video-prompt'
 import { videoPromptContextToJson } from '#schema/prompts/video/video-prompt-context'
 import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video/video-prompt-length'
@@ -10,6 +13,28 @@ import { readProseLanguage } from '#schema/text-language'
 
 /** Without this line the models take a reference video for one to be edited or continued. */
 const VIDEOS_ARE_REFERENCES = '视频素材仅作为参考，生成新视频；本次不是原视频编辑、续写或局部修改。'
+
+/**
+ * Most models refuse a voice when no picture or video goes with it. Whoever is never seen needs none, so the prompt tells how they sound. A
+ * speaker who is seen still lacks a picture.
+ */
+export function withoutVoicesAlone(request: VideoGenerationRequest): VideoGenerationRequest {
+  const { referenceImages = [], referenceMedia = [], generateAudio, voiceMode, promptContext } = request
+  const model = request.generationMode === 'cloud' ? request.cloudModelId : request.model
+  const isVoice = ({ mediaKind }: VideoReference) => mediaKind === 'audio'
+  const isAlone = [...referenceImages, ...referenceMedia].every(isVoice)
+  if (request.resumeTaskId || !isAlone || takesSoundAlone(model ?? '')) return request
+  const unseen = referenceMedia.filter(({ isOnlyHeard, isForPossibleSpeaker }) => isOnlyHeard || isForPossibleSpeaker)
+  const isHeard = generateAudio !== false && voiceMode !== 'model_native'
+  const heard = isHeard ? unseen.filter(({ isForPossibleSpeaker }) => !isForPossibleSpeaker) : []
+  const told = describeUnsentReferences(heard, request.locale ?? readProseLanguage(request.prompt), { tellsWishes: true })
+  const unsentReferences = joinPresent([promptContext?.unsentReferences, told], ' ')
+  return {
+    ...request,
+    referenceMedia: referenceMedia.filter((reference) => !unseen.includes(reference)),
+    promptContext: unsentReferences ? { ...promptContext, unsentReferences } : promptContext,
+  }
+}
 
 /** The request with the prompt that the generator gets, and with a record of how that came about. */
 export function withComposedPrompt(given: VideoGenerationRequest): VideoGenerationRequest {

@@ -11,7 +11,7 @@ import { isMediaTaskId } from '../provider-keys'
 import { generateVideoInput } from './inputs/media-inputs'
 import { isCatalogueProtocol, type RouteServices, stampOwnKeyOwnership } from './route-services'
 import { validateVideoOperation } from './validate-video-operation'
-import { withComposedPrompt, withLeadLine } from './video-provider-prompt'
+import { withComposedPrompt, withLeadLine, withoutVoicesAlone } from './video-provider-prompt'
 
 /** What is settled, and refused, before the run starts, for a request whose mode is frozen. */
 export function admitVideoRequest(given: VideoGenerationRequest): VideoGenerationRequest {
@@ -52,7 +52,7 @@ function withVideoProvider(provider: VideoProvider, onProgress: ProgressListener
 
 async function prepareForModel(services: RouteServices, request: VideoGenerationRequest): Promise<VideoGenerationRequest> {
   if (!request.resumeTaskId) await validateVideoOperation(request, services)
-  return withComposedPrompt(await services.prepareReferenceAudio(request))
+  return withComposedPrompt(await services.prepareReferenceAudio(withoutVoicesAlone(request)))
 }
 
 /** A request is recorded as the interface sent it. To be paid for after a restart, it first goes the way of a new one. */

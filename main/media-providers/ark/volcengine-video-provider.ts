@@ -1,3 +1,4 @@
+import { takesSoundAlone } from '#schema/generation/reference-limits'
 import { toClosestVideoAspectRatioId } from '#schema/generation/media-aspect-ratios'
 import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
@@ -31,7 +32,6 @@ import {
   filterVolcengineOptionalAudioReferences,
   type PreparedReference,
   prepareVolcengineReference,
-  takesAudioAlone,
   validateVolcengineReferenceCounts,
 } from './volcengine-references'
 
@@ -67,7 +67,7 @@ export class VolcengineVideoProvider {
     const { values, duration, references: given, client, emit, complete } = this.#begin(request, config, listener)
     const { model, prompt } = values
     const kinded = given.map((reference) => withStoredKind(reference, store))
-    const references = takesAudioAlone(model) ? kinded : filterVolcengineOptionalAudioReferences(kinded)
+    const references = takesSoundAlone(model) ? kinded : filterVolcengineOptionalAudioReferences(kinded)
     validateVolcengineReferenceCounts(references, model)
     await this.#registerCharacters(references)
     const referenceMediaCount = references.length

@@ -11,8 +11,11 @@ const UNKNOWN = { total: 50, image: null, video: null, audio: null }
 /** Of a model under any of the names that providers of own keys have for it. */
 export function videoReferenceLimits(model: string): ReferenceLimits {
   if (!/seedance[-_]?2/i.test(model)) return UNKNOWN
-  return /seedance[-_]?2[-_.]5/i.test(model) ? SEEDANCE_25 : SEEDANCE_20
+  return takesSoundAlone(model) ? SEEDANCE_25 : SEEDANCE_20
 }
+
+/** Whether sound may go without a picture or a video, which only Seedance 2.5 is known for. */
+export const takesSoundAlone = (model: string): boolean => /seedance[-_]?2[-_.]5/i.test(model)
 
 export function cloudVideoReferenceLimits({ limits }: CloudVideoModel): ReferenceLimits {
   const { maxReferenceAssets, maxReferenceImages, maxReferenceVideos, maxReferenceAudios } = limits

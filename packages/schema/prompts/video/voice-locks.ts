@@ -6,6 +6,7 @@ import { findShownNames, normalizeMentionText } from '../mentions/asset-name-sea
 import { cleanPromptText, escapePattern, joinPresent, promptLanguage } from '../prompt-text'
 import { findQuotedPassages } from '../quoted-passages'
 import { readVideoPromptTimelineBlocks, readVideoPromptTimelineFields } from '../timeline/timed-video-prompt'
+import { describesNarrator } from './unsent-references'
 import { extractDialogueFromVideoPrompt } from './video-prompt-layout'
 import {
   findVoiceOfSample,
@@ -53,6 +54,10 @@ const OWN_WORDS = {
 const NARRATOR = {
   zh: '旁白由画外一个沉稳低沉的成年男声讲述，与任何角色的声音都不同；画面中没有人开口说旁白。',
   en: "The narration is told off screen by a calm, deep, mature male voice that is none of the characters' voices; nobody in the picture speaks it.",
+}
+const DESCRIBED_NARRATOR = {
+  zh: '旁白以上文所述的声音在画外讲述；画面中没有人开口说旁白。',
+  en: 'The narration is told off screen in the voice described above; nobody in the picture speaks it.',
 }
 /** Who tells of themselves has a voice that only the story knows, but not that of the one sample that happens to be sent. */
 const SELF_NARRATOR = {
@@ -150,7 +155,8 @@ export function composeVoiceCast(
   const voices = references.filter(isVoiceReference)
   const narrated = listNarratedWords(leadWithTellers(prompt, isNameIn(readCast(references, markerStyle).flatMap(({ names }) => names))))
   const isCast = voices.map(readSpeaker).some(isNarrationLabel) || isVoiceOfNarration(prompt, narrated, voices)
-  const narrator = (isToldInFirstPerson ?? narrated.some((words) => FIRST_PERSON.test(words))) ? SELF_NARRATOR : NARRATOR
+  const isOfStory = isToldInFirstPerson ?? narrated.some((words) => FIRST_PERSON.test(words))
+  const narrator = describesNarrator(prompt) ? DESCRIBED_NARRATOR : isOfStory ? SELF_NARRATOR : NARRATOR
   const language = promptLanguage(prompt)
   return joinPresent(
     [
