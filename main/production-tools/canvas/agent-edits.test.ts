@@ -406,6 +406,14 @@ test("a deleted asset's node comes back to its place, with the lines that the us
   expect(canvas().connections).toContainEqual(expect.objectContaining(line))
 })
 
+test('whoever deletes somebody hears which shots still name them', async () => {
+  const { call, createFilm } = await openTestTools()
+  const { worldId, sceneId, characterId, shotIds } = await createFilm()
+  const remove = (kind: string, entityId: string) => call('delete_world_assets', { worldId, assets: [{ kind, entityId }] })
+  expect(await remove('scene', sceneId)).not.toHaveProperty('warning')
+  expect((await remove('character', characterId)).warning).toMatch(new RegExp(`name Ann: ${shotIds.join('.*')}`, 'u'))
+})
+
 test('a stage and the clip of a shot are as before once an agent passes back what it has replaced there', async () => {
   const { store, call, createFilm, storeClip } = await openTestTools()
   const { projectId, episodeId, shotIds, node } = await createFilm()

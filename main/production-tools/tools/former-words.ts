@@ -24,13 +24,7 @@ export function warnOfFormerWords(
 ): string | undefined {
   const { id, name, worldId } = asset
   const withoutOthers = openWithoutOthers(store, asset)
-  const shots = listWorldEpisodes(store, worldId).flatMap((episode) => {
-    const findRow = followChange(() => openStoryboardRows(store, episode))
-    return store.production.listShots(episode.id).map(({ id: shotId, prompt }) => ({
-      shotId,
-      text: maskQuotedDialogue(`${prompt}\n${toText(findRow?.(shotId)?.shot.visualDescription)}`),
-    }))
-  })
+  const shots = listShotTexts(store, worldId)
   const bundle = requireWorld(store, worldId)
   const others = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).filter((other) => other.id !== id)
   const showsIt = ({ text }: { text: string }) => holdsAssetName(text, name)
@@ -46,6 +40,24 @@ export function warnOfFormerWords(
   if (older.length === 0) return undefined
   const words = [...new Set(older.flatMap((shot) => shot.words))].map((word) => `"${word}"`)
   return `These shots with ${name} still say ${nameThem(words)}: ${nameThem(older.map(({ shotId }) => shotId))}. Where they mean its former look, correct rows and prompt with update_shot.`
+}
+
+/** The storyboard goes on asking for what its shots name, and no clip can be made that mentions it. */
+export function warnOfDeletedNames(store: LocalStore, worldId: string, names: readonly string[]): string | undefined {
+  const naming = listShotTexts(store, worldId).filter(({ text }) => names.some((name) => holdsAssetName(text, name)))
+  if (naming.length === 0) return undefined
+  return `These shots still name ${nameThem(names)}: ${nameThem(naming.map(({ shotId }) => shotId))}. Take that out of their rows and prompts with update_shot.`
+}
+
+/** What each shot shows, in the words of its row and its prompt. */
+function listShotTexts(store: LocalStore, worldId: string): { shotId: string; text: string }[] {
+  return listWorldEpisodes(store, worldId).flatMap((episode) => {
+    const findRow = followChange(() => openStoryboardRows(store, episode))
+    return store.production.listShots(episode.id).map(({ id: shotId, prompt }) => ({
+      shotId,
+      text: maskQuotedDialogue(`${prompt}\n${toText(findRow?.(shotId)?.shot.visualDescription)}`),
+    }))
+  })
 }
 
 /** Ann (yellow coat) may wear a blue one since. */

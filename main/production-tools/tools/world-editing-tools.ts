@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { setFields } from '#schema/production/set-fields'
 import { isRecord, readString, toText } from '#schema/record-reading'
-import type { SceneRecord, WorldAssetImageVersion, WorldBundle } from '#schema/records/world'
+import { type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetImageVersion, type WorldBundle } from '#schema/records/world'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { followChange } from '../canvas/follow-change'
@@ -10,6 +10,7 @@ import { assetKind, blobHash, entityStatus, id, jsonObject, text } from '../inpu
 import { findMedia, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
 import { changeAsset, findAssetPicture, warnOfEarlierPictures } from './asset-changes'
+import { warnOfDeletedNames } from './former-words'
 import { assetLook, describeWorld, inStory, refreshed, restateFacts } from './world-tools'
 
 const patch = {
@@ -67,11 +68,14 @@ export const worldEditingTools = {
     input: { worldId: id, assets },
     run(deletion, { localStore: store }) {
       const projectIds = store.projects.listProjects().map(({ id }) => id)
+      const bundle = requireWorld(store, deletion.worldId)
+      const isDeleted = ({ id }: { id: string }) => deletion.assets.some(({ entityId }) => entityId === id)
+      const names = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind).filter(isDeleted)).map(({ name }) => name)
       const { result, canvases } = changeCanvases(store, projectIds, () =>
         refreshed(store, store.worldAssetDeletion.deleteWorldAssets(deletion)),
       )
       canvasesToRestore.set(result.undoToken, canvases)
-      return result
+      return { ...result, warning: warnOfDeletedNames(store, deletion.worldId, names) }
     },
   }),
   undo_world_asset_deletion: defineTool({
