@@ -100,6 +100,7 @@ test('a storyboard that was corrected and then written again comes back with one
   await page.getByRole('tab', { name: /^Prompts/ }).click()
   const cell = page.locator('.shot-cell').filter({ hasText: /.{8}/ }).first()
   await cell.click()
+  await page.locator('.shot-cell-editor:focus-within').waitFor()
   await page.keyboard.type(' By my own hand.')
   await page.keyboard.press('Control+Enter')
   await page.getByRole('table').getByText('By my own hand.').waitFor()

@@ -32,6 +32,7 @@ test('what the user has replaced or deleted in a project comes back after a rest
   await writeStoryboard(page)
   await page.getByRole('tab', { name: /^Prompts/ }).click()
   await page.locator('.shot-cell').filter({ hasText: /.{8}/ }).first().click()
+  await page.locator('.shot-cell-editor:focus-within').waitFor()
   await page.keyboard.type(' By my own hand.')
   await page.keyboard.press('Tab')
   await expect.poll(async () => (await readWords(page)).join()).toContain('By my own hand.')
