@@ -192,6 +192,12 @@ test.each([
     lines: ['Exterior, the old mill, night', 'Exterior, the ruin, dawn', 'Exterior, mill, dawn'],
     marked: ['Exterior, @mill, night', 'Exterior, @mill·burnt down, dawn', 'Exterior, @mill·burnt down, dawn'],
   },
+  {
+    name: 'and keeps the rest of a word that another of its names ends in',
+    places: [['柳条沟', '柳条沟站']],
+    lines: ['外景，柳条沟站台，黄昏', '外景，@柳条沟站台，黄昏', '外景，柳条沟，黄昏'],
+    marked: ['外景，@柳条沟 站台，黄昏', '外景，@柳条沟 站台，黄昏', '外景，@柳条沟，黄昏'],
+  },
 ])('the place is mentioned $name', ({ places, lines, marked }) => {
   const assets = places.map(([name = '', ...aliases]) => createSampleAsset({ id: name, kind: 'scene', name, aliases }))
   const needs = marked.map((line) => assets.flatMap(({ name }) => (line.includes(`@${name}`) ? name : [])).slice(-1))

@@ -334,6 +334,17 @@ test('where a place changes, each of its names marks the look that it belongs to
   )
 })
 
+test.each([
+  ['林夏站在@气象站的院子里。', '林夏站在@气象站 的院子里。'],
+  ['林夏站在气象站的院子里。', '林夏站在@气象站 的院子里。'],
+  ['林夏走进@山顶的气象站。', '林夏走进@气象站。'],
+])('%s is still told of that part of the place', (prompt, result) => {
+  const station = createSampleAsset({ id: 'station', kind: 'scene', name: '气象站', aliases: ['气象站的院子', '山顶的气象站'] })
+  const film = createSampleScript([], { scenes: [station] })
+  const told = ensureVideoPromptAssetMentions(prompt, [refTo(station)], film)
+  expect([told, ensureVideoPromptAssetMentions(told, [refTo(station)], film)]).toEqual([result, result])
+})
+
 describe('a synchronised script', () => {
   const merge = mergeGeneratedScriptShots(createLighthouseScript().shots)
   const shots = [

@@ -23,3 +23,14 @@ export function mentionThing(word: string, name: string): string {
   if (isNameOfThing(word, name)) return ARTICLE.test(name) ? mention : `${ARTICLE.exec(word)?.[0] ?? ''}${mention}`
   return /\p{Script=Latin}$/u.test(word) ? `${word} (${mention})` : `${word}（${mention}）`
 }
+
+/**
+ * In the place of another name of the place. What only goes on behind its own stays, since it may be the beginning of a word: 柳条沟 is also
+ * 柳条沟站, but 柳条沟站台 is its platform. Without the blank, that would be read as the other name again.
+ */
+export function mentionPlaceAs(word: string, name: string): string {
+  const rest = word.startsWith(name) ? word.slice(name.length) : ''
+  return CHARACTER_OF_WORD.test(rest) ? `@${name} ${rest}` : `@${name}`
+}
+
+const CHARACTER_OF_WORD = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
