@@ -106,6 +106,7 @@ describe('videos', () => {
   test.each([
     ['旁白：“下雨了。”', '旁白', {}, 0],
     ['Narrator: "It rained."', 'Narrator', {}, 0],
+    ['Narrator: "It rained."', '語り手', {}, 0],
     ['ナレーター：「雨だった。」', 'ナレーター', { generationMode: 'cloud', cloudModelId: 'video-model-wan-3-0' }, 0],
     ['旁白：“下雨了。”', '旁白', { model: VOLCENGINE_SEEDANCE_25_MODEL }, 1],
     ['旁白：“下雨了。”', '旁白', { referenceImages: [{ url: 'https://example.com/harbour.png' }] }, 1],

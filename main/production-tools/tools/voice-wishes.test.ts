@@ -128,6 +128,7 @@ test('who gets a younger voice than was asked for hears whose the old one is, an
   const [, voiceId] = /老年男.* is 葛老爹's \("voiceId":"([^"]+)"/.exec(second.warning)!
   const shared = await call('update_character', { characterId: second.id, dna: { voiceId } })
   expect([shared.voiceProfile.name, shared.warning]).toEqual([first.voiceProfile.name, expect.not.stringContaining('No voice of that age')])
+  expect(shared.voiceProfile.shade, 'a calm old man is no quicker').toBe('lower')
 })
 
 test('a voice that the user has chosen stays, and the answer names others', async () => {

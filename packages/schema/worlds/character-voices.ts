@@ -17,6 +17,7 @@ import {
   DEFAULT_VOICE_MATCH_RULE_VERSION,
   readCharacterVoiceProfile,
   VOICE_SHADES,
+  type VoiceShade,
 } from '../production/voices/voice-profile'
 import { type JsonRecord, readString, toRecord } from '../record-reading'
 import { isGroup } from '../records/character-subject-form'
@@ -153,7 +154,9 @@ export function tellApart({ shade: ownShade, ...voiceProfile }: JsonRecord, own:
   const strangers = others.filter((other) => !looks.includes(other))
   const voices = strangers.flatMap((other) => readCharacterVoiceProfile(other.voiceProfile) ?? [])
   const taken: unknown[] = voices.filter(({ id }) => id === voiceProfile.id).map(({ shade }) => shade)
-  const shade = [ownShade, undefined, ...VOICE_SHADES].find((candidate) => !taken.includes(candidate))
+  // "Higher and quicker" is no calm old man.
+  const shades: readonly VoiceShade[] = isUnderage(own) ? VOICE_SHADES : ['lower', ...VOICE_SHADES]
+  const shade = [ownShade, undefined, ...shades].find((candidate) => !taken.includes(candidate))
   return { ...voiceProfile, ...(shade !== undefined && { shade }) }
 }
 

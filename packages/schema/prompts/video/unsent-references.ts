@@ -32,12 +32,14 @@ export function describeUnsentReferences(
   return entries.length > 0 ? `${words.opening}${[...new Set(entries)].join(words.separator)}${words.end}` : ''
 }
 
-/** Whether the prompt tells in this way how its narrator sounds. */
-export function describesNarrator(prompt: string): boolean {
+/** Whether the prompt tells in this way how its narrator sounds, who may have a name that it has nowhere else. */
+export function describesNarrator(prompt: string, sent: readonly VideoPromptReference[]): boolean {
+  const isTeller = (name: string) =>
+    isNarrationLabel(name) || (prompt.split(name).length === 2 && !sent.some(({ referenceName }) => referenceName === name))
   return Object.values(WORDS).some(({ opening, separator, entry, voice }) => {
     const [, told = ''] = prompt.split(opening)
     const ending = voice('') + entry
-    return told.split(separator).some((text) => text.includes(ending) && isNarrationLabel(text.slice(0, text.indexOf(ending))))
+    return told.split(separator).some((text) => text.includes(ending) && isTeller(text.slice(0, text.indexOf(ending))))
   })
 }
 
