@@ -87,7 +87,7 @@ export interface GeneratedScript {
 export interface RenamedSentence {
   sentence: string
   /** Words that look like the asset's name and mean something else, and those that mean it, with what stood there before. */
-  words: { start: number; end: number; written?: string }[]
+  words: { start: number; end: number; written?: string; article?: string }[]
   /** The only text in which it says that. */
   place?: string
 }

@@ -230,6 +230,24 @@ test('a clip that shows its speaker in two looks, made when that left them witho
 })
 
 test.each([
+  ['The Mara waves.', 'The small boy waves.', false],
+  ['Mara waves.', 'The small boy waves.', false],
+  ['Mara waves.', 'The small boy sleeps.', true],
+])('of a clip that says "%s" and was made with "%s", the name alone tells nothing', (prompt, madeWith, isOutdated) => {
+  const canvas = editWindows(openFinished(), ({ type, data }) => {
+    if (type === 'video-generation') return { prompt, promptSource: 'user' }
+    if (type !== 'script') return undefined
+    const { characters, ...script } = data.script as GeneratedScript
+    return { script: { ...script, characters: characters.map((one) => (one.name === 'Mara' ? { ...one, aliases: ['small boy'] } : one)) } }
+  })
+  const video = listVideos(canvas.document as CanvasDocument)[SHOT]!
+  const next = planVideoOrder(video, canvas)!
+  expect(next.prompt).toContain(prompt)
+  const generatedOrder = { ...next, prompt: next.prompt.replace(prompt, madeWith) }
+  expect(isOutdatedVideo({ ...video, data: { ...video.data, generatedOrder } }, canvas)).toBe(isOutdated)
+})
+
+test.each([
   { who: 'only tells the story', speechMode: 'narration', visualDescription: 'Mara shuts the door.', isSeen: false },
   { who: 'only calls from outside', speechMode: 'offscreen_dialogue', visualDescription: 'Mara turns her head.', isSeen: false },
   { who: 'tells the story of a picture with them', speechMode: 'narration', visualDescription: 'Old Chen shuts the door.', isSeen: true },

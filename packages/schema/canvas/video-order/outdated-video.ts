@@ -7,6 +7,7 @@ import { isRecord, type JsonRecord, toRecord, toText, toTexts } from '../../reco
 import { listSpeakersWithSharedName, resolveScriptDialogueSpeakers } from '../../scripts/mentions/dialogue-speakers'
 import { getScriptAssetCandidates, listAssetNames } from '../../scripts/mentions/mention-candidates'
 import { renameInWords } from '../../scripts/shots/renamed-asset'
+import { withoutArticlesBefore } from '../../scripts/shots/renamed-asset-articles'
 import type { CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
 import {
@@ -99,7 +100,8 @@ function differsOnlyInNames(made: VideoOrder, next: VideoOrder, script: Generate
     ),
   )
   if (newNames.size === 0) return false
-  const call = (text: string) => renameInWords(script, { finalPrompt: text }, newNames).finalPrompt!
+  const persons = script.characters.map(({ name }) => name)
+  const call = (text: string) => withoutArticlesBefore(renameInWords(script, { finalPrompt: text }, newNames).finalPrompt!, persons)
   const [madeAsNow, nextAsNow] = [made, next].map((order) => ({
     ...order,
     prompt: call(order.prompt),

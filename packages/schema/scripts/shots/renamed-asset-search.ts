@@ -16,7 +16,7 @@ export interface Range {
 }
 
 /** A range of a text that is to have this name. */
-interface NewName extends Range {
+export interface NewName extends Range {
   name: string
 }
 
@@ -69,7 +69,7 @@ function standsAlone(text: string, { start, end }: Range, isSpoken: boolean): bo
 
 const readLine = (text: string, { end }: Range) => (text.slice(0, end).split('\n').at(-1)! + text.slice(end).split('\n')[0]!).trim()
 
-const isMentioned = (text: string, start: number) => '@＠'.includes(text.charAt(start - 1) || ' ')
+export const isMentioned = (text: string, start: number) => '@＠'.includes(text.charAt(start - 1) || ' ')
 
 const words = new Intl.Segmenter('ja', { granularity: 'word' })
 const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{2}$/u

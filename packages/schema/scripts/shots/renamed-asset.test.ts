@@ -47,6 +47,35 @@ for (const { from, to, text, told } of cases) {
   })
 }
 
+test.each([
+  {
+    from: 'small boy',
+    to: 'Josie',
+    text: 'A small boy leads the mule to @small boy’s aunt.',
+    told: 'Josie leads the mule to @Josie’s aunt.',
+  },
+  { from: 'small boy', to: 'Josie', text: 'Frame: A @small boy sees the small boy.', told: 'Frame: @Josie sees Josie.' },
+  { from: 'small boy', to: 'old man', text: 'The small boy waits.', told: 'The old man waits.' },
+  { from: 'woman in a hat', to: 'Ann', text: 'The woman in the hat, a woman in a hat.', told: 'Ann, Ann.' },
+  { from: 'Captain', to: 'Admiral', text: 'The Captain waits.', told: 'The Admiral waits.' },
+])('$text reads rightly with $to', ({ from, to, text, told }) => {
+  const aliases = [`a ${from}`, 'the woman in the hat']
+  const script = createSampleScript([createSampleShot({ index: 1, visualDescription: text })], {
+    characters: [createSampleAsset({ id: 'one', name: from, aliases })],
+  })
+  expect(renameScriptAssetsInShots(script, new Map([['one', to]])).shots[0]!.visualDescription).toBe(told)
+})
+
+test.each([
+  ['kitchen', 'Ann’s kitchen', 'Ben sits in Ann’s kitchen.'],
+  ['kitchen', 'Red Lion', 'Ben sits in the Red Lion.'],
+])('a %s that is called %s', (from, to, told) => {
+  const script = createSampleScript([createSampleShot({ index: 1, visualDescription: 'Ben sits in the kitchen.' })], {
+    scenes: [createSampleAsset({ id: 'one', kind: 'scene', name: from })],
+  })
+  expect(renameScriptAssetsInShots(script, new Map([['one', to]])).shots[0]!.visualDescription).toBe(told)
+})
+
 const lines = [
   ['Mara (to Ben): "I am Mara."', 'Nora (to Ben): "I am Mara."'],
   ['Ben (to Mara): "Mara!" Mara: "What?"', 'Ben (to Nora): "Mara!" Nora: "What?"'],
@@ -104,6 +133,11 @@ const sameAgain = [
   { names: ['satchel', 'bag', 'case', 'satchel'], texts: ['A paper bag beside the satchel.', 'A SATCHEL, a bag, and a case.'] },
   { names: ['satchel', 'bag', 'satchel'], texts: ['The bag falls.', 'The satchel falls.', 'The satchel falls. The bag falls.'] },
   { names: ['vixen', 'Zoe', 'vixen'], texts: ['The vixen moves in.', 'Zoe sees the vixen.'] },
+  { names: ['small boy', 'Josie', 'small boy'], texts: ['A small boy sees @Ann. The small boy waves.', 'The @small boy: "Ho." Josie?'] },
+  {
+    names: ['small boy', 'Josie', 'old man', 'Tom', 'small boy'],
+    texts: ['Ann leads a small boy to the small boy’s hat.', 'A @small boy.'],
+  },
   { names: ['Mara', 'Mr. Ambler', 'Mara'], texts: ['Mr. Ambler sees Mara.', 'Mara waits: "Mara!" MARA sleeps.'] },
   { names: ['Ann', 'Ann Lee', 'Ann'], texts: ['Ann greets Ann Lee.', 'Ann Lee’s hat is Ann’s.'] },
   { names: ['陈伯', '老人', '陈伯'], texts: ['老人们围着陈伯，老人笑了。', '陈伯：老人在哪？'] },
