@@ -128,6 +128,24 @@ test('who shortens a film over its music, or mixes formats, hears of it before a
   expect(mixed).toMatch(/^The film is 16:9\. .* 9:16, the edges are cut off: Ann\. .* buys 1 s/)
 })
 
+test('a title leaves the end of a film without its music, and an agent hears of that until the music goes on or is cut on purpose', async () => {
+  const { call, calls, tone, cut, clips, first, second, storeClip, episodeId, projectId, windowId } = await openFilm()
+  const music = { id: 'music', blobHash: await tone(5), track: 101 }
+  expect(await cut([{ id: first.id }, { id: second.id }, { ...music, trimEnd: 1 }])).not.toHaveProperty('warning')
+  await cut([{ id: first.id }, { id: second.id }, { id: music.id, trimEnd: 2 }])
+  const { id: shotId } = await call('create_shot', { episodeId, index: 1, prompt: 'A title.' })
+  const { id: taskId } = await call('submit_video_generation', { shotId })
+  await expect.poll(() => calls.length).toBe(1)
+  calls.pop()!.succeed(await storeClip('lime'))
+  await call('get_generation_tasks', { taskIds: [taskId], waitSeconds: 20 })
+  const warning = expect.stringMatching(/had filled it: the last 1\.0 s are without\./)
+  expect(await call('export_composition', { projectId, windowId })).toMatchObject({ durationSeconds: 3, warning })
+  const all = clips().map(({ id }) => ({ id }))
+  expect(await cut(all)).toMatchObject({ warning })
+  for (const trimEnd of [3, 1])
+    expect(await cut(all.map((clip) => (clip.id === 'music' ? { ...clip, trimEnd } : clip)))).not.toHaveProperty('warning')
+})
+
 test('an agent hears how long a sound is, the film, and what that plays of each clip', async () => {
   const { call, cut, first, second, episodeId } = await openFilm()
   const sound = await call('import_local_asset', { filePath: makeMedia('tone.mp3', '-f', 'lavfi', '-i', 'sine=d=2') })

@@ -1,6 +1,7 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import {
   type CompositionClip,
+  findSoundEnd,
   getSecondsWithoutPicture,
   isMainTrackClip,
   readCompositionClips,
@@ -20,7 +21,11 @@ export function warnOfFilm(store: LocalStore, film: PreparedComposition): string
   const ending =
     seconds > 0 &&
     `The picture ends at ${end} s, and the sound goes on for ${seconds.toFixed(1)} s. Unless the user wants that, cut it there with its trimEnd.`
-  return [ending, warnOfCut(store, film)].filter(Boolean).join(' ') || undefined
+  const { secondsAfter = 0 } = (film.data.filledUntil !== undefined && findSoundEnd(film.input.clips)) || {}
+  const silence =
+    secondsAfter > 0 &&
+    `The film has become longer than its sound, which had filled it: the last ${secondsAfter.toFixed(1)} s are without. Unless the user wants that, let it go on to the end.`
+  return [ending, silence, warnOfCut(store, film)].filter(Boolean).join(' ') || undefined
 }
 
 /** Tells this cut of a film from another. */

@@ -9,6 +9,8 @@ export const COMPOSITION_EXPORT_INTERRUPTED = 'COMPOSITION_EXPORT_INTERRUPTED'
 /** The data of a composition node. */
 export type CompositionData = {
   clips?: readonly CompositionClip[]
+  /** The end of its sound, in seconds, where that had filled the film until its picture became longer. */
+  filledUntil?: number
   /** Of nodes that have left it, and bring them back. */
   absentClips?: readonly AbsentClip[]
   /** "automatic": the clips of connected nodes follow the order of connections and shots. */
