@@ -70,18 +70,30 @@ test('nobody is told to dress a cat whose coat has another colour', async () => 
   expect((await call('update_character', { characterId, visualDescription: 'A black cat' })).warning ?? '').not.toContain('clothes')
 })
 
-test('a coat turns red on the person who wears it, and what has not changed is drawn from words again', async () => {
-  const { store, call, calls, createFilm } = await openTestTools()
-  const { worldId, characterId, sceneId } = await createFilm('Dawn', false)
-  const draw = async (kind: string, entityId: string, options = {}) => {
-    const { id: taskId } = await call('submit_image_generation', { worldId, targetAsset: { kind, entityId }, ...options })
+async function openStudio() {
+  const tools = await openTestTools()
+  const { store, call, calls } = tools
+  const film = await tools.createFilm('Dawn', false)
+  const { worldId } = film
+  const finish = async (taskId: string) => {
     const ordered = await vi.waitUntil(() => calls.pop())
     const blobHash = addTestBlob(store, taskId)
-    const { generationSource, referenceImages = [] } = ordered.request
+    const { referenceImages = [] } = ordered.request
+    const drawnFrom = referenceImages.map((reference) => reference.blobHash)
+    const generationSource = { ...ordered.request.generationSource, drawnFrom: referenceImages }
     ordered.succeed({ blobHash, mimeType: 'image/png', sizeBytes: 1, generationSource })
     await expect.poll(() => call('get_generation_task', { taskId })).toMatchObject({ status: 'completed' })
-    return { blobHash, drawnFrom: referenceImages.map((reference) => reference.blobHash) }
+    return { blobHash, drawnFrom }
   }
+  const draw = async (kind: string, entityId: string, options = {}) => {
+    const { id: taskId } = await call('submit_image_generation', { worldId, targetAsset: { kind, entityId }, ...options })
+    return finish(taskId)
+  }
+  return { ...tools, ...film, draw, finish }
+}
+
+test('a coat turns red on the person who wears it, and what has not changed is drawn from words again', async () => {
+  const { call, characterId, sceneId, draw } = await openStudio()
   const first = await draw('character_sheet', characterId)
   const other = await draw('character_sheet', characterId, { prompt: 'Ann' })
   expect([first.drawnFrom, other.drawnFrom]).toEqual([[], []])
@@ -94,6 +106,25 @@ test('a coat turns red on the person who wears it, and what has not changed is d
   const room = await draw('scene_ref', sceneId)
   await call('update_scene', { sceneId, visualDescription: 'Glass and brass, at night' })
   expect((await draw('scene_ref', sceneId)).drawnFrom).toEqual([room.blobHash])
+})
+
+test('a grown-up whose coat turns red keeps the face of the grown-up, unless the child has another by then', async () => {
+  const { call, worldId, characterId, draw, finish } = await openStudio()
+  const { id: grownUpId } = await call('create_character', { worldId, name: 'Ann·grown up', dna: { persona: 'Ann' } })
+  const change = (look: string) => call('update_character', { characterId: grownUpId, visualDescription: look })
+  const child = await draw('character_sheet', characterId)
+  const blue = await draw('character_sheet', grownUpId)
+  expect(blue.drawnFrom).toEqual([child.blobHash])
+  await change('A red coat')
+  const red = await draw('character_sheet', grownUpId)
+  expect(red.drawnFrom).toEqual([blue.blobHash])
+  expect((await draw('character_sheet', grownUpId)).drawnFrom).toEqual([child.blobHash])
+
+  await change('A green coat')
+  const items = [characterId, grownUpId].map((entityId) => ({ worldId, targetAsset: { kind: 'character_sheet', entityId } }))
+  const { taskIds } = await call('submit_image_generation_batch', { items })
+  const otherChild = await finish(taskIds[0])
+  expect((await finish(taskIds[1])).drawnFrom).toEqual([otherChild.blobHash])
 })
 
 test('a changed description wins over the earlier picture that a new one is drawn from', async () => {

@@ -22,6 +22,8 @@ export interface PreparedImageGeneration {
   input: ImageGenerationRequest
   target?: WorldImageTarget
   canvasTarget?: NodeTarget
+  /** Whether the request leaves open what the picture is drawn from. */
+  hasOpenReferences?: boolean
 }
 
 type ModelChoice = Pick<ImageGenerationRequest, 'resolution' | 'cloudModelId' | 'localModelId' | 'localProvider'>
@@ -43,7 +45,8 @@ export async function prepareImageGeneration(services: ProductionServices, given
     throw optionsUnsupported('Reference images require an image-to-image KIE model; select its exact modelId, or pass referenceImages [].')
   }
   const { workspaceId } = (target ? requireWorld(store, target.worldId).world : findProject(store, canvasTarget?.projectId)) ?? {}
-  return { input: { ...completed, resolution: request.resolution, ...choice, generationMode, workspaceId }, target, canvasTarget }
+  const input = { ...completed, resolution: request.resolution, ...choice, generationMode, workspaceId }
+  return { input, target, canvasTarget, hasOpenReferences: !request.referenceImages }
 }
 
 async function chooseCloudModel(
