@@ -21,7 +21,7 @@ import { followChange } from '../canvas/follow-change'
 import { nameThem, requireWorld } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { listAssetsInOtherStyle } from './earlier-styles'
-import { warnOfFormerName, warnOfFormerWords } from './former-words'
+import { warnOfFormerGender, warnOfFormerName, warnOfFormerWords } from './former-words'
 import { differsOnlyInNames, renameInOwnTexts, renameInStories, tellOfNewName, tellOfOtherNames } from './new-names'
 import { warnOfClothes } from './told-clothes'
 import { tellOtherVoices, tellTakenVoice, VOICE_ID, warnOfMissingVoice } from './voice-wishes'
@@ -47,7 +47,7 @@ export function changeAsset(
     store.repositories.worlds.keepReplacedTexts(kind, renamed.before, renamed.changed, { byAgent: true })
     return renamed
   })
-  const story = inStory && renameInStories(store, before, inStory)
+  const story = inStory && renameInStories(store, before, changed, inStory)
   refreshMaterializedWorldCanvases(store, changed.worldId)
   const [earlier, current] = [editedTexts(before), editedTexts(changed)]
   const replaced = { ...replacedFields(earlier, current), ...replacedFacts(before, changed), ...story?.replaced }
@@ -56,8 +56,9 @@ export function changeAsset(
   const isNewLook = isOtherPerson || (looks[0] !== looks[1] && !differsOnlyInNames(store, before, looks))
   const warnings = [
     tellOfNewName(store, before, changed, story !== undefined),
-    inStory && tellOfOtherNames(store, before, changed, inStory),
+    tellOfOtherNames(store, before, changed, inStory),
     story?.warning,
+    warnOfFormerGender(store, before, changed),
     'dna' in before && 'dna' in changed && warnOfClothes(before, changed, looks),
     isNewLook && warnOfLook(store, changed, isOtherPerson),
     isNewLook && earlier.visualDescription !== current.visualDescription && tellOfOtherLooks(store, changed),

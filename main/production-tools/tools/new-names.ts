@@ -2,11 +2,13 @@ import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { splitFormName } from '#schema/entity-names'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { maskQuotedDialogue } from '#schema/production/voices/dialogue'
-import { findNonOverlappingAssetNames, isSingleCharacter } from '#schema/prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames, isSingleCharacter, listWords } from '#schema/prompts/mentions/asset-name-search'
 import { withoutLine } from '#schema/prompts/told-lines'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
+import { isProperName } from '#schema/scripts/mentions/mention-candidates'
 import { saysName } from '#schema/scripts/shots/former-names'
-import { renameInStory } from '#schema/scripts/shots/renamed-asset'
+import { renameInStory } from '#schema/scripts/shots/renamed-story'
+import { isSameButForArticles } from '#schema/scripts/shots/renamed-asset-articles'
 import { replaceNames } from '#schema/scripts/shots/renamed-asset-search'
 import { readAssetTexts } from '#schema/worlds/image-version-texts'
 import type { LocalStore } from '../../store'
@@ -18,7 +20,8 @@ import { listWorldEpisodes, nameThem, requireWorld } from '../lookups'
 
 type Asset = CharacterRecord | SceneRecord
 
-const REWRITE = 'It has the new name in other places already. To change it all the same, give its new storyText to sync_episode_to_canvas.'
+const tellToRewrite = ({ isTaken }: { isTaken: boolean }) =>
+  `${isTaken ? 'It has the new name in other places already' : "The former names couldn't be brought back"}. To change it all the same, give its new storyText to sync_episode_to_canvas.`
 
 /** Where a new name is told already, and where the former one still stands. An agent would rewrite the shots, and leave out the story. */
 export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, isStoryTold: boolean): string | undefined {
@@ -35,12 +38,14 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   const isInOwnWords = (shot: ShotRecord) => saysFormer(maskQuotedDialogue(withoutLine(shot)))
   const spokenIn = older.filter((shot) => !isInOwnWords(shot)).map(({ id }) => id)
   const ownWordsIn = older.filter(isInOwnWords).map(({ id }) => id)
-  const story = isStoryTold ? undefined : followChange(() => planNamesInStories(store, worldId, newNames, names))
+  const story = isStoryTold ? undefined : followChange(() => planNamesInStories(store, worldId, newNames, names, 'dna' in before))
   const isSaidOf = (other: Asset) =>
     other.id !== before.id && Object.values(readAssetTexts(other)).some((text) => typeof text === 'string' && saysFormer(text))
   // Things and places share their names with what they are.
   const describing = 'dna' in before ? listAssets(store, before).filter(isSaidOf) : []
-  const next = story?.mayChange ? `To change it, too, make this call again with inStory ${JSON.stringify(newNames)}.` : REWRITE
+  const next = story?.formerNames
+    ? `To change it, too, make this call again with inStory ${JSON.stringify(newNames)}.`
+    : story && tellToRewrite(story)
   const told = [
     isShown && `The shots, their prompts and the storyboard say ${name} now.`,
     ownWordsIn.length > 0 && `Clips with prompts of their own still say ${former}: ${nameThem(ownWordsIn)}.`,
@@ -51,16 +56,35 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   return told.filter(Boolean).join(' ') || undefined
 }
 
-/** Shots keep whatever else the story calls somebody, such as "Sam" for Old Sam. Whoever renames that as well hears where it is said. */
-export function tellOfOtherNames(store: LocalStore, before: Asset, changed: Asset, inStory: Readonly<Record<string, string>>): string {
+/** Shots keep whatever else the story calls somebody, such as "Sam" for Old Sam, and so do those who call him by it. */
+export function tellOfOtherNames(
+  store: LocalStore,
+  before: Asset,
+  changed: Asset,
+  inStory: Readonly<Record<string, string>> = {},
+): string | undefined {
   const known = [...listNames(store, before), ...Object.entries(inStory).flat()]
-  const others = Object.entries(inStory).filter(([word]) => word !== before.name || word === changed.name)
+  const inCall = Object.keys(inStory).filter((word) => word !== inStory[word] && (word !== before.name || word === changed.name))
+  const words = new Set([...inCall, ...listOtherNames(store, before, changed)])
   const shots = listShotsOfWorld(store, before.worldId)
-  const told = others.flatMap(([word, name]) => {
-    const saying = shots.filter((shot) => renameInStory(textOf(shot), { [word]: name }, known) !== textOf(shot))
+  const told = [...words].flatMap((word) => {
+    const saying = shots.filter((shot) => !isSingleCharacter(word) && saysName(textOf(shot), word, known))
     return saying.length > 0 ? `"${word}" is still said in ${nameThem(saying.map(({ id }) => id))}.` : []
   })
-  return told.join(' ')
+  return told.join(' ') || undefined
+}
+
+/** Those that a new name leaves behind: "Abel" for Abel Crane, but neither "her father" nor what the new one has, too. */
+function listOtherNames(store: LocalStore, before: Asset, { id, name }: Asset): string[] {
+  if (before.name === name) return []
+  const [former, present] = [before.name, name].map(listWords)
+  const known = followChange(() => listStoryboardNames(store, before.worldId)) ?? []
+  return known.flatMap((other) => {
+    const words = listWords(other.name)
+    const isOfFormer = isProperName(other.name) || words.some((word) => former!.includes(word))
+    const isLeft = isOfFormer && words.some((word) => !present!.includes(word)) && !isSameButForArticles(other.name, before.name)
+    return other.id === id && isLeft ? other.name : []
+  })
 }
 
 const listShotsOfWorld = (store: LocalStore, worldId: string) =>
@@ -85,17 +109,26 @@ function tellOfFormerCharacter(store: LocalStore, before: Asset, name: string): 
   return `${told} These still say ${former} elsewhere, which may be an ordinary word there: ${nameThem(older)}. Where it means ${name}, correct rows and prompt with update_shot.`
 }
 
-/** Answers what takes it back, or why the story stays as it is. */
+/** Answers what takes it back, or why the story stays as it is. 平太の家 isn't 平太, and becomes 勘助の家 there with him. */
 export function renameInStories(
   store: LocalStore,
-  asset: Asset,
-  newNames: Readonly<Record<string, string>>,
+  before: Asset,
+  changed: Asset,
+  inStory: Readonly<Record<string, string>>,
 ): { replaced?: { inStory: object }; warning?: string } {
-  const said = Object.keys(newNames).join(', ')
+  const words = Object.keys(inStory)
+  const said = words.join(', ')
   const renamed = followChange(() => {
-    const story = planNamesInStories(store, asset.worldId, newNames, listNames(store, asset))
+    const names = listNames(store, before)
+    const plan = (newNames: Readonly<Record<string, string>>) => planNamesInStories(store, before.worldId, newNames, names)
+    const isSaid = (word: string) => plan({ [word]: '' }).isSaid
+    const hasOwnName = before.name !== changed.name && renameInStory(before.name, inStory, words) === changed.name
+    const newNames = { ...inStory, ...(hasOwnName && { [before.name]: changed.name }) }
+    const story = plan(Object.fromEntries(Object.entries(newNames).filter(([former]) => isSaid(former))))
+    const longer = names.filter((name) => words.some((word) => name !== word && name.includes(word)) && isSaid(name))
+    if (!story.isSaid && longer.length > 0) return { warning: `The story on the canvas says ${said} only within ${nameThem(longer)}.` }
     if (!story.isSaid) return { warning: `The story on the canvas stays as it is: nobody there is surely called ${said}.` }
-    if (!story.mayChange) return { warning: `The story on the canvas still says ${said}. ${REWRITE}` }
+    if (!story.formerNames) return { warning: `The story on the canvas still says ${said}. ${tellToRewrite(story)}` }
     story.apply()
     return { replaced: { inStory: story.formerNames } }
   })

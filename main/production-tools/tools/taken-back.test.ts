@@ -194,6 +194,21 @@ test('a story is given a new name only where that can be taken back, also when t
   expect([texts(), replaced, warning]).toEqual([before, { name: 'Mira' }, expect.stringContaining('sync_episode_to_canvas')])
 })
 
+test("somebody's house has their new name in the story once it is called by it, and the answer tells where the former one is left", async () => {
+  const { call, worldId, characterId, projectId, episodeId, node } = await openFilm()
+  const { id: sceneId } = await call('create_scene', { worldId, name: "Ann's house" })
+  await call('sync_episode_to_canvas', { projectId, episodeId, storyText: "Ann sleeps in Ann's house." })
+  const text = () => node(episodeIds(episodeId).story).data.text
+  const inStory = { Ann: 'Mira' }
+  await call('update_character', { characterId, name: 'Mira', inStory })
+  expect(text()).toBe("Mira sleeps in Ann's house.")
+  expect((await call('update_character', { characterId, inStory })).warning).toContain("says Ann only within Ann's house.")
+  const { replaced, warning } = await call('update_scene', { sceneId, name: "Mira's house", inStory })
+  expect([text(), warning]).toEqual(["Mira sleeps in Mira's house.", undefined])
+  await call('update_scene', { sceneId, ...replaced })
+  expect(text()).toBe("Mira sleeps in Ann's house.")
+})
+
 test('a clip that an agent has put another in the place of comes back', async () => {
   const film = await openFilm()
   const { projectId, episodeId, shotIds, node, storeClip } = film
