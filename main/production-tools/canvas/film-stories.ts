@@ -6,7 +6,7 @@ import { mapGeneratedScripts } from '#schema/canvas/script-shots'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
 import { toText } from '#schema/record-reading'
 import { getScriptAssetCandidates, listAssetNames } from '#schema/scripts/mentions/mention-candidates'
-import { renameInStory } from '#schema/scripts/shots/renamed-asset'
+import { retellStories } from '#schema/scripts/shots/renamed-story'
 import type { LocalStore } from '../../store'
 import { listWorldEpisodes } from '../lookups'
 import { settleAgentEdit } from './episode-canvas'
@@ -21,14 +21,16 @@ export function planNamesInStories(
   worldId: string,
   newNames: Readonly<Record<string, string>>,
   assetNames: readonly string[],
+  isCharacter: boolean,
 ) {
-  const formerNames = Object.fromEntries(Object.entries(newNames).map(([former, name]) => [name, former]))
-  const stories = listStories(store, worldId).map((story) => ({ ...story, renamed: renameInStory(story.text, newNames, assetNames) }))
-  const changed = stories.filter(({ text, renamed }) => renamed !== text)
+  const stories = listStories(store, worldId)
+  const texts = stories.map(({ text }) => text)
+  const { renamed, formerNames, isTaken } = retellStories(texts, newNames, assetNames, isCharacter)
+  const changed = stories.flatMap((story, position) => (renamed[position] === story.text ? [] : { ...story, renamed: renamed[position]! }))
   return {
     isSaid: changed.length > 0,
-    mayChange: stories.every(({ text, renamed }) => renameInStory(renamed, formerNames, assetNames) === text),
     formerNames,
+    isTaken,
     apply() {
       for (const { projectId, windowId, renamed: text } of changed) {
         const canvas = findCanvas(store, projectId)!

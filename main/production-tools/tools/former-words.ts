@@ -8,6 +8,7 @@ import type { LocalStore } from '../../store'
 import { followChange } from '../canvas/follow-change'
 import { openStoryboardRows } from '../canvas/written-shot'
 import { listWorldEpisodes, nameThem, requireWorld } from '../lookups'
+import { normalizeShotPolicy } from '../generation/shot-policy'
 import { openWithoutOthers } from './new-names'
 
 type Asset = CharacterRecord | SceneRecord
@@ -47,6 +48,18 @@ export function warnOfDeletedNames(store: LocalStore, worldId: string, names: re
   const naming = listShotTexts(store, worldId).filter(({ text }) => names.some((name) => holdsAssetName(text, name)))
   if (naming.length === 0) return undefined
   return `These shots still name ${nameThem(names)}: ${nameThem(naming.map(({ shotId }) => shotId))}. Take that out of their rows and prompts with update_shot.`
+}
+
+/** A boy who becomes a girl still has a basket in "his" arms. Only a reader finds all words that tell it. */
+export function warnOfFormerGender(store: LocalStore, before: Asset, changed: Asset): string | undefined {
+  if (!('dna' in before && 'dna' in changed) || !before.gender || !changed.gender || before.gender === changed.gender) return undefined
+  const { id, name, worldId } = changed
+  const bundle = requireWorld(store, worldId)
+  const shots = listWorldEpisodes(store, worldId).flatMap((episode) => store.production.listShots(episode.id))
+  const showing = shots.filter((shot) => normalizeShotPolicy(shot, bundle).characterIds.includes(id)).map((shot) => shot.id)
+  if (showing.length === 0) return undefined
+  const word = { male: 'his', female: 'her' }[before.gender]
+  return `These shots with ${name} may still tell of somebody ${before.gender}, as in "${word}": ${nameThem(showing)}. Correct that in their rows and prompts with update_shot before you order clips.`
 }
 
 /** What each shot shows, in the words of its row and its prompt. */

@@ -120,7 +120,7 @@ export function renameInStories(
   const said = words.join(', ')
   const renamed = followChange(() => {
     const names = listNames(store, before)
-    const plan = (newNames: Readonly<Record<string, string>>) => planNamesInStories(store, before.worldId, newNames, names)
+    const plan = (newNames: Readonly<Record<string, string>>) => planNamesInStories(store, before.worldId, newNames, names, 'dna' in before)
     const isSaid = (word: string) => plan({ [word]: '' }).isSaid
     const hasOwnName = before.name !== changed.name && renameInStory(before.name, inStory, words) === changed.name
     const newNames = { ...inStory, ...(hasOwnName && { [before.name]: changed.name }) }

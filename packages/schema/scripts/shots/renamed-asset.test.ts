@@ -5,7 +5,7 @@ import { identifyPersons } from '../assets/character-forms'
 import { resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
 import { resolveScriptShotSpeakers } from '../mentions/dialogue-speakers'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
-import { callShotByPresentNames, renameInStory, renameScriptAssetsInShots } from './renamed-asset'
+import { callShotByPresentNames, renameScriptAssetsInShots } from './renamed-asset'
 import { mergeGeneratedScriptShots } from './shot-merging'
 import { editScript } from './storyboard-edits'
 
@@ -216,15 +216,6 @@ test('another name is given to the asset alone, also in a text that was edited s
   expect(rename({ ...renamed, shots: [edited] }, ['case']).shots[0]!.visualDescription).toBe(
     'Now a paper case. Snow. The bag is beside the case.',
   )
-})
-
-test.each([
-  ['阿柚', '小满', '阿柚妈妈喊：“阿柚！”阿柚的小羊叫了。', '阿柚妈妈喊：“小满！”小满的小羊叫了。'],
-  ['ナギ', 'ミオ', '「ナギ！」とナギサが呼ぶ。ナギは走る。', '「ミオ！」とナギサが呼ぶ。ミオは走る。'],
-  ['Ann', 'Mira', '“ANN!” Ann Lee calls. Ann hears Joanna.', '“MIRA!” Ann Lee calls. Mira hears Joanna.'],
-  ['信', '小信', '信写了一封信。', '信写了一封信。'],
-])('in a story %s becomes %s also where somebody says it, and nobody else does', (former, name, text, told) => {
-  expect(renameInStory(text, { [former]: name }, ['阿柚妈妈', 'Ann Lee', '信'])).toBe(told)
 })
 
 test.each([
