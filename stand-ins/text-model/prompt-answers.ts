@@ -51,6 +51,7 @@ interface RewrittenPicture {
   visualDescription: string
   formerDescription?: string
   noLongerNamed: string[]
+  isUnchanged?: boolean
 }
 
 interface OpenPlaces {
@@ -119,7 +120,11 @@ export function answerPromptOptimization(user: string) {
       const open = openPlaces.find(isThere)
       const place = open && findPlayedPlace(open, scenes)
       const rewritings = rewritten.filter(isThere)
-      const gone = rewritings.flatMap((picture) => listWhoIsGone(picture, people!, things!))
+      const gone = rewritings.flatMap((picture) =>
+        picture.isUnchanged
+          ? picture.noLongerNamed.filter((name) => !JSON.stringify(given.directorPlan ?? {}).includes(name))
+          : listWhoIsGone(picture, people!, things!),
+      )
       const speaker = openSpeakers.find(isThere)
       const looks = openLooks.filter(isThere).flatMap(listShownLooks)
       const asPlanned = characters.filter(({ name }) => !looks.some(({ planned, shown }) => planned === name && shown !== name))
