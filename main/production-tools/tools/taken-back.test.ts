@@ -148,18 +148,30 @@ test('a new name is in shots and titles at once, and the answer tells where the 
   expect((await call('update_scene', look('Ann Lee'))).warning).toContain('earlier look')
 })
 
-test('whoever renames a short name in the story, too, hears which shots still say it', async () => {
-  const { call, worldId, characterId, shotIds } = await openFilm()
-  await call('create_character', { worldId, name: 'Annie', gender: 'female' })
-  await call('update_character', { characterId, name: 'Old Ann' })
-  const [speaking, other] = shotIds
-  await call('update_shot', { shotId: speaking, prompt: '@Annie waits.', dialogue: 'Annie: Put it in the barn, Ann.' })
-  await call('update_shot', { shotId: other, prompt: '@Annie and @Old Ann wait.' })
-  const inStory = { 'Old Ann': 'Old Eve', Ann: 'Eve' }
-  const told = expect.stringContaining(`"Ann" is still said in ${speaking}.`)
-  expect(await call('update_character', { characterId, name: 'Old Eve', inStory })).toMatchObject({ warning: told })
-  await call('update_shot', { shotId: speaking, dialogue: 'Annie: Put it in the barn, Eve.' })
-  expect((await call('update_character', { characterId, inStory })).warning).not.toContain('still said')
+test.each([{ inStory: { 'Old Ann': 'Old Eve', Ann: 'Eve' } }, {}])(
+  'whoever gives somebody another name hears which shots still say a short one, with %j',
+  async (inStory) => {
+    const { call, worldId, characterId, shotIds } = await openFilm()
+    await call('create_character', { worldId, name: 'Annie', gender: 'female' })
+    await call('update_character', { characterId, name: 'Old Ann' })
+    const [speaking, other] = shotIds
+    await call('update_shot', { shotId: speaking, prompt: '@Annie waits.', dialogue: 'Annie: Put it in the barn, Ann.' })
+    await call('update_shot', { shotId: other, prompt: '@Annie and @Old Ann wait.' })
+    const told = expect.stringContaining(`"Ann" is still said in ${speaking}.`)
+    expect(await call('update_character', { characterId, name: 'Old Eve', ...inStory })).toMatchObject({ warning: told })
+    await call('update_shot', { shotId: speaking, dialogue: 'Annie: Put it in the barn, Eve.' })
+    expect((await call('update_character', { characterId, ...inStory })).warning ?? '').not.toContain('still said')
+  },
+)
+
+test('whoever makes a woman of a man hears which shots may still tell of him', async () => {
+  const { call, characterId, shotIds } = await openFilm()
+  await call('update_shot', { shotId: shotIds[0], prompt: '@Ann shuts the door behind her.' })
+  const { gender } = await call('update_character', { characterId, gender: null })
+  const change = async (next: string) => (await call('update_character', { characterId, gender: next })).warning
+  expect(gender).toBe(null)
+  expect(await change('female')).not.toContain('may still tell')
+  expect(await change('male')).toContain(`somebody female, as in "her": ${shotIds[0]}`)
 })
 
 test('a name of one character is changed where it surely is one, and the answer tells where it may be another word', async () => {
