@@ -5,6 +5,7 @@ import { maskQuotedDialogue } from '#schema/production/voices/dialogue'
 import { findNonOverlappingAssetNames, isSingleCharacter, listWords } from '#schema/prompts/mentions/asset-name-search'
 import { withoutLine } from '#schema/prompts/told-lines'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
+import { listNamedAfter } from '#schema/scripts/assets/character-forms'
 import { isProperName } from '#schema/scripts/mentions/mention-candidates'
 import { saysName } from '#schema/scripts/shots/former-names'
 import { renameInStory } from '#schema/scripts/shots/renamed-story'
@@ -46,8 +47,10 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   const next = story?.formerNames
     ? `To change it, too, make this call again with inStory ${JSON.stringify(newNames)}.`
     : story && tellToRewrite(story)
+  const namedAfter = listNamedAfter([], { former: name, name: former }, listAssets(store, changed)).map(({ asset }) => asset.name)
   const told = [
     isShown && `The shots, their prompts and the storyboard say ${name} now.`,
+    namedAfter.length > 0 && `The new name is also in ${nameThem(namedAfter)}.`,
     ownWordsIn.length > 0 && `Clips with prompts of their own still say ${former}: ${nameThem(ownWordsIn)}.`,
     spokenIn.length > 0 && `Somebody still says "${former}" in ${nameThem(spokenIn)}.`,
     describing.length > 0 && `The World's texts on ${nameThem(describing.map((other) => other.name))} still say ${former}.`,

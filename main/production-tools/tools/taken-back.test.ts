@@ -174,6 +174,20 @@ test('whoever makes a woman of a man hears which shots may still tell of him', a
   expect(await change('male')).toContain(`somebody female, as in "her": ${shotIds[0]}`)
 })
 
+test("somebody's hat goes by their new name, and by the former one once that is taken back", async () => {
+  const { call, worldId, characterId, shotIds, store } = await openFilm()
+  const { id: propId } = await call('create_prop', { worldId, name: "Ann's hat" })
+  await call('update_shot', { shotId: shotIds[0], prompt: "@Ann puts on @Ann's hat." })
+  const readTexts = () => [store.repositories.worlds.requireProp(propId).name, store.production.getShot(shotIds[0]!)!.prompt]
+  const { replaced, warning } = await call('update_character', { characterId, name: 'Mira' })
+  expect([readTexts(), warning]).toEqual([
+    ["Mira's hat", "@Mira puts on @Mira's hat."],
+    expect.stringContaining("The new name is also in Mira's hat."),
+  ])
+  await call('update_character', { characterId, ...replaced })
+  expect(readTexts()).toEqual(["Ann's hat", "@Ann puts on @Ann's hat."])
+})
+
 test('a name of one character is changed where it surely is one, and the answer tells where it may be another word', async () => {
   const { call, worldId, shotIds, store } = await openFilm()
   const { id: characterId } = await call('create_character', { worldId, name: '光', gender: 'male' })
@@ -208,17 +222,17 @@ test('a story is given a new name only where that can be taken back, also when t
 
 test("somebody's house has their new name in the story once it is called by it, and the answer tells where the former one is left", async () => {
   const { call, worldId, characterId, projectId, episodeId, node } = await openFilm()
-  const { id: sceneId } = await call('create_scene', { worldId, name: "Ann's house" })
-  await call('sync_episode_to_canvas', { projectId, episodeId, storyText: "Ann sleeps in Ann's house." })
+  const { id: sceneId } = await call('create_scene', { worldId, name: 'House of Ann' })
+  await call('sync_episode_to_canvas', { projectId, episodeId, storyText: 'Ann sleeps in House of Ann.' })
   const text = () => node(episodeIds(episodeId).story).data.text
   const inStory = { Ann: 'Mira' }
   await call('update_character', { characterId, name: 'Mira', inStory })
-  expect(text()).toBe("Mira sleeps in Ann's house.")
-  expect((await call('update_character', { characterId, inStory })).warning).toContain("says Ann only within Ann's house.")
-  const { replaced, warning } = await call('update_scene', { sceneId, name: "Mira's house", inStory })
-  expect([text(), warning]).toEqual(["Mira sleeps in Mira's house.", undefined])
+  expect(text()).toBe('Mira sleeps in House of Ann.')
+  expect((await call('update_character', { characterId, inStory })).warning).toContain('says Ann only within House of Ann.')
+  const { replaced, warning } = await call('update_scene', { sceneId, name: 'House of Mira', inStory })
+  expect([text(), warning]).toEqual(['Mira sleeps in House of Mira.', undefined])
   await call('update_scene', { sceneId, ...replaced })
-  expect(text()).toBe("Mira sleeps in Ann's house.")
+  expect(text()).toBe('Mira sleeps in House of Ann.')
 })
 
 test('a clip that an agent has put another in the place of comes back', async () => {

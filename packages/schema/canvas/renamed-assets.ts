@@ -1,6 +1,6 @@
 import { type GeneratedScript, type GeneratedScriptAsset, getLinkedEntityId } from '../production/generated-script'
 import type { WorldBundle } from '../records/world'
-import { listRenamedLooks } from '../scripts/assets/character-forms'
+import { listNamedAfter } from '../scripts/assets/character-forms'
 import { getScriptAssetCandidates } from '../scripts/mentions/mention-candidates'
 import { isScriptAssetSourceImageWindow } from './asset-windows'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
@@ -37,16 +37,16 @@ function renameInAllScripts(document: CanvasDocument, readName: (asset: Generate
   )
 }
 
-/** The canvas in which assets of a script, by their ids, are called otherwise, with their other looks. No clip is out of date for a name. */
+/** The canvas in which assets of a script, by their ids, are called otherwise, with all that is named after them. No clip is out of date for a name. */
 function renameScriptAssetsOnCanvas(document: CanvasDocument, scriptWindowId: string, names: ReadonlyMap<string, string>): CanvasDocument {
   const script = mapGeneratedScripts(document.windows).get(scriptWindowId)
   const assets = script ? getScriptAssetCandidates(script) : []
   const renamings = assets.flatMap((asset) => {
     const name = names.get(asset.id)
     if (name === undefined || name === asset.name) return []
-    const ofKind = assets.filter(({ kind, id }) => kind === asset.kind && !names.has(id))
-    const looks = listRenamedLooks(ofKind, { former: asset.name, name }, assets)
-    return [{ asset, name }, ...looks.map(({ look, ...renamed }) => ({ asset: look, ...renamed }))]
+    const ofKind = assets.filter(({ kind }) => kind === asset.kind)
+    const others = listNamedAfter(ofKind, { former: asset.name, name }, assets).filter((other) => !names.has(other.asset.id))
+    return [{ asset, name }, ...others]
   })
   if (renamings.length === 0) return document
   const windows = renamings.reduce<CanvasWindow[]>(

@@ -9,7 +9,7 @@ import {
   type WorldAssetKind,
   type WorldBundle,
 } from '#schema/records/world'
-import { listRenamedLooks } from '#schema/scripts/assets/character-forms'
+import { listNamedAfter } from '#schema/scripts/assets/character-forms'
 import { StoredValue } from './stored-value'
 import { now } from './timestamps'
 
@@ -65,7 +65,7 @@ export function changeAsset<Result>(
       if (!asset) continue
       const { name: former } = asset
       const result = change(asset, bundle)
-      if (asset.name !== former) renameLooks(bundle, kind, { former, name: asset.name })
+      if (asset.name !== former) renameNamedAfter(bundle, kind, { former, name: asset.name })
       bundle.world.updatedAt = now()
       return result
     }
@@ -73,10 +73,10 @@ export function changeAsset<Result>(
   })
 }
 
-function renameLooks(bundle: WorldBundle, kind: WorldAssetKind, renaming: { former: string; name: string }): void {
+function renameNamedAfter(bundle: WorldBundle, kind: WorldAssetKind, renaming: { former: string; name: string }): void {
   const listOf = (other: WorldAssetKind) => assetsOf(bundle, other).filter(({ status }) => status !== 'deleted')
-  for (const { look, name } of listRenamedLooks(listOf(kind), renaming, WORLD_ASSET_KINDS.flatMap(listOf))) {
-    Object.assign(look, { name, revision: look.revision + 1, updatedAt: now() })
+  for (const { asset, name } of listNamedAfter(listOf(kind), renaming, WORLD_ASSET_KINDS.flatMap(listOf))) {
+    Object.assign(asset, { name, revision: asset.revision + 1, updatedAt: now() })
   }
 }
 

@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
 import type { CharacterRecord, SceneRecord, WorldAssetKind, WorldBundle, WorldRecord, WorldSummary } from '#schema/records/world'
-import { listRenamedLooks } from '#schema/scripts/assets/character-forms'
+import { listNamedAfter } from '#schema/scripts/assets/character-forms'
 import { getStoredWorld } from './stored-worlds'
 import { worldQueryKeys } from './world-query-keys'
 
@@ -31,9 +31,18 @@ export function showEntityName(cache: QueryClient, worldId: string, kind: WorldA
     const entities: readonly (CharacterRecord | SceneRecord)[] = bundle?.[`${kind}s`] ?? []
     const former = entities.find(({ id }) => id === entityId)?.name
     if (!bundle || former === undefined) return bundle
-    const looks = listRenamedLooks(entities, { former, name }, [...bundle.characters, ...bundle.scenes, ...bundle.props])
-    const names = new Map([[entityId, name], ...looks.map(({ look, name: renamed }): [string, string] => [look.id, renamed])])
-    return { ...bundle, [`${kind}s`]: entities.map((entity) => ({ ...entity, name: names.get(entity.id) ?? entity.name })) }
+    const others = listNamedAfter<CharacterRecord | SceneRecord>(entities, { former, name }, [
+      ...bundle.characters,
+      ...bundle.scenes,
+      ...bundle.props,
+    ])
+    const names = new Map([[entityId, name], ...others.map((other): [string, string] => [other.asset.id, other.name])])
+    const rename = <Entity extends { id: string; name: string }>(entity: Entity) => ({
+      ...entity,
+      name: names.get(entity.id) ?? entity.name,
+    })
+    const { characters, scenes, props } = bundle
+    return { ...bundle, characters: characters.map(rename), scenes: scenes.map(rename), props: props.map(rename) }
   })
 }
 

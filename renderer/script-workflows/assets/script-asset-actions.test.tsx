@@ -219,22 +219,27 @@ test('a name that the world refuses changes nothing, and one that it takes chang
   }
 })
 
-test('a new name is that of the other looks, too, and one undo takes it back from all', async () => {
+test('a new name is that of the other looks and of their hat, too, and one undo takes it back from all', async () => {
   const coat = createSampleAsset({ ...mara, id: 'coat', name: 'Mara·red coat', persona: 'Mara' })
-  const shot = createSampleShot({ index: 1, visualDescription: 'Mara waits.', requiredAssetNames: ['Mara·red coat'] })
+  const hat = createSampleAsset({ id: 'hat', kind: 'prop', name: 'Mara’s hat' })
+  const shot = createSampleShot({ index: 1, visualDescription: 'Mara waits.', requiredAssetNames: ['Mara·red coat', 'Mara’s hat'] })
   const rows = [createSampleShot({ index: 2, visualDescription: 'Mara sits.', requiredAssetNames: ['Mara'] }), shot]
-  const { editor, worldId, generateAll } = await openScript({ script: createSampleScript(rows, { characters: [mara, coat] }) })
+  const { editor, worldId, generateAll } = await openScript({
+    script: createSampleScript(rows, { characters: [mara, coat], props: [hat] }),
+  })
   await generateAll()
   const readNames = async () => [
     ...readScriptData(editor, 'script')!.script!.shots.flatMap(({ requiredAssetNames }) => requiredAssetNames),
     ...(await requireWorld(worldId)).characters.map(({ name }) => name),
+    ...(await requireWorld(worldId)).props.map(({ name }) => name),
   ]
   const steps = [() => renameScriptAsset(editor, 'script', 'mara', 'Nora'), async () => editor.undo(), async () => editor.redo()]
   for (const [index, name] of ['Nora', 'Mara', 'Nora'].entries()) {
     await steps[index]!()
     editor.set({ activeWorld: await requireWorld(worldId) })
     assetPasses(editor).syncAssets()
-    await expect.poll(readNames).toEqual([name, `${name}·red coat`, name, `${name}·red coat`])
+    const named = [`${name}·red coat`, `${name}’s hat`]
+    await expect.poll(readNames).toEqual([name, ...named, name, ...named])
   }
 })
 

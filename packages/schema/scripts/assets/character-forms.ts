@@ -10,7 +10,7 @@ import { cleanDialogueSpeakerLabel, maskQuotedDialogue } from '../../production/
 import { resolveSpeechDelivery } from '../../production/voices/speech-mode'
 import { areOfOneAge, isUnderage } from '../../production/voices/voice-age'
 import { readString, toText, toTexts } from '../../record-reading'
-import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+import { holdsAssetName, isSingleCharacter, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 
 // Who or what changes for good has a picture for each look: "Della" and "Della·cropped curls", "the sword" and "the sword·broken".
 // A shot shows one of them.
@@ -28,23 +28,34 @@ interface NamedLook {
 }
 
 /**
- * What the looks of a person, place or thing are called once that has another name: "Della·cropped curls" is Della's, whatever Della is
- * called. A look keeps its name where somebody else has the new one already.
+ * What the looks of a person, place or thing are called once that has another name, and all that is called after it: "Della·cropped curls" and
+ * "Della's hat" are Della's, whatever Della is called. They keep their names where something else has the new one already.
  */
-export function listRenamedLooks<Look extends NamedLook>(
-  assets: readonly Look[],
-  { former, name }: { former: string; name: string },
-  taken: readonly { id: string; name: string }[] = assets,
-): { look: Look; name: string }[] {
-  return assets.flatMap((look) => {
-    // The renamed one itself, which may be called "林夏（二十四岁）" now.
-    if (look.name === name) return []
-    const person = splitFormName(look.name)?.person ?? ''
-    const isWholeName = normalizeMentionText(look.persona ?? readString(look.dna, 'persona')) === normalizeMentionText(look.name)
-    if (isWholeName || normalizeMentionText(person) !== normalizeMentionText(former)) return []
-    const renamed = name + look.name.trim().slice(person.length)
-    return findDuplicateName(taken, renamed, look.id) ? [] : [{ look, name: renamed }]
-  })
+export function listNamedAfter<Asset extends NamedLook>(
+  ofKind: readonly Asset[],
+  renaming: { former: string; name: string },
+  all: readonly Asset[],
+): { asset: Asset; name: string }[] {
+  const looks = ofKind.flatMap((asset) => ({ asset, name: renameLook(asset, renaming) }))
+  const belongings = all.map((asset) => ({ asset, name: renameBelonging(asset.name, renaming) }))
+  return [...looks, ...belongings].flatMap(({ asset, name }) => (name && !findDuplicateName(all, name, asset.id) ? { asset, name } : []))
+}
+
+function renameLook(look: NamedLook, { former, name }: { former: string; name: string }): string | undefined {
+  // The renamed one itself, which may be called "林夏（二十四岁）" now.
+  if (look.name === name) return undefined
+  const person = splitFormName(look.name)?.person ?? ''
+  const isWholeName = normalizeMentionText(look.persona ?? readString(look.dna, 'persona')) === normalizeMentionText(look.name)
+  if (isWholeName || normalizeMentionText(person) !== normalizeMentionText(former)) return undefined
+  return name + look.name.trim().slice(person.length)
+}
+
+/** "蓮の花" is a flower. Ann's house is also that of Ann Lee, and stays so when she is only Ann again. */
+function renameBelonging(belonging: string, { former, name }: { former: string; name: string }): string | undefined {
+  const owner = splitFormName(name)?.person ?? name
+  const rest = belonging.startsWith(former) ? belonging.slice(former.length) : ''
+  const isOther = !holdsAssetName(owner, former) && !holdsAssetName(former, owner)
+  return /^(?:['’]s?\s|的|の)/u.test(rest) && isOther && !isSingleCharacter(former) ? owner + rest : undefined
 }
 
 const LOOK_OF_AGE = {
