@@ -20,7 +20,7 @@ import { isTold, noteToldText } from '../canvas/told-texts'
 import { findShortRows } from '../canvas/shot-rows'
 import { changeShotsUndoably } from '../canvas/undo-shots'
 import { warnOfUnmeantAssets } from '../canvas/unnamed-assets'
-import { findClip, findClipData, findNewerText, findStoryboardText, readPlayedSeconds } from '../canvas/video-target'
+import { findClip, findClipData, findNewerText, findStoryboardText, readFilmCut, readPlayedSeconds } from '../canvas/video-target'
 import { findStoryboardRow } from '../canvas/written-shot'
 import { warnOfLongClip } from '../generation/clip-limits'
 import { normalizeShotPolicy, settleContract } from '../generation/shot-policy'
@@ -29,6 +29,7 @@ import { findShot, nameThem, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
 import { replacedFields } from '../replaced-fields'
 import { PROMPT_HAS_TO_FOLLOW, SHOT_PROMPT, shotFields, storyboardRow } from './episode-tools'
+import { warnOfBrokenLines } from './film-warnings'
 import { readContributedReferences, readShotReferences } from './shot-references'
 
 const ids = z.array(z.string()).optional()
@@ -91,6 +92,7 @@ export const shotTools = {
     async run({ shotId, rows: asked = {}, ...given }, services) {
       const { localStore: store } = services
       const { shot: stored } = store.production.requireShot(shotId)
+      const formerCut = followChange(() => readFilmCut(store, shotId))
       const rows = given.sceneId === undefined ? asked : placeRows(store, shotId, given.sceneId, asked)
       const isRowChanged = Object.keys(rows).length > 0
       const formerSeconds = Object.values(rows).includes(null) ? followChange(() => readPlayedSeconds(store, shotId)) : undefined
@@ -133,6 +135,8 @@ export const shotTools = {
         isTimedAnew && readStoryboard(store, shotId, findShortRows),
         tooLong,
         warnOfOlderClip(store, shotId, formerSeconds),
+        // The film plays the finished clip, with all that it says, only for as long as its rows are now.
+        formerCut && warnOfBrokenLines(formerCut.clips, followChange(() => readFilmCut(store, shotId))?.clips ?? [], formerCut.document),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
       const fields = replacedFields(stored, shot, Object.keys(setFields(result.patch)))
