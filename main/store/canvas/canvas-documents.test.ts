@@ -108,7 +108,7 @@ test('a page’s last save keeps what others have stored since, and starts a can
   expect(() => store.canvas.mergeCanvasDocument(id, canvas('mine'), null)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
 })
 
-test('a project begins in the format of the older one that was changed last, whatever the sample, a damaged one and newer ones have', () => {
+test('a project begins in the format of the older one that was changed last, in its own world first, whatever the sample, a damaged one and newer ones have', () => {
   const store = openTestStore()
   const ids = ['upright', 'square', 'sample', 'damaged', 'now', 'newer'].map((name) => store.projects.createProject(name).id)
   const [upright, square, sample, damaged, now, newer] = ids as [string, string, string, string, string, string]
@@ -133,6 +133,19 @@ test('a project begins in the format of the older one that was changed last, wha
   expect(reopened.canvas.getFormerFormat(now)).toBe('1:1')
   save(upright, '16:9')
   expect(readFormat()).toBe('16:9')
+
+  const joinWorld = (name: string, ...members: string[]) => {
+    const { id } = store.worlds.createWorld({ name })
+    for (const member of members) store.projects.setProjectActiveWorldId(member, id)
+  }
+  joinWorld('Bathhouse', square, newer, now)
+  joinWorld('Lighthouse', upright)
+  save(square, '1:1')
+  save(newer, '4:3')
+  save(upright, '9:16')
+  expect(readFormat()).toBe('1:1')
+  joinWorld('Not filmed yet', now)
+  expect(readFormat()).toBe('9:16')
 })
 
 const saves = [

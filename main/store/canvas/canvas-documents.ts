@@ -73,12 +73,14 @@ export class CanvasDocuments {
   }
 
   /**
-   * What a project's first storyboard begins with: the format of the latest one in the project that was changed last. What is made in newer
-   * projects leaves a storyboard as it is. Null where nobody has filmed before.
+   * What a project's first storyboard begins with: the format of the latest one in the project that was changed last, of those in its world, or
+   * else of all. What is made in newer projects leaves a storyboard as it is. Null where nobody has filmed before.
    */
   getFormerFormat(projectId: string): VideoAspectRatioId | null {
-    const { createdAt } = this.#core.requireProject(projectId)
-    for (const { id } of this.#core.repositories.projects.list().filter((project) => project.createdAt < createdAt)) {
+    const { createdAt, activeWorldId } = this.#core.requireProject(projectId)
+    const former = this.#core.repositories.projects.list().filter((project) => project.createdAt < createdAt)
+    const ofWorld = former.filter((project) => activeWorldId && project.activeWorldId === activeWorldId)
+    for (const { id } of [...ofWorld, ...former]) {
       const format = this.#readFormat(id)
       if (format) return format
     }
