@@ -98,7 +98,7 @@ const RULES_OF_CANDIDATES = [
 
 const RULES_OF_FRAMES = [
   'perhaps: people and things that these shots may show or only tell of.',
-  'unseen: each of them that isn\'t to be seen in some of its shots, with the numbers of those; an empty list when all are seen. Whoever is only heard, remembered, read of, or in a drawing, painting, or photo isn\'t, nor is Tom in "Tom\'s letter", nor anybody whom the frame doesn\'t mean: "Ann, a young woman" shows no other woman who is called "young woman". Whoever else somebody looks at, speaks to, or stands before is, and so is who goes unmentioned, unless the sound has them elsewhere: at the door, or in the next room.',
+  'unseen: each of them that isn\'t to be seen in some of its shots, with the numbers of those; an empty list when all are seen. Whoever is only heard, remembered, read of, or in a drawing, painting, or photo isn\'t, nor is Tom in "Tom\'s letter", nor anybody or anything that the frame doesn\'t mean: "Ann, a young woman" shows no other woman who is called "young woman", and lanterns over a street are no lantern that somebody carries. Whoever else somebody looks at, speaks to, or stands before is, and so is who goes unmentioned, unless the sound has them elsewhere: at the door, or in the next room.',
 ]
 
 const RULE_OF_NARRATION =
