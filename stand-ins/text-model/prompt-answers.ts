@@ -11,7 +11,7 @@ import {
   VIDEO_TIMELINE_SILENCE,
   type VideoPromptTimelineRange,
 } from '#schema/prompts/timeline/timed-video-prompt'
-import { tellOtherClothes } from '#schema/prompts/video/video-reference-bindings'
+import { tellOtherLooks } from '#schema/prompts/video/video-reference-bindings'
 import { toText } from '#schema/record-reading'
 import type { TextLanguage } from '#schema/text-language'
 import { readPayload } from './request-reading'
@@ -228,7 +228,8 @@ function tellClothes({ visualDescription }: RequestedCut, characters: readonly D
     Math.max(...[name, ...aliases].map((called) => garment.input.slice(0, garment.index).lastIndexOf(called)))
   const wearer = characters.filter((character) => placeOf(character) >= 0).sort((one, other) => placeOf(other) - placeOf(one))[0]
   const kind = /\w+$/u.exec(clothes)?.[0] ?? clothes.slice(-2)
-  return wearer?.clothing && !wearer.clothing.includes(kind) ? tellOtherClothes[language](`@${wearer.name}`, clothes) : ''
+  const wears = { en: 'wears ', zh: '身穿' }[language]
+  return wearer?.clothing && !wearer.clothing.includes(kind) ? tellOtherLooks[language](`@${wearer.name}`, wears + clothes) : ''
 }
 
 const AWAY = String.raw`(?:look|point|star|gaz|glanc|think|dream|speak|talk)\w*(?: \w+)?`

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { composeCloudVideoPromptSections, composeProviderVideoPrompt } from './provider-video-prompt'
 import { videoPromptContextToJson } from './video-prompt-context'
 import { VIDEO_PROMPT_TRUNCATION_MARKER } from './video-prompt-length'
-import { composeVideoReferenceBindings, tellOtherClothes } from './video-reference-bindings'
+import { composeVideoReferenceBindings, tellOtherLooks } from './video-reference-bindings'
 
 const scene = { referenceRole: 'scene', referenceName: 'Harbour', mentionText: '@Harbour' } as const
 const voice = { mediaKind: 'audio', speakerName: 'Lin' } as const
@@ -98,25 +98,27 @@ test('a stored context has nothing empty', () => {
   expect(videoPromptContextToJson({ tone: '', physicalConstraints: [] })).toBeUndefined()
 })
 
-test.each(['en', 'zh'] as const)(
-  'clothes that a shot gives somebody take the place of those in their picture, and nobody else’s, %s',
-  (locale) => {
-    const wardrobe = { en: 'grey coat', zh: '灰色大衣' }[locale]
+test.each([
+  { locale: 'en', picture: 'grey coat', looks: 'wears a red cape' },
+  { locale: 'en', picture: 'hair in a long braid', looks: 'has a shaved head' },
+  { locale: 'zh', picture: '灰色大衣', looks: '身穿红色斗篷' },
+  { locale: 'zh', picture: '黑色长辫', looks: '剃了光头' },
+] as const)(
+  'looks that a shot gives somebody take the place of those in their picture, and nobody else’s: $looks',
+  ({ locale, picture, looks }) => {
     const references = Array.from({ length: 11 }, (_, at) => ({
       referenceRole: 'character' as const,
       referenceName: `Ann${at}`,
       mentionText: `@Ann${at}`,
-      performanceSummary: wardrobe,
+      performanceSummary: picture,
     }))
     const bind = (prompt: string) => composeProviderVideoPrompt({ prompt, references, locale }).split('\n').slice(1, 12)
     const usual = bind('@Ann0, @Ann10')
-    const told = `@Ann0, @Ann10. ${tellOtherClothes[locale]('@Ann10', 'a red cape')}`
-    const dressed = bind(told)
-    expect(bind(told.replace('wears', 'is wearing').replace('身穿', '身着'))).toEqual(dressed)
-    expect(dressed.filter((line) => !usual.includes(line))).toEqual([
-      expect.stringMatching(/^@Image11=[^]*(?:clothes that the shot tells|镜头写明的服装)/u),
+    const changed = bind(`@Ann0, @Ann10. ${tellOtherLooks[locale]('@Ann10', looks)}`)
+    expect(changed.filter((line) => !usual.includes(line))).toEqual([
+      expect.stringMatching(/^@Image11=[^]*(?:looks that the shot tells|镜头写明的服装、发型)/u),
     ])
-    expect(dressed[10]).not.toContain(wardrobe)
-    expect(usual[10]).toContain(wardrobe)
+    expect(changed[10]).not.toContain(picture)
+    expect(usual[10]).toContain(picture)
   },
 )

@@ -4,6 +4,7 @@ import { withoutReviewRequests } from '../../production/shots/shot-link-fallback
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import { nameShotSize } from '../../production/shots/shot-size'
 import { tellAgeOfLight } from '../../production/shots/times-of-day'
+import { estimateSpeechSeconds } from '../../production/voices/speech-estimate'
 import { resolveSpeechDelivery } from '../../production/voices/speech-mode'
 import { toText } from '../../record-reading'
 import type { TextLanguage } from '../../text-language'
@@ -42,7 +43,7 @@ export function compactOptimizationShot(shot: GeneratedScriptShot, script: Gener
     id: shot.id,
     index: shot.index,
     durationSeconds: shot.durationSeconds,
-    ...(!grouped && { ...tellShotContent(shot, language), ...tellAgeOfLight(shot) }),
+    ...(!grouped && { ...tellShotContent(shot, language), ...tellAgeOfLight(shot), ...tellPaceOfLine(shot) }),
     visualDescription: unlessSheet(shot.visualDescription),
     timelineSegments: shot.timelineSegments?.map((segment) => compactOptimizationTimelineSegment(segment, script, language)),
     sourceEvidence: unlessSheet(shot.sourceEvidence),
@@ -66,6 +67,11 @@ function tellShotContent(source: GeneratedScriptShot | GeneratedScriptTimelineSe
     shotSize: nameShotSize(shotSize, language),
     speechMode: speechMode && resolveSpeechDelivery(speechMode, dialogueOrNarration),
   }
+}
+
+/** A cut that was lengthened for its line has no more room than that, though its plan may begin with something else. */
+function tellPaceOfLine({ dialogueOrNarration, durationSeconds }: GeneratedScriptShot | GeneratedScriptTimelineSegment) {
+  return durationSeconds - estimateSpeechSeconds(dialogueOrNarration) < 0.5 ? { lineFillsCut: true } : {}
 }
 
 function compactOptimizationTimelineSegment(
@@ -95,6 +101,7 @@ function compactOptimizationTimelineSegment(
     speechMode: segment.speechMode,
     speakerName: segment.speakerName,
     ...tellShotContent(segment, language),
+    ...tellPaceOfLine(segment),
     transitionIn: segment.transitionIn,
     continuityIn: segment.continuityIn,
     continuityOut: segment.continuityOut,

@@ -4,7 +4,10 @@ import { syncScriptShotAssetReferences } from '../mentions/script-asset-mentions
 import { createSampleVideoScript } from '../../prompts/video/sample-video-shots'
 import { composeGeneratedScriptShotPromptFromFields } from '../../prompts/writing/script-shot-prompt'
 import { prepareOptimizedVideoPrompt } from '../../prompts/writing/optimized-video-prompt'
-import { createSampleShot } from '../sample-scripts'
+import { createSampleScript, createSampleShot } from '../sample-scripts'
+import { mergeScriptShotsById } from '../shots/shot-merging'
+import { editScript } from '../shots/storyboard-edits'
+import { writeRow } from '../shots/storyboard-rows'
 import { attachSingleShotTimeline } from '../shots/timeline-segment'
 import { buildVideoPromptOptimizationRequest, type VideoPromptOptimizationInput } from './video-prompt-optimization'
 
@@ -77,6 +80,24 @@ test('a clip of one shot is told how long the film shows it, and not how long it
   const prompt = composeGeneratedScriptShotPromptFromFields(unit, createScript())
   const { payload } = request({ prompt, sourceScript: { ...createScript(), shots: [unit] }, sourceScriptShotId: unit.id })
   expect(payload.timelineContract.draftIssuesToRepair[0].missing).toContain('camera-start')
+})
+
+test('a cut that a longer line has lengthened is told to have no time for anything else', () => {
+  const rows = [1, 2].map((index) => createSampleShot({ id: `${index}`, index, durationSeconds: 4, editorialDurationSeconds: 2.5 }))
+  const alone = createSampleScript(rows)
+  const together = editScript(alone, (before) => ({ ...before, ...mergeScriptShotsById(before.shots, ['1', '2']) }))
+  const tell = (sourceScript: GeneratedScript) => {
+    const { currentShot } = request({ sourceScript, sourceScriptShotId: '1' }).payload
+    return (currentShot.timelineSegments ?? [currentShot]).map((cut: { lineFillsCut?: boolean }) => Boolean(cut.lineFillsCut))
+  }
+  for (const [script, filled, free] of [
+    [alone, [true], [false]],
+    [together, [true, false], [false, false]],
+  ] as const) {
+    const say = (line: string) => editScript(script, (before) => writeRow(before, '1', 'dialogueOrNarration', line))
+    expect(tell(say('陆景川：“我在这条街上等了你整整三年，你却连一封信都没有写过。”'))).toEqual(filled)
+    expect(tell(say('陆景川：“走。”'))).toEqual(free)
+  }
 })
 
 test('a cut holds pose and position only where the story goes on in the same place', () => {
