@@ -55,7 +55,7 @@ import { liveAgentWork } from '../generation/shown-run'
 import { expectedRevision, id, waitSeconds } from '../input-fragments'
 import { findWrittenFilm, isTaken } from '../taken-destination'
 import { defineTool } from '../tool'
-import { identifyCut, warnOfBrokenLines, warnOfFilm, warnOfLaterCut, warnOfOtherFiles } from './film-warnings'
+import { identifyCut, warnOfBrokenLines, warnOfFilm, warnOfLaterCut, warnOfLeftSounds, warnOfOtherFiles } from './film-warnings'
 import { completeClip, timelineClip } from './given-clips'
 
 export const MAX_CLIPS = 200
@@ -110,7 +110,12 @@ export const compositionTools = {
       const replaced = windowId && replacedTimeline(node, shown)
       const result = prepareComposition(data, undefined, settled.windows)
       const cut = readCompositionClips(data.clips)
-      const warnings = [warnOfOtherFiles(given, cut), warnOfBrokenLines(stored, cut, settled), warnOfFilm(store, result)]
+      const warnings = [
+        warnOfOtherFiles(given, cut),
+        warnOfBrokenLines(stored, cut, settled),
+        warnOfLeftSounds(stored, cut),
+        warnOfFilm(store, result),
+      ]
       return {
         windowId: node.id,
         data: countMissingShots(data, node.id, settled),

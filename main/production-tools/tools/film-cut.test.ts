@@ -81,6 +81,22 @@ test('an agent that cuts a clip in the middle of a line hears of it once, and of
   expect(await warnAt({ trimStart: 0.8, trimEnd: 1 })).toBeUndefined()
 })
 
+test('an agent that shortens the film before a sound hears once where the pictures are with which it began and ended', async () => {
+  const { tone, cut, first, second } = await openFilm()
+  const bell = { id: 'bell', blobHash: await tone(2), label: 'Bell', track: 102, startOffset: 1, trimEnd: 0.5 }
+  const music = { id: 'music', blobHash: await tone(5), label: 'Music', track: 101, trimEnd: 2 }
+  const lay = async (firstSeconds: number, sound: object) =>
+    (await cut([{ id: first.id, trimEnd: firstSeconds }, { id: second.id }, { id: 'music' }, { id: 'bell', ...sound }])).warning ?? ''
+  await cut([{ id: first.id }, { id: second.id }, music, bell])
+  const told =
+    'Bell stays from 1.0 to 1.5 s of the film, but the picture with which it began is at 0.6 s now, and the picture with which it ended is at 1.1 s now.'
+  const warning = await lay(0.6, {})
+  expect(warning).toContain(told)
+  expect(warning).not.toContain('Music stays')
+  expect(await lay(0.6, {})).not.toContain('Bell')
+  expect(await lay(1, { startOffset: 1.2 })).not.toContain('Bell')
+})
+
 test('another file takes the place of a clip: music stays as loud and ends with the film, and comes back as it was', async () => {
   const { call, tone, cut, clips, first, second, storeClip, projectId, windowId } = await openFilm()
   const shots = [{ id: first.id }, { id: second.id }]

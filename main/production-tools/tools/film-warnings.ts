@@ -2,6 +2,9 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import {
   type CompositionClip,
   findSoundEnd,
+  getClipEnd,
+  getClipStart,
+  getCompositionDuration,
   getSecondsWithoutPicture,
   isMainTrackClip,
   readCompositionClips,
@@ -76,6 +79,45 @@ export function warnOfBrokenLines(
     })
   })
   return broken.length > 0 ? `The cut breaks off what is said: ${nameThem(broken)}.` : undefined
+}
+
+/** A sound under the pictures stays where it is when those before it become shorter. Whoever laid it under one of them hears where that is now. */
+export function warnOfLeftSounds(former: readonly CompositionClip[], clips: readonly CompositionClip[]): string | undefined {
+  const filmEnd = getCompositionDuration(former.filter(isMainTrackClip))
+  const left = clips.flatMap((sound) => {
+    const before = former.find(({ id }) => id === sound.id)
+    const [start, end] = [getClipStart(sound), getClipEnd(sound)]
+    if (isMainTrackClip(sound) || !before || getClipStart(before) !== start || getClipEnd(before) !== end) return []
+    const places = [
+      start > 0 && tellMovedPicture(former, clips, start, FRAME, 'began'),
+      end < filmEnd && tellMovedPicture(former, clips, end, -FRAME, 'ended'),
+    ].filter(Boolean)
+    const name = sound.label || 'A sound'
+    return places.length > 0
+      ? `${name} stays from ${start.toFixed(1)} to ${end.toFixed(1)} s of the film, but ${places.join(', and ')}.`
+      : []
+  })
+  return left.length > 0 ? `${left.join(' ')} Unless the user wants that, move it with update_composition.` : undefined
+}
+
+/** What lies at a cut belongs to the picture on its own side. */
+const FRAME = 0.04
+
+function tellMovedPicture(
+  former: readonly CompositionClip[],
+  clips: readonly CompositionClip[],
+  second: number,
+  inside: number,
+  did: string,
+) {
+  const isShown = (clip: CompositionClip) =>
+    isMainTrackClip(clip) && getClipStart(clip) <= second + inside && second + inside < getClipEnd(clip)
+  const shown = former.find(isShown)
+  const present = clips.find(({ id }) => id === shown?.id)
+  if (!shown || !present) return undefined
+  const now = getClipStart(present) + second - getClipStart(shown) + (shown.trimStart ?? 0) - (present.trimStart ?? 0)
+  const isLeft = now + inside >= getClipStart(present) && now + inside <= getClipEnd(present)
+  return isLeft && Math.abs(now - second) > SILENCE && `the picture with which it ${did} is at ${now.toFixed(1)} s now`
 }
 
 /** Somebody has chosen the format, for a phone or a platform, and may not know that the clips have another. */

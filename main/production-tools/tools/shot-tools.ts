@@ -29,7 +29,7 @@ import { findShot, nameThem, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
 import { replacedFields } from '../replaced-fields'
 import { PROMPT_HAS_TO_FOLLOW, SHOT_PROMPT, shotFields, storyboardRow } from './episode-tools'
-import { warnOfBrokenLines } from './film-warnings'
+import { warnOfBrokenLines, warnOfLeftSounds } from './film-warnings'
 import { readContributedReferences, readShotReferences } from './shot-references'
 
 const ids = z.array(z.string()).optional()
@@ -125,6 +125,7 @@ export const shotTools = {
       const isAtFormerTime = Object.entries(presentRows ?? {}).some(
         ([number, row]) => row?.light && row.place && !formerRows?.[number]?.place && isOfOtherTime(row.light, row.place),
       )
+      const cut = followChange(() => readFilmCut(store, shotId))?.clips ?? []
       const warnings = [
         given.prompt && !isKnown && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
         untoldText && (isRowChanged && isKnown ? PROMPT_HAS_TO_FOLLOW : `${PROMPT_IS_OLDER}\n${untoldText}`),
@@ -136,7 +137,8 @@ export const shotTools = {
         tooLong,
         warnOfOlderClip(store, shotId, formerSeconds),
         // The film plays the finished clip, with all that it says, only for as long as its rows are now.
-        formerCut && warnOfBrokenLines(formerCut.clips, followChange(() => readFilmCut(store, shotId))?.clips ?? [], formerCut.document),
+        formerCut && warnOfBrokenLines(formerCut.clips, cut, formerCut.document),
+        formerCut && warnOfLeftSounds(formerCut.clips, cut),
       ]
       const warning = warnings.filter(Boolean).join('\n') || undefined
       const fields = replacedFields(stored, shot, Object.keys(setFields(result.patch)))
