@@ -16,6 +16,8 @@ import { numberOr, toText } from '#schema/record-reading'
 import type { TextLanguage } from '#schema/text-language'
 import { resolveScriptGenerationSelection } from '#schema/canvas/generation-selection'
 import { isCurrentVideoPromptContext } from '#schema/canvas/script-videos/prompt-context'
+import { readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import type { GuideBoardPlan } from './board-plan'
 import { buildStoryboardGuideBoardPrompt, resolveStoryboardGuideBoardLayout } from './board-prompt'
 import {
@@ -39,6 +41,7 @@ export interface GuideBoardSurroundings {
   locale: TextLanguage
   worldId: string | undefined
   defaultMode: GenerationMode
+  showAspectRatioId?: VideoAspectRatioId | undefined
 }
 
 const GAP_BETWEEN_BOARDS = 32
@@ -50,7 +53,7 @@ export function writeGuideBoard(document: CanvasDocument, plan: GuideBoardPlan, 
   const references = video
     ? getStoryboardGuideBoardVideoReferenceWindows(document, video)
     : getShotReferenceWindows(document, scriptNode.id, script, shot)
-  const data = setFields({ ...board?.data, ...describeBoard(plan, references, surroundings) })
+  const data = setFields({ ...board?.data, ...describeBoard(document, plan, references, surroundings) })
   const place = (!board || plan.standsAtVideo) && findBoardPlace(document, plan)
   const zIndex = document.windows.reduce((top, window) => Math.max(top, window.zIndex), 0) + 1
   const base = board ?? { id: createId('window'), type: 'image-generation', x: 0, y: 0, ...getDefaultMediaNodeSize(), zIndex }
@@ -78,17 +81,19 @@ const NO_IMAGE: ImageGenerationData = {
 }
 
 function describeBoard(
+  { windows }: CanvasDocument,
   plan: GuideBoardPlan,
   references: readonly CanvasWindow[],
   surroundings: GuideBoardSurroundings,
 ): ImageGenerationData {
   const { scriptNode, shot, video } = plan
-  const { title, description, locale, defaultMode } = surroundings
+  const { title, description, locale, defaultMode, showAspectRatioId } = surroundings
   const own = plan.board?.data ?? {}
   const script = video ? describeFromVideo(plan, video, references, locale) : plan.script
   const source = { script, shotId: shot.id }
   const userInstruction = toText(own.storyboardGuideUserInstruction) || undefined
-  const { aspectRatioId } = resolveStoryboardGuideBoardLayout(resolveStoryboardGuideBoardShot(script, shot.id))
+  const filmAspectRatioId = video?.data.aspectRatioId ?? readStoryboardFormat(windows, scriptNode.id, showAspectRatioId)
+  const { aspectRatioId } = resolveStoryboardGuideBoardLayout(resolveStoryboardGuideBoardShot(script, shot.id), filmAspectRatioId)
   const chooser = own.generationModeSelectionSource === 'manual' ? own : scriptNode.data
   return {
     status: own.status ?? 'idle',
@@ -97,6 +102,7 @@ function describeBoard(
       ...source,
       locale,
       userInstruction,
+      filmAspectRatioId,
       referenceBindings: video ? references.map(getReferenceBinding) : [],
     }),
     aspectRatioId,

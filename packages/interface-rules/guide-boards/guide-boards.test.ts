@@ -5,7 +5,7 @@ import { signGuideBoardVideo } from '../canvas/guide-board-sources'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { rectsIntersect } from '../layout/canvas-selection'
 import { createSampleConnection, createSampleDocument, createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
-import type { GeneratedScript } from '#schema/production/generated-script'
+import type { GeneratedScript, GeneratedScriptTimelineSegment } from '#schema/production/generated-script'
 import { createLighthouseScript, createRainNightScript, createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { editScript } from '#schema/scripts/shots/storyboard-edits'
 import { prepareImageRequest } from '../image-run/image-request'
@@ -95,6 +95,36 @@ test("a video's board stands free and outside its group, and follows the prompt 
   expect([...document.windows, ...document.groups].filter((box) => rectsIntersect(box, board))).toEqual([])
   expect(board.data.prompt).toContain('Follow the current video-card prompt exactly; angle')
 })
+
+const cut = (startSeconds: number, text: string) =>
+  `[${startSeconds}-${startSeconds + 3}s] Hard cut\nScene: Boiler room\nFrame: ${text}\n${'Lighting: lamp. '.repeat(9)}\n`
+const cuts = [0, 3, 6].map((startSeconds) => ({ startSeconds, endSeconds: startSeconds + 3 }) as GeneratedScriptTimelineSegment)
+
+test.for([
+  ['9:16', 'zh', '严格生成 12 格竖幅画面，按 3 列 × 4 行', /连续 Shot|多个不同镜头|横向|未指定；构图/u],
+  [
+    '16:9',
+    'en',
+    'Draw exactly 12 panels in a 4-column × 3-row',
+    /continuous shot|invent cuts|several different shots|vertical|composition unspecified/u,
+  ],
+] as const)(
+  "the board of a %s clip with cuts has the clip's shape, and all that happens in it",
+  ([aspectRatioId, locale, grid, excluded]) => {
+    const shot = { ...createSampleShot({ index: 1, durationSeconds: 9 }), timelineSegments: cuts }
+    const script = createSampleWindow({ id: 'script', type: 'script', data: { script: createSampleScript([shot]) } })
+    const prompt = [cut(0, 'Wataru answers'), cut(3, 'Chinatsu picks up the spanner'), cut(6, 'the boiler rumbles')].join('')
+    const data = { prompt, aspectRatioId, videoDurationSeconds: 9, sourceScriptWindowId: 'script', sourceScriptShotId: 'shot-1' }
+    const document = createSampleDocument([script, createSampleWindow({ id: 'clip', type: 'video-generation', data })])
+    const plan = planGuideBoard(document, { scriptWindowId: 'script', shotId: 'shot-1', sourceVideoWindowId: 'clip' }) as GuideBoardPlan
+    const surroundings = { title: 'Guide', description: '', locale, worldId: undefined, defaultMode: 'local_byok' } as const
+    const board = writeGuideBoard(document, plan, surroundings).document.windows.at(-1)!
+    expect(board.data.aspectRatioId).toBe(aspectRatioId)
+    expect(board.data.prompt).toContain(grid)
+    expect(board.data.prompt).toContain('the boiler rumbles')
+    expect(board.data.prompt).not.toMatch(excluded)
+  },
+)
 
 const asset = (id: string, entityType: string, entityId: string, entityRevision: number) =>
   createSampleWindow({ id, type: 'world-asset', data: { entityType, entityId, entityRevision } })

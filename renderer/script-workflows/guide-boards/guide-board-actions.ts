@@ -40,13 +40,14 @@ export function buysGuideForFinishedClip(editor: CanvasEditor, request: GuideBoa
 }
 
 function queueBoard(editor: CanvasEditor, plan: GuideBoardPlan) {
-  const { t, locale, project, generationModeDefault } = editor.get()
+  const { t, locale, project, generationModeDefault, showAspectRatioId } = editor.get()
   const { document, boardWindowId, runPatch } = writeGuideBoard(editor.documentRef.current, plan, {
     title: interpolateMessage(t('canvas.scriptDialog.guideBoard.nodeTitle'), { shot: plan.shot.index }),
     description: t('canvas.scriptDialog.guideBoard.assetDescription'),
     locale: locale === 'zh' ? 'zh' : 'en',
     worldId: project.activeWorldId ?? undefined,
     defaultMode: generationModeDefault,
+    showAspectRatioId,
   })
   if (!editor.saveDocument(document, recordedCanvasHistoryCommit('script.generate-guide-board'))) return
   editor.revealWindows([boardWindowId, ...(plan.standsAtVideo && plan.video ? [plan.video.id] : [])])
