@@ -97,7 +97,9 @@ export function warnOfLeftSounds(former: readonly CompositionClip[], clips: read
       ? `${name} stays from ${start.toFixed(1)} to ${end.toFixed(1)} s of the film, but ${places.join(', and ')}.`
       : []
   })
-  return left.length > 0 ? `${left.join(' ')} Unless the user wants that, move it with update_composition.` : undefined
+  return left.length > 0
+    ? `${left.join(' ')} Where it belongs to that picture, move it with update_composition, but not when you take a change back.`
+    : undefined
 }
 
 /** What lies at a cut belongs to the picture on its own side. */
