@@ -50,6 +50,11 @@ test.each([
   ['Nora looks up at the title “Nora’s Lamp”', []],
   ['海の上にタイトル「灯台」が浮かぶ', ['灯台']],
   ['小满说：“鱼碗！”', []],
+  ['題名の画面。濃い青の背景に、白い筆文字で「灯台の鈴」と出る。', ['灯台']],
+  ['蓮が言う。「灯台へ行こう」', ['灯台']],
+  ['Nora asks: "Was it at Moon Harbour?" and sits down', ['Moon Harbour']],
+  ['Nora sits in the inn "Moon Harbour"', []],
+  ['“小满走进青瓦镇。”', []],
   ['Nora faces a black screen at Moon Harbour, and words run across it', []],
   ['青瓦镇的电脑黑屏了，小满低头写字', []],
 ])('a title beside people or places only names: %s', (frame, names) => {

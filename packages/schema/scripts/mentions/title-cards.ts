@@ -1,4 +1,5 @@
 import type { GeneratedScriptAsset } from '../../production/generated-script'
+import { normalizeForMatch } from '../../prompts/mentions/asset-name-search'
 import { findQuotedPassages } from '../../prompts/quoted-passages'
 import { extractPlainNamedAssetIds, type MentionCandidate } from './mention-candidates'
 
@@ -25,10 +26,14 @@ function withoutWrittenWords(frame: string): string {
   return rest.replace(/《[^》]*》|[:：].*/gu, ' ')
 }
 
-/** Without a title that is written over a picture. */
-function withoutTitles(frame: string): string {
+/** Without a title that is written over a picture, and whatever else is read or said there. An inn may be called "Moon Harbour". */
+function withoutQuotedWords(frame: string, candidates: readonly MentionCandidate[]): string {
   const passages = findQuotedPassages(frame.replaceAll('《', '“').replaceAll('》', '”'))
-  const titles = passages.filter(({ start }) => BEFORE_TITLE.test(frame.slice(0, start)))
+  const isName = (words: string) => candidates.some(({ name }) => normalizeForMatch(name) === normalizeForMatch(words))
+  const isWholeFrame = (start: number, end: number) => frame.slice(0, start).trim() + frame.slice(end).trim() === ''
+  const titles = passages.filter(
+    ({ start, end, text }) => BEFORE_TITLE.test(frame.slice(0, start)) || !(isName(text) || isWholeFrame(start, end)),
+  )
   return titles.reduceRight((text, { start, end }) => `${text.slice(0, start)} ${text.slice(end)}`, frame)
 }
 
@@ -38,7 +43,7 @@ function withoutTitles(frame: string): string {
  */
 export function listWrittenOnCard(frame: string, candidates: readonly MentionCandidate[]): GeneratedScriptAsset[] {
   const isCard = isTitleCard(frame)
-  const seen = isCard ? withoutWrittenWords(frame) : withoutTitles(frame)
+  const seen = isCard ? withoutWrittenWords(frame) : withoutQuotedWords(frame, candidates)
   if (!isCard && seen === frame) return []
   const seenIds = extractPlainNamedAssetIds(seen, candidates)
   const assets = new Map(candidates.map(({ id, asset }) => [id, asset]))
