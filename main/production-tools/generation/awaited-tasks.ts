@@ -44,6 +44,9 @@ export function orderAndWait(
   })
 }
 
+/** Of a cancelled task. */
+export const CHARGED_ALL_THE_SAME = 'The provider has it already: it is charged all the same.'
+
 /** How a task stands. Its whole record, with all that was sent, can have thousands of characters. */
 export function outcomeOf(task: LocalGenerationTask) {
   const { id, status, result, providerTaskId } = task
@@ -51,6 +54,8 @@ export function outcomeOf(task: LocalGenerationTask) {
     ...{ id, status, error: tellTaskError(task), blobHash: result?.blobHash },
     // By it an own-key video is collected that was interrupted.
     providerTaskId: (status === 'failed' && providerTaskId) || undefined,
+    // Nobody else would count it among the costs.
+    charge: status === 'canceled' && providerTaskId ? CHARGED_ALL_THE_SAME : undefined,
   }
 }
 

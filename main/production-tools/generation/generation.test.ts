@@ -49,6 +49,8 @@ test('a batch is bought once however often it is sent, and every take of a shot 
   expect((await call('cancel_generation_task', { taskId: third.id })).charge).toContain('charged all the same')
   calls[3]!.succeed(green)
   await expect.poll(() => call('get_generation_task', { taskId: third.id })).toMatchObject({ status: 'canceled' })
+  const charge = expect.stringContaining('charged all the same')
+  expect(await call('list_generation_tasks', { status: 'canceled' })).toMatchObject([{ id: third.id, charge }])
   expect(node(windowId).data).toMatchObject({ status: 'complete', videoBlobHash: blue.blobHash })
   const versions = await call('list_canvas_media_versions', { projectId, windowId })
   expect(versions).toHaveLength(3)

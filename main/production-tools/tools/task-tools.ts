@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { toText } from '#schema/record-reading'
 import { hasNeverStarted, type LocalGenerationTask, tellTaskError } from '#schema/records/generation-task'
 import { showCancellation } from '../canvas/task-node'
-import { outcomeOf, summarizeTask, waitForTasks } from '../generation/awaited-tasks'
+import { CHARGED_ALL_THE_SAME, outcomeOf, summarizeTask, waitForTasks } from '../generation/awaited-tasks'
 import { findTaskNode } from '../generation/interrupted-runs'
 import { id, waitSeconds } from '../input-fragments'
 import { found } from '../lookups'
@@ -82,7 +82,5 @@ const describeTask = (task: LocalGenerationTask) => ({ ...task, error: tellTaskE
 function tellCharge({ status, cancelRequested, providerTaskId }: LocalGenerationTask, isUnsent: boolean): string {
   if (isUnsent) return 'Nothing was sent to the provider, and nothing is charged.'
   if (!cancelRequested) return `The task was over before, as ${status}. That changes nothing of its charge.`
-  return providerTaskId
-    ? 'The provider has it already: it is charged all the same.'
-    : 'It was being sent to the provider, and may be charged all the same.'
+  return providerTaskId ? CHARGED_ALL_THE_SAME : 'It was being sent to the provider, and may be charged all the same.'
 }
