@@ -1,4 +1,5 @@
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { readStoryboardFormat } from '#schema/canvas/script-videos/storyboard-format'
 import { type DirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { perEditor } from '../workbench/features/per-editor'
@@ -25,6 +26,7 @@ function openSession(editor: CanvasEditor, windowId: string): StageSession {
       if (!last || last.stored !== stored) last = { stored, data: normalizeDirectorStageData(stored) }
       return last.data
     },
+    readFormat: () => readStoryboardFormat(editor.documentRef.current.windows, '', editor.get().showAspectRatioId),
     subscribe: editor.store.subscribe,
     // Whole, since a patch could not drop the active camera.
     write: (data, transactionId) =>

@@ -189,6 +189,10 @@ test("a shot's node has the format of its storyboard, but what the user has set 
   store.canvas.saveCanvasDocument(projectId, chooseStoryboardFormat(canvas(), ids.script, '9:16'))
   await call('update_shot', { shotId: shotIds[1], durationSeconds: 6 })
   expect(node(id)).toMatchObject({ title: 'Clip 2', data: { aspectRatioId: '9:16', videoDurationSeconds: 6 } })
+  const expectedRevision = store.canvas.getCanvasDocumentRevision(projectId)
+  const cameras = [{ id: 'front', name: 'Front', position: [0, 1.6, 4], target: [0, 1, 0] }]
+  const stage = await call('update_director_stage', { projectId, expectedRevision, cameras })
+  expect(stage.data.cameras).toMatchObject([{ aspectRatioId: '9:16' }])
 
   const data = {
     ...{ aspectRatioId: '1:1', videoModel: 'bytedance/seedance-2', videoResolution: '1080p', generateAudio: false },

@@ -22,6 +22,7 @@ import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { freezeLocalOperationAccess } from '../../media'
 import { listWholeNodes, MAX_WHOLE_NODES, readCanvasProjection, showNode } from '../canvas/canvas-projection'
 import { createMediaWindow, findWindow, patchWindow, placeNewWindow, requireCanvas, saveCanvas, withWindow } from '../canvas/project-canvas'
+import { readFormatOfProject } from '../canvas/episode-format'
 import { noteSeenNodes } from '../canvas/seen-nodes'
 import { assetKind, expectedRevision, id, videoAspectRatio } from '../input-fragments'
 import { found } from '../lookups'
@@ -107,7 +108,9 @@ export const stageTools = {
         : { ...placeNewWindow(canvas.document, 'director-stage'), title: 'Director Stage' }
       const stored = windowId ? normalizeDirectorStageData(node.data) : createInitialDirectorStageData(canvas.project.activeWorldId)
       const objects = lists.objects ?? stored.objects
-      const cameras = lists.cameras ?? stored.cameras
+      const formatOf = (cameraId: string) =>
+        stored.cameras.find((camera) => camera.id === cameraId)?.aspectRatioId ?? readFormatOfProject(store, canvas.document, projectId)
+      const cameras = lists.cameras?.map((camera) => ({ aspectRatioId: formatOf(camera.id), ...camera })) ?? stored.cameras
       if ([objects, cameras].some((list) => hasRepeats(list.map((item) => item.id))))
         throw new Error('Duplicate object/camera IDs are not allowed.')
       const isActiveKept = lists.activeCameraId === undefined && (windowId !== undefined || !lists.cameras)

@@ -22,7 +22,7 @@ export interface WorldCharacter {
 }
 
 /** Adding, changing and removing actors, props and cameras. */
-export function createCastActions({ host: { read, t }, get, set, commit, select }: SessionCore) {
+export function createCastActions({ host: { read, readFormat, t }, get, set, commit, select }: SessionCore) {
   const listObjects = (kind: DirectorStageObject['kind']) => read().objects.filter((object) => object.kind === kind)
   const nameCopy = ({ name }: { name: string }) => interpolateMessage(t('directorStage.defaultNames.copy'), { name })
 
@@ -76,7 +76,7 @@ export function createCastActions({ host: { read, t }, get, set, commit, select 
     },
     createCameraFromView: () => {
       const view = get().viewport?.getCurrentView()
-      if (view) addCamera(createDirectorStageCamera(view, numbered('camera', read().cameras)))
+      if (view) addCamera(createDirectorStageCamera(view, numbered('camera', read().cameras), readFormat()))
     },
     updateObject: (id: string, patch: Partial<DirectorStageObject>) => commit(edits.updateObject(read(), id, patch, get().timelineTime)),
     updateCamera: (id: string, patch: Partial<DirectorStageCamera>) => commit(edits.updateCamera(read(), id, patch, get().timelineTime)),

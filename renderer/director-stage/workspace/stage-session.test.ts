@@ -2,7 +2,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { evaluateDirectorStageDataAtTime } from '#schema/production/director-stage/director-stage-evaluation'
 import { createDirectorStageObjectKeyframe } from '#schema/production/director-stage/director-stage-editing'
 import { stageSessionOf } from '../stage-sessions'
-import { ACTOR, createStageEditor, createTestStage } from '../test-stage'
+import type { DirectorStageViewportHandle } from '../viewport/viewport-props'
+import { ACTOR, CAMERA, createStageEditor, createTestStage } from '../test-stage'
 import type { StageSession } from './stage-session'
 
 function open(stage = createTestStage()) {
@@ -75,6 +76,15 @@ test('what is added after a deletion has a name and a place of its own', () => {
   const [girl, boy] = read().objects
   expect([girl!.name, boy!.name]).toEqual(['Actor 2', 'Actor 3'])
   expect(boy!.transform.position).not.toEqual(girl!.transform.position)
+})
+
+test('a new camera films in the format that the project is made in', () => {
+  const editor = createStageEditor()
+  editor.set({ showAspectRatioId: '9:16' })
+  const session = stageSessionOf(editor, 'stage')
+  session.set({ viewport: { getCurrentView: () => CAMERA } as unknown as DirectorStageViewportHandle })
+  session.createCameraFromView()
+  expect(session.host.read().cameras.map(({ aspectRatioId }) => aspectRatioId)).toEqual(['16:9', '9:16'])
 })
 
 test('deleting the active camera leaves none active', () => {

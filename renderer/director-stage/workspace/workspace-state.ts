@@ -1,5 +1,6 @@
 import type { StoreApi } from 'zustand'
 import type { DirectorStageCamera, DirectorStageData, DirectorStageObject, Vector3 } from '#schema/production/director-stage/director-stage'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import type { DirectorStageCapture } from '#schema/production/director-stage/director-stage-capture'
 import { evaluateCameraAtTime, evaluateObjectAtTime } from '#schema/production/director-stage/director-stage-evaluation'
 import type { Translate } from '../../foundation/texts/i18n'
@@ -11,6 +12,8 @@ import type { DirectorStageViewportHandle, TransformMode } from '../viewport/vie
 export interface StageHost {
   /** The same object for as long as nothing has changed. */
   read: () => DirectorStageData
+  /** What a new camera films in. */
+  readFormat: () => VideoAspectRatioId
   subscribe: (listener: () => void) => () => void
   /** Writes of one step are undone together. False when refused. */
   write: (data: DirectorStageData, stepId: string) => boolean

@@ -14,7 +14,7 @@ import { createDirectorStageCameraState } from './director-stage-output'
 const stage = normalizeDirectorStageData({
   worldId: 'world_1',
   objects: [{ id: 'a', name: 'Ann' }],
-  cameras: ['Cam 1', '远景', ''].map((name, index) => ({ id: `cam${index}`, name, contentVersion: 'v1' })),
+  cameras: ['Cam 1', '远景', ''].map((name, index) => ({ id: `cam${index}`, name, contentVersion: 'v1', aspectRatioId: '9:16' })),
   timeline: { keyframes: [{ id: 'k', kind: 'camera', targetId: 'cam1', time: 0, fov: 20 }] },
 })
 
@@ -96,6 +96,7 @@ test('captures become linked image nodes in the grid of their cameras', async ()
     prompt: '',
     worldId: 'world_1',
     status: 'complete',
+    aspectRatioId: '9:16',
     imageUrl: 'tovan://blob/sha256:1',
     generationSource: {
       cameraIndex: 0,

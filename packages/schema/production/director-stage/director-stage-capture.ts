@@ -1,6 +1,7 @@
 import { createTovanAssetUrl } from '../../blob-hash'
 import { createRandomUuid } from '../../random-uuid'
 import { type JsonRecord, toRecord } from '../../record-reading'
+import type { VideoAspectRatioId } from '../shots/shot-generation-contract'
 import {
   DIRECTOR_STAGE_SCHEMA_VERSION,
   type DirectorStageCaptureEntry,
@@ -98,6 +99,7 @@ export interface DirectorStageCaptureContext {
 interface StoredCapture {
   capture: DirectorStageCapture
   cameraName: string
+  aspectRatioId: VideoAspectRatioId
   gridCell: { column: number; row: number }
   generationSource: JsonRecord
   asset: StoredCaptureAsset
@@ -175,6 +177,7 @@ function prepareCapture(
   return {
     capture,
     cameraName: camera.name,
+    aspectRatioId: camera.aspectRatioId,
     fileName: `director-stage-${camera.name.replace(/[^A-Za-z0-9_-]/g, '-') || `camera-${batchIndex + 1}`}.png`,
     gridCell: { column: cameraIndex % columns, row: Math.floor(cameraIndex / columns) },
     generationSource: {
@@ -260,7 +263,7 @@ function placeOutput(
 
 function showCapture(
   window: CaptureCanvasWindow,
-  { capture, asset, cameraName, generationSource }: StoredCapture,
+  { capture, asset, cameraName, aspectRatioId, generationSource }: StoredCapture,
   completedAt: string,
   updatedAt: string,
 ): CaptureCanvasWindow {
@@ -271,6 +274,8 @@ function showCapture(
     data: {
       ...data,
       ...(generationSource.worldId !== undefined && { worldId: generationSource.worldId }),
+      // A picture that is drawn in its place has the same shape.
+      ...{ aspectRatioId, renderedAspectRatioId: aspectRatioId },
       status: 'complete',
       completedAt,
       targetAsset: { kind: 'shot_concept', attachToWorld: false },
