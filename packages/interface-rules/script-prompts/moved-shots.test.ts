@@ -77,7 +77,12 @@ test.each([
   { name: 'stays where its picture only speaks of another place', frame: LOOKS, says: 'PLAYS IN: Pier', place: 'Pier' },
   { name: 'stays when the model says nothing of it', frame: SLEEPS, says: '', place: 'Pier' },
   { name: 'stays when the model answers in words of its own', frame: HIDES, says: 'PLAYS IN: a dark barn', place: 'Pier' },
-  { name: 'stays when the model names a place that nobody has asked for', frame: SLEEPS, says: 'PLAYS IN: Lighthouse', place: 'Pier' },
+  {
+    name: 'moves where its words call a place otherwise',
+    frame: 'Nora lights the great lamp.',
+    says: 'PLAYS IN: Lighthouse',
+    place: 'Lighthouse',
+  },
 ])('a rewritten shot $name', ({ frame, says, place }) => {
   const composed = compose(write(compose(film()), frame), says)
   expect(listSent(composed)).toEqual(place < 'Nora' ? [place, 'Nora'] : ['Nora', place])
@@ -110,13 +115,14 @@ test('a moved shot stays there in another light, and comes back with its former 
 })
 
 test('the model is asked where a rewritten picture may play elsewhere', () => {
-  const frames = [WAITS, 'Nora waits on the Pier in the rain.', SLEEPS, HIDES]
+  const frames = [WAITS, 'Nora waits under the Pier.', 'Nora looks from the Kitchen to the Lighthouse.']
   const asked = frames.map((frame) => {
     const request = requestFor(write(film(), frame))
     const { openPlacesPerCut = [] } = JSON.parse(request.split('\n').at(-1)!) as { openPlacesPerCut?: { places: string[] }[] }
     return [request.includes('PLAYS IN'), ...openPlacesPerCut.map(({ places }) => places)]
   })
-  expect(asked).toEqual([[false], [false], [true, ['Pier', 'Kitchen']], [true, ['Pier']]])
+  const all = ['Pier', 'Kitchen', 'Lighthouse']
+  expect(asked).toEqual([[false], [true, all], [true, all]])
 })
 
 test('the model is asked in which part of a building a shot plays, and told what its plan says', () => {
@@ -128,11 +134,12 @@ test('the model is asked in which part of a building a shot plays, and told what
     plan(compose(built, 'PLAYS IN: Barn'), location),
   )
   const asked = [written, planned!].map((script) => JSON.parse(requestFor(script).split('\n').at(-1)!))
+  const places = ['Barn', 'Pier', 'Kitchen', 'Lighthouse', 'Barn inside']
   expect(asked).toMatchObject([
-    { openPlacesPerCut: [{ sceneLocation: 'Exterior, Barn, noon', places: ['Barn', 'Barn inside'] }] },
-    { openPlacesPerCut: [{ sceneLocation: 'Interior, Barn, noon', places: ['Barn', 'Barn inside'] }] },
+    { openPlacesPerCut: [{ sceneLocation: 'Exterior, Barn, noon', places }] },
+    { openPlacesPerCut: [{ sceneLocation: 'Interior, Barn, noon', places }] },
   ])
-  expect(asked[0].story.scenes.map(({ summary }: { summary: string }) => summary)).toEqual(['From outside.', 'The hayloft.'])
+  expect(asked[0].story.scenes.map(({ summary }: { summary: string }) => summary).slice(-2)).toEqual(['From outside.', 'The hayloft.'])
   const sent = [compose(written, 'PLAYS IN: Barn inside'), compose(planned!, 'PLAYS IN: Barn inside'), compose(dusk!)]
   expect(sent.map(listSent)).toEqual([
     ['Loft', 'Nora'],
@@ -184,6 +191,15 @@ test('a shot whose picture plays where nobody has drawn anything is sent without
   ])
 })
 
+test('the words that a shot had at first bring back its prompt, also when they name another place', () => {
+  const looking = film()
+  const shots = looking.shots.map((shot) => attachSingleShotTimeline({ ...shot, visualDescription: LOOKS, timelineSegments: undefined }))
+  const first = compose({ ...looking, shots, editorialShots: shots.map(({ timelineSegments: _cuts, ...row }) => row) })
+  const back = write(write(first, 'Nora smiles.'), LOOKS)
+  expect([first, back].map(({ shots: [shot] }) => shot!.finalPromptStatus)).toEqual(['ready', 'ready'])
+  expect(requestFor(back)).not.toContain('PLAYS IN')
+})
+
 test('a place that is taken out of the storyboard and put back, or read from the story again, is sent with a picture that plays there', () => {
   const smiling = compose(write(compose(film()), 'Nora smiles.'), 'PLAYS IN: Pier')
   const without = editScript(smiling, (script) => removeFromStoryboard(script, new Set(['Pier'])))
@@ -200,6 +216,9 @@ test('of a clip of two rows one may move by its words, and both by their plan', 
   })
   const moved = compose(write(merged, SLEEPS), 'PLAYS IN: Kitchen')
   expect(listSent(moved)).toEqual(['Kitchen', 'Nora', 'Pier'])
+  const beside = 'Scene: the water below the Pier\nPLAYS IN:'
+  const cuts = ['elsewhere', 'Kitchen'].map((place) => compose(write(merged, 'Nora swims.'), `${beside} ${place}`, 'Scene: the Pier'))
+  expect(cuts.map(({ shots }) => shots[0]!.finalPrompt!.match(/@?Pier/gu))).toEqual(Array(2).fill(['Pier', '@Pier']))
   const planned = plan(merged, 'Interior, Kitchen, night')
   const places = planned.shots[0]!.timelineSegments!.map(({ directorPlan }) => directorPlan?.sceneLocation)
   expect([listSent(planned), places]).toEqual([['Kitchen', 'Nora'], Array(2).fill('Interior, Kitchen, night')])

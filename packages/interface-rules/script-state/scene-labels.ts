@@ -6,7 +6,7 @@ import {
 } from '#schema/scripts/mentions/scene-location'
 import { findWords, foldWords } from '#schema/prompts/mentions/asset-name-search'
 import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/director-plan'
-import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import type { GeneratedScriptMentionRef, GeneratedScriptShot } from '#schema/production/generated-script'
 import { toTexts } from '#schema/record-reading'
 
 interface SceneLabelInput {
@@ -38,7 +38,8 @@ export function resolveGeneratedScriptShotSceneLabels({ shots, sceneNames, fallb
 
 function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonly KnownScene[]): string | null {
   // Where its prompt has read that a rewritten picture plays.
-  const read = shot.finalPromptMentionRefs?.find(({ label }) => shot.newPlaceNames?.includes(label))
+  const isNew = ({ kind, label }: GeneratedScriptMentionRef) => kind === 'scene' && !shot.requiredAssetNames?.includes(label)
+  const read = shot.newPlaceNames && shot.finalPromptMentionRefs?.find(isNew)
   if (read) return read.label
   const plan = resolveGeneratedScriptShotDirectorPlan(shot)
   const continuity = shot.generationContract?.continuity

@@ -2,7 +2,7 @@ import { isSceneAssetCompatibleWithLocation } from '#schema/scripts/mentions/sce
 import { cutMarked } from '#schema/cut-texts'
 import { resolveGeneratedScriptDirectorBible } from '#schema/production/director-bible'
 import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/director-plan'
-import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '#schema/production/generated-script'
 import { getGeneratedScriptShotLinkIssues } from '#schema/production/shots/shot-link-issues'
 import type { GeneratedScriptShotLink } from '#schema/production/shots/shot-link-record'
 import { resolveGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
@@ -122,9 +122,10 @@ function validateShot(script: GeneratedScript, shot: GeneratedScriptShot): Story
   const scenes = resolveScriptShotReferencedAssets(script, shot).filter(({ kind }) => kind === 'scene')
   const sceneNames = scenes.flatMap(listAssetNames).filter((name) => name.trim() !== '')
   // A rewritten picture may play elsewhere than its plan.
-  const newPlaceNames = listPlayedRows({ shots: [shot] }).flatMap(({ cut }) => cut.newPlaceNames ?? [])
-  const isThere = (name: string) => newPlaceNames.includes(name) || isSceneAssetCompatibleWithLocation(plan.sceneLocation, name)
-  if (sceneNames.length > 0 && !sceneNames.some(isThere)) report('sceneAssetMismatch', 'warning')
+  const mayMove = listPlayedRows({ shots: [shot] }).some(({ cut }) => cut.newPlaceNames)
+  const isRead = (scene: GeneratedScriptAsset) => mayMove && !shot.requiredAssetNames?.some((name) => listAssetNames(scene).includes(name))
+  const isThere = (name: string) => isSceneAssetCompatibleWithLocation(plan.sceneLocation, name)
+  if (sceneNames.length > 0 && !scenes.some(isRead) && !sceneNames.some(isThere)) report('sceneAssetMismatch', 'warning')
   return issues
 }
 

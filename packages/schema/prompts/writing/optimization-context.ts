@@ -158,15 +158,12 @@ function compactOptimizationMentionRefs(refs: readonly GeneratedScriptMentionRef
   return refs?.map(({ label, source, kind }) => ({ label, source, kind }))
 }
 
-/** The assets that the unit names, references or mentions; all of them without a unit. */
+/** The assets that the unit names, references or mentions; all of them without a unit, and all places while it may play in any. */
 export function compactOptimizationStoryAssets(script: GeneratedScript, shot: GeneratedScriptShot | undefined) {
   const segments = shot?.timelineSegments ?? []
   const mentions = [...(shot?.mentionRefs ?? []), ...(shot?.finalPromptMentionRefs ?? [])]
   const names = new Set(
-    [
-      ...[shot, ...segments].flatMap((item) => [...(item?.requiredAssetNames ?? []), ...(item?.newPlaceNames ?? [])]),
-      ...mentions.map(({ label }) => label),
-    ]
+    [...[shot, ...segments].flatMap((item) => item?.requiredAssetNames ?? []), ...mentions.map(({ label }) => label)]
       .map(toText)
       .filter(Boolean),
   )
@@ -174,7 +171,9 @@ export function compactOptimizationStoryAssets(script: GeneratedScript, shot: Ge
   const isNeeded = (asset: GeneratedScriptAsset) =>
     !shot || ids.has(asset.id) || [asset.name, ...listOtherNames(asset)].some((candidate) => names.has(toText(candidate)))
   const compact = (assets: readonly GeneratedScriptAsset[]) => assets.filter(isNeeded).map(compactScriptAsset)
-  return { characters: compact(script.characters), scenes: compact(script.scenes), props: compact(script.props) }
+  const mayMove = [shot, ...segments].some((item) => item?.newPlaceNames)
+  const scenes = mayMove ? script.scenes.map(compactScriptAsset) : compact(script.scenes)
+  return { characters: compact(script.characters), scenes, props: compact(script.props) }
 }
 
 export function compactScriptAsset(asset: GeneratedScriptAsset): object {

@@ -1,6 +1,6 @@
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { changeRows, type PlayedCut } from '../../production/shots/editorial-shots'
-import { findNonOverlappingAssetNames, holdsAssetName, isSingleCharacter } from '../../prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames, holdsAssetName } from '../../prompts/mentions/asset-name-search'
 import { isWithinSeconds } from '../../prompts/timeline/timed-video-prompt'
 import type { PromptNotShown } from '../../prompts/writing/not-shown'
 import { PLAYS_ELSEWHERE } from '../../prompts/writing/optimization-instructions'
@@ -15,28 +15,26 @@ import { isReadByPrompt } from './written-out'
 
 interface Names extends Pick<GeneratedScript, 'scenes'> {
   candidates: readonly MentionCandidate[]
+  /** The same for all looks of a place. */
+  subjectOf: ReadonlyMap<string, string>
 }
 
-/** Where the cut may play unless it is elsewhere, its own place first. None while that is certain. */
-export function listOpenPlaces({ candidates, scenes }: Names, { newPlaceNames, requiredAssetNames }: PlayedCut): GeneratedScriptAsset[] {
+/**
+ * Where the cut may play unless it is elsewhere: in its own place, in those that its new words name, or in any other of the storyboard, as the
+ * doorstep of a shop is in the street. None while that is certain.
+ */
+export function listOpenPlaces(
+  { candidates, scenes, subjectOf }: Names,
+  { newPlaceNames, requiredAssetNames }: PlayedCut,
+): GeneratedScriptAsset[] {
   if (!newPlaceNames) return []
   const [own, others] = [requiredAssetNames, newPlaceNames].map((names) => {
     const ids = resolveRequiredAssetIds(names, candidates, undefined)
     return ids.flatMap((id) => scenes.find((scene) => scene.id === id) ?? [])
   }) as [GeneratedScriptAsset[], GeneratedScriptAsset[]]
-  return own.length > 0 ? [...new Set([...own, ...others])] : []
-}
-
-/**
- * The places that belong together with one of these: the names of "new barn inside" and "new barn harness-room" hold that of the "new barn".
- * Whoever is in the new barn may be in any of them.
- */
-export function listPlacesOfBuilding({ candidates, scenes }: Names, placeIds: readonly string[]): GeneratedScriptAsset[] {
-  const namesOf = (id: string) => candidates.flatMap((one) => (one.id === id && !isSingleCharacter(one.name) ? one.name : []))
-  const isPartOf = (id: string, wholeId: string) =>
-    id === wholeId || namesOf(wholeId).some((whole) => namesOf(id).some((name) => holdsAssetName(name, whole)))
-  const buildings = scenes.filter(({ id: wholeId }) => placeIds.some((id) => isPartOf(id, wholeId)))
-  return scenes.filter(({ id }) => buildings.some((building) => isPartOf(id, building.id)))
+  const likely = [...new Set([...own, ...others])]
+  const isOther = ({ id }: GeneratedScriptAsset) => !likely.some((place) => subjectOf.get(place.id) === subjectOf.get(id))
+  return own.length > 0 ? [...likely, ...scenes.filter(isOther)] : []
 }
 
 /** The shot with the places where its prompt has read that its pictures play. */
@@ -77,11 +75,11 @@ function settlePlaces(names: Names, shot: GeneratedScriptShot, choose: Choose): 
     const places = listOpenPlaces(names, row)
     const chosen = places.length > 0 ? choose(places, 'startSeconds' in row ? row.startSeconds : 0) : undefined
     if (!chosen) return row
-    for (const { id } of places) left.add(id)
     const ownIds = resolve(row.requiredAssetNames)
     const isPlace = (name: string) => resolve([name]).some((id) => places.some((place) => place.id === id))
     const others = toTexts(row.requiredAssetNames).filter((name) => !isPlace(name))
     const newIds = resolve(row.newPlaceNames)
+    for (const { id } of places) if ([...ownIds, ...newIds].includes(id)) left.add(id)
     // A row that is still there shows what can be seen from there, too.
     const isHome = chosen.some(({ id }) => ownIds.includes(id) && !newIds.includes(id))
     const played = places.filter((place) => chosen.includes(place) || (isHome && ownIds.includes(place.id)))
