@@ -1,10 +1,12 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
+import { renameWithWordsOnCanvas } from '#schema/canvas/renamed-assets'
 import { recordReplacedWork } from '#schema/canvas/replaced-work/index'
 import { mapGeneratedScripts } from '#schema/canvas/script-shots'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
 import { toText } from '#schema/record-reading'
+import type { SceneRecord } from '#schema/records/world'
 import { getScriptAssetCandidates, listAssetNames } from '#schema/scripts/mentions/mention-candidates'
 import { retellStories } from '#schema/scripts/shots/renamed-story'
 import type { LocalStore } from '../../store'
@@ -40,6 +42,25 @@ export function planNamesInStories(
       }
     },
   }
+}
+
+/** The same for one asset in the shots of the user's films. Answers the words that take it back, or nothing where none could safely be changed. */
+export function renameWordsInShots(
+  store: LocalStore,
+  { id, name, worldId }: Pick<SceneRecord, 'id' | 'name' | 'worldId'>,
+  words: Readonly<Record<string, string>>,
+): Record<string, string> | undefined {
+  const formerWords = Object.fromEntries(Object.entries(words).map(([word, next]) => [next, word]))
+  const single = Object.fromEntries(Object.entries(words).filter(([word, next]) => formerWords[next] === word))
+  const projectIds = [...new Set(listWorldEpisodes(store, worldId).map(({ projectId }) => projectId))]
+  const changed = projectIds.filter((projectId) => {
+    const canvas = findCanvas(store, projectId)
+    const renamed = canvas && renameWithWordsOnCanvas(canvas.document, id, name, single)
+    if (!canvas || !renamed || renamed === canvas.document) return false
+    saveCanvas(store, canvas, settleAgentEdit(canvas.document, renamed))
+    return true
+  })
+  return changed.length > 0 ? formerWords : undefined
 }
 
 /** All names by which the storyboards of a World's films know its assets, or knew them. */

@@ -32,6 +32,34 @@ test.each([
   },
 )
 
+test.each([
+  ["Grandpa's candle", 'candle'],
+  ['candle', 'candle'],
+  ["Grandpa's candle", 'lamp'],
+])('what shots call a thing beside its name follows an agent that gives it other words: %s, "%s"', async (name, word) => {
+  const frames = ["Ann takes Grandpa's lantern. The lantern swings.", 'Ben sits beside a lantern. "My lantern!" A candle burns.', 'A lamp.']
+  const film = await openTestStoryboard(frames.map((frame) => ({ visualDescription: frame, directorPlan: { openingFrame: frame } })))
+  const { call, openWorld, editStoryboard, composeAll, generateVideos, shots, shotIds } = film
+  const { assets } = await openWorld([
+    ['prop', "Grandpa's lantern"],
+    ['prop', 'lamp'],
+  ])
+  editStoryboard((script) => ({ ...script, props: script.props.map((one, at) => (at === 0 ? { ...one, aliases: ['lantern'] } : one)) }))
+  composeAll(({ visualDescription }) => visualDescription!)
+  await generateVideos()
+  const read = () => shots().map((shot) => [shot.visualDescription, shot.directorPlan!.openingFrame])
+  const change = (given: object) => call('update_prop', { propId: assets[0]!.entityId, ...given })
+
+  const { replaced, warning } = await change({ name, inStory: { lantern: word } })
+  // Two things that are both called a lamp would be neither.
+  const told = word === 'lamp' ? 'lantern' : word
+  const texts = [`Ann takes ${name}. The ${told} swings.`, `Ben sits beside a ${told}. "My lantern!" A candle burns.`, 'A lamp.']
+  expect(read()).toEqual(texts.map((text) => [text, text]))
+  expect(warning).toContain(`"lantern" is still said in ${(word === 'lamp' ? shotIds.slice(0, 2) : [shotIds[1]]).join(', ')}.`)
+  await change(replaced)
+  expect(read()).toEqual(frames.map((text) => [text, text]))
+})
+
 test('a clip whose prompt names somebody beside the look that it shows is finished under their new name, and outdated by another place', async () => {
   const film = await openTestStoryboard([{ visualDescription: 'Sam waves.' }])
   const { call, calls, openWorld, shotIds, storeClip, projectId } = film

@@ -13,7 +13,7 @@ import { isSameButForArticles } from '#schema/scripts/shots/renamed-asset-articl
 import { replaceNames } from '#schema/scripts/shots/renamed-asset-search'
 import { readAssetTexts } from '#schema/worlds/image-version-texts'
 import type { LocalStore } from '../../store'
-import { listStoryboardNames, planNamesInStories } from '../canvas/film-stories'
+import { listStoryboardNames, planNamesInStories, renameWordsInShots } from '../canvas/film-stories'
 import { followChange } from '../canvas/follow-change'
 import { openStoryboardRows } from '../canvas/written-shot'
 import { normalizeShotPolicy } from '../generation/shot-policy'
@@ -59,7 +59,7 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   return told.filter(Boolean).join(' ') || undefined
 }
 
-/** Shots keep whatever else the story calls somebody, such as "Sam" for Old Sam, and so do those who call him by it. */
+/** Shots may keep what else the story calls somebody, such as "Sam" for Old Sam, and those who call him by it do. */
 export function tellOfOtherNames(
   store: LocalStore,
   before: Asset,
@@ -70,8 +70,11 @@ export function tellOfOtherNames(
   const inCall = Object.keys(inStory).filter((word) => word !== inStory[word] && (word !== before.name || word === changed.name))
   const words = new Set([...inCall, ...listOtherNames(store, before, changed)])
   const shots = listShotsOfWorld(store, before.worldId)
+  // 陈伯母 isn't 陈伯, but 马灯光 is the light of the 马灯.
+  const isSaid = (text: string, word: string) =>
+    'dna' in before ? saysName(text, word, known) : findNonOverlappingAssetNames(text, [word, ...known]).some(({ label }) => label === word)
   const told = [...words].flatMap((word) => {
-    const saying = shots.filter((shot) => !isSingleCharacter(word) && saysName(textOf(shot), word, known))
+    const saying = shots.filter((shot) => !isSingleCharacter(word) && isSaid(textOf(shot), word))
     return saying.length > 0 ? `"${word}" is still said in ${nameThem(saying.map(({ id }) => id))}.` : []
   })
   return told.join(' ') || undefined
@@ -86,7 +89,7 @@ function listOtherNames(store: LocalStore, before: Asset, { id, name }: Asset): 
     const words = listWords(other.name)
     const isOfFormer = isProperName(other.name) || words.some((word) => former!.includes(word))
     const isLeft = isOfFormer && words.some((word) => !present!.includes(word)) && !isSameButForArticles(other.name, before.name)
-    return other.id === id && isLeft ? other.name : []
+    return other.id === id && isLeft && !other.name.includes(name) ? other.name : []
   })
 }
 
@@ -112,13 +115,27 @@ function tellOfFormerCharacter(store: LocalStore, before: Asset, name: string): 
   return `${told} These still say ${former} elsewhere, which may be an ordinary word there: ${nameThem(older)}. Where it means ${name}, correct rows and prompt with update_shot.`
 }
 
+/**
+ * Those that the shots may follow beside the names: one call takes them back in both, and must not change what the story has said all along.
+ */
+function listWordsToFollow(
+  names: readonly string[],
+  inStory: Readonly<Record<string, string>>,
+  story: { isSaid: boolean; formerNames?: Readonly<Record<string, string>> | undefined },
+  isSaid: (word: string) => boolean,
+): Record<string, string> {
+  const isTakenBack = (word: string, next: string) => !story.isSaid || !story.formerNames || story.formerNames[next] === word
+  const isSafe = ([word, next]: [string, string]) => !names.includes(word) && (isSaid(word) ? isTakenBack(word, next) : !isSaid(next))
+  return Object.fromEntries(Object.entries(inStory).filter(isSafe))
+}
+
 /** Answers what takes it back, or why the story stays as it is. 平太の家 isn't 平太, and becomes 勘助の家 there with him. */
 export function renameInStories(
   store: LocalStore,
   before: Asset,
   changed: Asset,
   inStory: Readonly<Record<string, string>>,
-): { replaced?: { inStory: object }; warning?: string } {
+): { replaced?: { inStory: object } | undefined; warning?: string } {
   const words = Object.keys(inStory)
   const said = words.join(', ')
   const renamed = followChange(() => {
@@ -128,12 +145,15 @@ export function renameInStories(
     const hasOwnName = before.name !== changed.name && renameInStory(before.name, inStory, words) === changed.name
     const newNames = { ...inStory, ...(hasOwnName && { [before.name]: changed.name }) }
     const story = plan(Object.fromEntries(Object.entries(newNames).filter(([former]) => isSaid(former))))
+    const inShots = renameWordsInShots(store, changed, listWordsToFollow([before.name, changed.name], inStory, story, isSaid))
     const longer = names.filter((name) => words.some((word) => name !== word && name.includes(word)) && isSaid(name))
-    if (!story.isSaid && longer.length > 0) return { warning: `The story on the canvas says ${said} only within ${nameThem(longer)}.` }
-    if (!story.isSaid) return { warning: `The story on the canvas stays as it is: nobody there is surely called ${said}.` }
-    if (!story.formerNames) return { warning: `The story on the canvas still says ${said}. ${tellToRewrite(story)}` }
+    const replaced = inShots && { inStory: inShots }
+    if (!story.isSaid && longer.length > 0)
+      return { replaced, warning: `The story on the canvas says ${said} only within ${nameThem(longer)}.` }
+    if (!story.isSaid) return { replaced, warning: `The story on the canvas stays as it is: nobody there is surely called ${said}.` }
+    if (!story.formerNames) return { replaced, warning: `The story on the canvas still says ${said}. ${tellToRewrite(story)}` }
     story.apply()
-    return { replaced: { inStory: story.formerNames } }
+    return { replaced: { inStory: { ...story.formerNames, ...inShots } } }
   })
   return renamed ?? { warning: `The story on the canvas could not be changed, and still says ${said}.` }
 }

@@ -1,9 +1,12 @@
 import { type GeneratedScript, type GeneratedScriptAsset, getLinkedEntityId } from '../production/generated-script'
+import { isSingleCharacter, keyOfName, normalizeMentionText } from '../prompts/mentions/asset-name-search'
+import { toText } from '../record-reading'
 import type { WorldBundle } from '../records/world'
-import { listNamedAfter } from '../scripts/assets/character-forms'
-import { getScriptAssetCandidates } from '../scripts/mentions/mention-candidates'
+import { identifySubjects, listNamedAfter, nameInShots } from '../scripts/assets/character-forms'
+import { getScriptAssetCandidates, listAssetNames } from '../scripts/mentions/mention-candidates'
 import { isScriptAssetSourceImageWindow } from './asset-windows'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
+import { episodeIds } from './episode-ids'
 import { asNode } from './node-data'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
 import { renameInStoryboard } from './storyboard-names'
@@ -23,6 +26,45 @@ export const followNamesOfWorld = (document: CanvasDocument, world: WorldBundle)
     return entityId ? lookUpWorldAsset({ worldId, entityType, entityId }, world)?.entityName : undefined
   })
 
+/**
+ * The same where the shots call it something else beside that, too: "the lantern" for what is called Grandpa's lantern. `words` are new ones by
+ * those. Only such give way as mean it alone, and only to what nobody and nothing else is called. Agents' films follow their own shots.
+ */
+export function renameWithWordsOnCanvas(
+  document: CanvasDocument,
+  entityId: string,
+  name: string,
+  words: Readonly<Record<string, string>>,
+): CanvasDocument {
+  const rename = (renamed: CanvasDocument, [scriptWindowId, script]: [string, GeneratedScript]) => {
+    const own = getScriptAssetCandidates(script).filter((asset) => getLinkedEntityId(asset) === entityId)
+    // With a jar that is called pot, an empty jar is an empty pot already.
+    const isTold = ([word, next]: [string, string]) => own.some((asset) => word.replace(nameInShots(asset), name) === next)
+    const others = Object.entries(words).filter((word) => !isTold(word))
+    const otherNames = new Map(others.filter(([word, next]) => areNamesOf(script, own, word, next)))
+    const names = new Map(own.map(({ id }) => [id, name]))
+    return otherNames.size > 0 ? renameScriptAssetsOnCanvas(renamed, scriptWindowId, names, otherNames) : renamed
+  }
+  const usersWindows = document.windows.filter(({ id, data }) => id !== episodeIds(toText(data.episodeId)).script)
+  return [...mapGeneratedScripts(usersWindows)].reduce(
+    (renamed, script) => unlessScriptIsDamaged(renamed, () => rename(renamed, script)),
+    document,
+  )
+}
+
+/** Whether only these assets are called by either word, and by the first one not as their name. */
+function areNamesOf(script: GeneratedScript, own: readonly GeneratedScriptAsset[], ...words: [string, string]): boolean {
+  const subjectOf = identifySubjects(script)
+  const subjects = own.map(({ id }) => subjectOf.get(id))
+  const [called, calledNext] = words.map((word) => {
+    const isWord = (name: string) => normalizeMentionText(name) === normalizeMentionText(word)
+    return getScriptAssetCandidates(script).filter((asset) => listAssetNames(asset).some(isWord))
+  })
+  const isName = called!.some((asset) => [asset.name, nameInShots(asset)].some((name) => keyOfName(name) === keyOfName(words[0])))
+  const isOwn = ({ id }: GeneratedScriptAsset) => subjects.includes(subjectOf.get(id))
+  return !words.some(isSingleCharacter) && called!.length > 0 && !isName && [...called!, ...calledNext!].every(isOwn)
+}
+
 function renameInAllScripts(document: CanvasDocument, readName: (asset: GeneratedScriptAsset) => string | undefined): CanvasDocument {
   const rename = (renamed: CanvasDocument, [scriptWindowId, script]: [string, GeneratedScript]) => {
     const names = getScriptAssetCandidates(script).flatMap((asset): [string, string][] => {
@@ -38,7 +80,12 @@ function renameInAllScripts(document: CanvasDocument, readName: (asset: Generate
 }
 
 /** The canvas in which assets of a script, by their ids, are called otherwise, with all that is named after them. No clip is out of date for a name. */
-function renameScriptAssetsOnCanvas(document: CanvasDocument, scriptWindowId: string, names: ReadonlyMap<string, string>): CanvasDocument {
+function renameScriptAssetsOnCanvas(
+  document: CanvasDocument,
+  scriptWindowId: string,
+  names: ReadonlyMap<string, string>,
+  otherNames: ReadonlyMap<string, string> = new Map(),
+): CanvasDocument {
   const script = mapGeneratedScripts(document.windows).get(scriptWindowId)
   const assets = script ? getScriptAssetCandidates(script) : []
   const renamings = assets.flatMap((asset) => {
@@ -48,13 +95,13 @@ function renameScriptAssetsOnCanvas(document: CanvasDocument, scriptWindowId: st
     const others = listNamedAfter(ofKind, { former: asset.name, name }, assets).filter((other) => !names.has(other.asset.id))
     return [{ asset, name }, ...others]
   })
-  if (renamings.length === 0) return document
+  if (renamings.length + otherNames.size === 0) return document
   const windows = renamings.reduce<CanvasWindow[]>(
     (renamed, { asset, name }) => renameSourceImageWindows(renamed, asset, name),
     document.windows,
   )
   const newNames = new Map(renamings.map(({ asset, name }) => [asset.id, name]))
-  const renamed = renameInStoryboard({ ...document, windows }, scriptWindowId, newNames)
+  const renamed = renameInStoryboard({ ...document, windows }, scriptWindowId, newNames, otherNames)
   const updatedAt = new Date().toISOString()
   return { ...renamed, windows: renamed.windows.map((window) => (window.id === scriptWindowId ? { ...window, updatedAt } : window)) }
 }

@@ -11,22 +11,26 @@ import { readOrderSources } from './video-order/planned-order'
 import { findShotBeside, readShotBeside } from './video-order/told-shot'
 import { readStoredOrder } from './video-order/video-order'
 
-/** The canvas in which assets of a storyboard, by their ids, are called otherwise. No clip is out of date for a name. */
+/**
+ * The canvas in which assets of a storyboard, by their ids, are called otherwise. `otherNames` are new ones for what its shots call them beside
+ * that. No clip is out of date for a name.
+ */
 export function renameInStoryboard<Canvas extends CanvasGraph>(
   document: Canvas,
   scriptId: string,
   names: ReadonlyMap<string, string>,
+  otherNames: ReadonlyMap<string, string> = new Map(),
 ): Canvas {
   const script = mapGeneratedScripts(document.windows).get(scriptId)
   const assets = script ? getScriptAssetCandidates(script) : []
   const newNames = new Map([...names].filter(([id, name]) => assets.some((asset) => asset.id === id && asset.name !== name)))
-  if (!script || newNames.size === 0) return document
+  if (!script || newNames.size + otherNames.size === 0) return document
   const clips = document.windows.flatMap((window) => asNode(window, 'video-generation')?.data ?? [])
   const otherTakes = clips.flatMap(({ sourceScriptWindowId, shotsOfTakes }) => (sourceScriptWindowId === scriptId ? shotsOfTakes : []))
-  const data = { script: renameScriptAssetsInShots(script, newNames, otherTakes) }
+  const data = { script: renameScriptAssetsInShots(script, newNames, { others: otherTakes, otherNames }) }
   const windows = document.windows.map((window) => (window.id === scriptId ? { ...window, data: { ...window.data, ...data } } : window))
   const renamed = { ...document, windows }
-  const namesInShots = mapNamesInShots(script, newNames)
+  const namesInShots = new Map([...otherNames, ...mapNamesInShots(script, newNames)])
   const rename = (window: CanvasWindow) => {
     const data = asNode(window, 'video-generation')?.data
     if (data?.sourceScriptWindowId !== scriptId) return window

@@ -86,8 +86,11 @@ export interface GeneratedScript {
 /** What nobody could read from a sentence since an asset has another name. */
 export interface RenamedSentence {
   sentence: string
-  /** Words that look like the asset's name and mean something else, and those that mean it, with what stood there before. */
-  words: { start: number; end: number; written?: string; article?: string }[]
+  /**
+   * Words that look like the asset's name and mean something else, and those that mean it, with what stood there before: with `called` while that
+   * was its name, and what stood there another word for it.
+   */
+  words: { start: number; end: number; written?: string; article?: string; called?: string }[]
   /** The only text in which it says that. */
   place?: string
 }

@@ -67,6 +67,22 @@ test.each([
 })
 
 test.each([
+  ['小木笼', '火柴盒大的小木笼', '小竹笼', '他掏出一只火柴盒大的小竹笼，放在桌上。'],
+  ['bell', 'rusty bell', 'gong', 'He takes the rusty gong home.'],
+  ['boot', 'red boot', 'red boot', 'He takes the red boot home.'],
+  ['Sam', 'Sam Tuck', 'Old Tom', 'He takes the Sam Tuck home.'],
+])('%s, which shots also call %s, becomes %s there', (from, alias, to, told) => {
+  const text = /\p{Script=Han}/u.test(from) ? `他掏出一只${alias}，放在桌上。` : `He takes the ${alias} home.`
+  const script = createSampleScript([createSampleShot({ index: 1, visualDescription: text })], {
+    props: [createSampleAsset({ id: 'one', kind: 'prop', name: from, aliases: [alias] })],
+  })
+  const rename = (before: GeneratedScript, name: string) => renameScriptAssetsInShots(before, new Map([['one', name]]))
+  const renamed = rename(script, to)
+  expect(renamed.shots[0]!.visualDescription).toBe(told)
+  expect(rename(renamed, from).shots).toEqual(script.shots)
+})
+
+test.each([
   ['kitchen', 'Ann’s kitchen', 'Ben sits in Ann’s kitchen.'],
   ['kitchen', 'Red Lion', 'Ben sits in the Red Lion.'],
 ])('a %s that is called %s', (from, to, told) => {
