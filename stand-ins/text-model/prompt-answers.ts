@@ -30,6 +30,7 @@ interface ProductionContext {
   openPlacesPerCut?: OpenPlaces[]
   openSpeakersPerCut?: OpenSpeaker[]
   openLooksPerCut?: OpenLooks[]
+  openThingsPerCut?: OpenThings[]
 }
 
 interface DressedCharacter {
@@ -75,6 +76,12 @@ interface OpenLooks {
   subjects: { planned: string; looks: { label: string; clothing?: string; summary?: string }[] }[]
 }
 
+interface OpenThings {
+  startSeconds: number
+  visualDescription: string
+  things: string[]
+}
+
 const CUT_WORDS = {
   zh: { opening: '起始', cut: '硬切', separator: '；', focus: '主体', delivery: '（自然）', goesOn: '动作继续' },
   en: { opening: 'Opening', cut: 'Hard cut', separator: '; ', focus: 'the subject', delivery: ' (natural)', goesOn: 'The action goes on' },
@@ -109,6 +116,7 @@ export function answerPromptOptimization(user: string) {
     openPlacesPerCut: openPlaces = [],
     openSpeakersPerCut: openSpeakers = [],
     openLooksPerCut: openLooks = [],
+    openThingsPerCut: openThings = [],
   } = readPayload(user) as unknown as ProductionContext
   const manner = chooseManner(language)
   const [people, things] = ['character', 'prop'].map((wanted) => references.flatMap(({ kind, name }) => (kind === wanted ? name : [])))
@@ -127,6 +135,7 @@ export function answerPromptOptimization(user: string) {
       )
       const speaker = openSpeakers.find(isThere)
       const looks = openLooks.filter(isThere).flatMap(listShownLooks)
+      const namesakes = openThings.filter(isThere).map(listNamesakes)
       const asPlanned = characters.filter(({ name }) => !looks.some(({ planned, shown }) => planned === name && shown !== name))
       const heard = speaker && isFromElsewhere(speaker) ? [speaker.speaker] : []
       const told = [
@@ -134,6 +143,7 @@ export function answerPromptOptimization(user: string) {
         ...(place ? [`PLAYS IN: ${place.label}`] : []),
         ...(speaker ? [`ONLY HEARD: ${heard.join('; ') || 'nobody'}`] : []),
         ...(looks.length > 0 ? [`SHOWN AS: ${looks.map(({ shown }) => shown).join('; ')}`] : []),
+        ...namesakes.map((names) => `NOT MEANT: ${names.join('; ') || 'nothing'}`),
       ]
       const moved = place?.label === open?.places[0] ? undefined : place?.words
       const shown = withoutPeople(segment, [...gone, ...heard])
@@ -206,6 +216,12 @@ function listShownLooks({ visualDescription, subjects }: OpenLooks): { planned: 
   })
 }
 
+const TOY = /\b(?:toy|paper|model|wooden)(?: \w+)? $|(?:玩具|木头|纸)小?$|(?:おもちゃ|紙|木)の$/iu
+
+/** "A toy train" is no train. */
+const listNamesakes = ({ visualDescription, things }: OpenThings) =>
+  things.filter((thing) => TOY.test(visualDescription.slice(0, Math.max(0, visualDescription.indexOf(thing)))))
+
 /** The camera doesn't turn to anybody who isn't there. */
 function withoutPeople(segment: RequestedCut, gone: readonly string[]): RequestedCut {
   const { cameraMotion } = segment
@@ -270,7 +286,10 @@ function findPlayedPlace(open: OpenPlaces, scenes: readonly ToldScene[]): { labe
   if (label) return { label, words: `@${label}` }
   const [present = ''] = visualDescription.split(new RegExp(String.raw`\b${AWAY} |[想望]`, 'iu'))
   const told = Object.values(WHEREABOUTS).flatMap((words) => present.match(words) ?? [])
-  const elsewhere = told.find((words) => !places.some((place) => place.toLowerCase().includes(words.toLowerCase())) && isThere(words))
+  // 柳条沟站 is in 柳条沟.
+  const isOfPlace = (words: string) =>
+    places.some((place) => place.toLowerCase().includes(words.toLowerCase()) || (place.length > 1 && words.startsWith(place)))
+  const elsewhere = told.find((words) => !isOfPlace(words) && isThere(words))
   return elsewhere ? { label: PLAYS_ELSEWHERE, words: elsewhere } : { label: planned, words: `@${planned}` }
 }
 

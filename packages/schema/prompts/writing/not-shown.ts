@@ -1,6 +1,7 @@
 import { blockMarkerPattern } from '../timeline/timed-video-prompt'
 import { OPEN_LOOKS } from './open-looks'
 import { OPEN_SPEAKERS } from './open-speakers'
+import { OPEN_THINGS } from './open-things'
 import { OPEN_PLACES, REWRITTEN_PICTURES } from './optimization-instructions'
 
 /** What the model says of the cut that begins there, whose picture somebody has rewritten. */
@@ -14,6 +15,8 @@ export interface PromptNotShown {
   isHeard?: boolean
   /** In which looks it shows those who have several. */
   looks?: string[]
+  /** Things whose names it has only in the words for others. */
+  namesakes?: string[]
 }
 
 /** The lines in which the model answers, each with the question that asks for it. */
@@ -26,6 +29,7 @@ const ANSWERS: readonly {
   { marker: 'ONLY HEARD', question: OPEN_SPEAKERS, read: (labels) => ({ labels, isHeard: true }) },
   { marker: 'PLAYS IN', question: OPEN_PLACES, read: (_labels, place) => ({ labels: [], place }) },
   { marker: 'SHOWN AS', question: OPEN_LOOKS, read: (looks) => ({ labels: [], looks }) },
+  { marker: 'NOT MEANT', question: OPEN_THINGS, read: (namesakes) => ({ labels: [], namesakes }) },
 ]
 const NEXT = [...ANSWERS.map(({ marker }) => marker), String.raw`\[\d`].join('|')
 

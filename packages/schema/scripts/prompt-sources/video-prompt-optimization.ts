@@ -11,6 +11,7 @@ import { getScriptAssetCandidates, listMentionableNames, withAssets } from '../m
 import { listOpenLooks } from '../mentions/open-looks'
 import { listOpenPlaces } from '../mentions/open-places'
 import { findOpenSpeaker } from '../mentions/open-speakers'
+import { listOpenThings } from '../mentions/open-things'
 import { ensureVideoPromptAssetMentions } from '../mentions/prompt-mentions'
 import { readScriptMentions } from '../mentions/referenced-assets'
 import { resolveScriptShotFinalPromptMentionRefs } from '../mentions/script-asset-mentions'
@@ -30,6 +31,7 @@ import {
 } from '../../prompts/writing/optimization-context'
 import { OPEN_LOOKS } from '../../prompts/writing/open-looks'
 import { OPEN_SPEAKERS } from '../../prompts/writing/open-speakers'
+import { OPEN_THINGS } from '../../prompts/writing/open-things'
 import {
   ANSWER_LINES,
   listOptimizationInstructions,
@@ -92,6 +94,7 @@ const listQuestions = (script: GeneratedScript, shot: GeneratedScriptShot) =>
     { question: OPEN_PLACES, field: 'openPlacesPerCut', cuts: listOpenPlacesPerCut(script, shot) },
     { question: OPEN_SPEAKERS, field: 'openSpeakersPerCut', cuts: listOpenSpeakersPerCut(script, shot) },
     { question: OPEN_LOOKS, field: 'openLooksPerCut', cuts: listOpenLooksPerCut(script, shot) },
+    { question: OPEN_THINGS, field: 'openThingsPerCut', cuts: listOpenThingsPerCut(script, shot) },
   ].filter(({ cuts }) => cuts.length > 0)
 
 const listCuts = (shot: GeneratedScriptShot) =>
@@ -103,6 +106,15 @@ function listOpenSpeakersPerCut(script: GeneratedScript, shot: GeneratedScriptSh
     const speaker = findOpenSpeaker(script, shot, cut)
     const { startSeconds, endSeconds, visualDescription, dialogueOrNarration } = cut
     return speaker ? [{ startSeconds, endSeconds, visualDescription, dialogueOrNarration, speaker: nameInShots(speaker) }] : []
+  })
+}
+
+/** With the labels of the things that it may have only the names of. */
+function listOpenThingsPerCut(script: GeneratedScript, shot: GeneratedScriptShot): object[] {
+  return listCuts(shot).flatMap((cut) => {
+    const things = listOpenThings(script, shot, cut).map(nameInShots)
+    const { startSeconds, endSeconds, visualDescription } = cut
+    return things.length > 0 ? [{ startSeconds, endSeconds, visualDescription, things }] : []
   })
 }
 
