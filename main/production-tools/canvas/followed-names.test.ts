@@ -60,6 +60,18 @@ test.each([
   expect(read()).toEqual(frames.map((text) => [text, text]))
 })
 
+test('an agent that takes a thing out of its rows hears that the prompt still has it from what was planned', async () => {
+  const plan = { openingFrame: 'Ben sits. The lantern burns.' }
+  const composed = { finalPrompt: 'Ben sits.', finalPromptSource: 'generated', finalPromptStatus: 'pending' } as const
+  const rows = [{ visualDescription: 'Ben sits.', lightingMood: 'Light of the lantern', directorPlan: plan, ...composed }]
+  const { call, openWorld, generateVideos, shotIds } = await openTestStoryboard(rows)
+  await openWorld([['prop', 'lantern']])
+  await generateVideos()
+  const light = (told: string) => call('update_shot', { shotId: shotIds[0], rows: { 1: { light: told } } })
+  expect(await light('A lantern, dimmed')).not.toHaveProperty('warning')
+  expect(await light('Moonlight')).toMatchObject({ warning: expect.stringContaining('still says "lantern"'), prompt: expect.anything() })
+})
+
 test('a clip whose prompt names somebody beside the look that it shows is finished under their new name, and outdated by another place', async () => {
   const film = await openTestStoryboard([{ visualDescription: 'Sam waves.' }])
   const { call, calls, openWorld, shotIds, storeClip, projectId } = film

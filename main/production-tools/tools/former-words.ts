@@ -1,12 +1,16 @@
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { splitFormName } from '#schema/entity-names'
+import { expandGeneratedScriptGenerationUnit } from '#schema/production/shots/editorial-shots'
+import type { ShotRecord } from '#schema/production/shots/shot'
 import { maskQuotedDialogue } from '#schema/production/voices/dialogue'
-import { holdsAssetName } from '#schema/prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames, holdsAssetName } from '#schema/prompts/mentions/asset-name-search'
 import { toText } from '#schema/record-reading'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
+import { listMentionableNames } from '#schema/scripts/mentions/mention-candidates'
 import type { LocalStore } from '../../store'
 import { followChange } from '../canvas/follow-change'
-import { openStoryboardRows } from '../canvas/written-shot'
+import type { RowEdits } from '../canvas/shot-rows'
+import { findStoryboardRow, openStoryboardRows } from '../canvas/written-shot'
 import { listWorldEpisodes, nameThem, requireWorld } from '../lookups'
 import { normalizeShotPolicy } from '../generation/shot-policy'
 import { openWithoutOthers } from './new-names'
@@ -60,6 +64,28 @@ export function warnOfFormerGender(store: LocalStore, before: Asset, changed: As
   if (showing.length === 0) return undefined
   const word = { male: 'his', female: 'her' }[before.gender]
   return `These shots with ${name} may still tell of somebody ${before.gender}, as in "${word}": ${nameThem(showing)}. Correct that in their rows and prompts with update_shot before you order clips.`
+}
+
+/**
+ * What a prompt still tells of things that an agent has just taken out of the rows. It is composed from what the storyboard has planned as well,
+ * such as how each row begins and ends, and no table shows that.
+ */
+export function warnOfPlannedThings(store: LocalStore, { id, episodeId, prompt }: ShotRecord, formerRows: RowEdits): string | undefined {
+  const episode = store.production.getEpisode(episodeId)?.episode
+  const { script, shot } = (episode && findStoryboardRow(store, episode, id)) ?? {}
+  if (!script || !shot) return undefined
+  const [former, present] = [
+    Object.values(formerRows).flatMap((row) => [row?.frame, row?.light, row?.sound]),
+    expandGeneratedScriptGenerationUnit(shot).flatMap((row) => [row.visualDescription, row.lightingMood, row.soundEffect]),
+  ].map((texts) => texts.join('\n'))
+  const told = maskQuotedDialogue(prompt)
+  const words = script.props.flatMap((thing) => {
+    const names = listMentionableNames(thing)
+    const isIn = (text = '') => names.some((name) => holdsAssetName(text, name))
+    return isIn(former) && !isIn(present) ? findNonOverlappingAssetNames(told, names).map(({ label }) => `"${label}"`) : []
+  })
+  if (words.length === 0) return undefined
+  return `The prompt still says ${nameThem([...new Set(words)])}, which its rows no longer do: the storyboard has planned that. If it isn't to be seen, pass the prompt without it.`
 }
 
 /** What each shot shows, in the words of its row and its prompt. */

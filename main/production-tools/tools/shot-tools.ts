@@ -30,6 +30,7 @@ import { defineTool } from '../tool'
 import { replacedFields } from '../replaced-fields'
 import { PROMPT_HAS_TO_FOLLOW, SHOT_PROMPT, shotFields, storyboardRow } from './episode-tools'
 import { warnOfBrokenLines, warnOfLeftSounds } from './film-warnings'
+import { warnOfPlannedThings } from './former-words'
 import { readContributedReferences, readShotReferences } from './shot-references'
 
 const ids = z.array(z.string()).optional()
@@ -119,6 +120,8 @@ export const shotTools = {
       const untoldText = readStoryboard(store, shotId, findNewerText)
       noteToldText(services, shotId, untoldText)
       const isBesideOwn = isRowChanged && given.prompt === undefined && followChange(() => readOwnPrompt(findClipData(store, { shotId })))
+      const isComposed = formerRows && given.prompt === undefined && !untoldText && !isBesideOwn
+      const stillTold = isComposed && followChange(() => warnOfPlannedThings(store, shot, formerRows))
       const isRetold = [given.prompt, given.dialogue, given.referencePolicy].some((told) => told !== undefined)
       const isTimedAnew = given.dialogue !== undefined || Object.values(rows).some((row) => (row?.line ?? row?.seconds) !== undefined)
       const tooLong = isTimedAnew && (await warnOfLongClip(services, shot))
@@ -130,6 +133,7 @@ export const shotTools = {
         given.prompt && !isKnown && `${STORYBOARD_CHANGED}\n${readStoryboard(store, shotId, findStoryboardText)}`,
         untoldText && (isRowChanged && isKnown ? PROMPT_HAS_TO_FOLLOW : `${PROMPT_IS_OLDER}\n${untoldText}`),
         isBesideOwn && OWN_PROMPT,
+        stillTold,
         tellOthersToWrite(othersToWrite),
         isAtFormerTime && TIME_OF_DAY,
         isRetold && followChange(() => warnOfUnmeantAssets(store, stored, result.written)),
@@ -152,7 +156,7 @@ export const shotTools = {
         // The clip's price depends on it.
         ...((isRowChanged || isTimedAnew) && shot.durationSeconds !== stored.durationSeconds && { durationSeconds: shot.durationSeconds }),
         // To be written anew from it.
-        ...((untoldText || isBesideOwn) && { prompt: shot.prompt }),
+        ...((untoldText || isBesideOwn || stillTold) && { prompt: shot.prompt }),
         ...(undo ? { undo } : { replaced }),
         warning,
       }
