@@ -1,7 +1,7 @@
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import { splitFormName } from '#schema/entity-names'
 import type { ShotRecord } from '#schema/production/shots/shot'
-import { maskQuotedDialogue } from '#schema/production/voices/dialogue'
+import { isNarrationLabel, maskQuotedDialogue } from '#schema/production/voices/dialogue'
 import { findNonOverlappingAssetNames, isSingleCharacter, listWords } from '#schema/prompts/mentions/asset-name-search'
 import { withoutLine } from '#schema/prompts/told-lines'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
@@ -34,7 +34,8 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   const saysFormer = (text: string) => renameInStory(text, newNames, names) !== text
   const shots = listShotsOfWorld(store, worldId)
   const isShown = shots.some((shot) => findNonOverlappingAssetNames(textOf(shot), names).some(({ label }) => label === name))
-  const older = shots.filter((shot) => saysFormer(textOf(shot)))
+  // Prompts go on telling of the narration, or that there is none.
+  const older = isNarrationLabel(former) ? [] : shots.filter((shot) => saysFormer(textOf(shot)))
   // A storyboard's prompts have the new name. What somebody has written for a clip alone stays as it is.
   const isInOwnWords = (shot: ShotRecord) => saysFormer(maskQuotedDialogue(withoutLine(shot)))
   const spokenIn = older.filter((shot) => !isInOwnWords(shot)).map(({ id }) => id)

@@ -193,7 +193,12 @@ test('a narrator whom an agent adds, or tells how to sound, tells the story in t
 test.each(['旁白：那一夜下着雨。', 'ナレーター（静かに）：“雨だった。”'])(
   'a new narrator is heard in the clips that are told already: %s',
   async (line) => {
-    const narrated = { visualDescription: 'Rain.', finalPrompt: 'Rain.', dialogueOrNarration: line, speechMode: 'narration' } as const
+    const narrated = {
+      visualDescription: 'Rain.',
+      finalPrompt: `Rain. ${line}`,
+      dialogueOrNarration: line,
+      speechMode: 'narration',
+    } as const
     const film = await openTestStoryboard([narrated])
     await film.openWorld([])
     await film.generateVideos()
@@ -201,5 +206,14 @@ test.each(['旁白：那一夜下着雨。', 'ナレーター（静かに）：�
     const { id, voiceProfile } = await film.call('create_character', { worldId, name: line.split(/[：（]/)[0], gender: 'female' })
     const { references } = planVideoOrder(film.clips()[0]!, orderSurroundings(film.store, requireCanvas(film.store, film.projectId)))!
     expect(references).toEqual([expect.objectContaining({ kind: 'audio', entityId: id, media: voiceProfile.sampleBlobHash })])
+
+    const items = [{ projectId: film.projectId, shotId: film.shotIds[0] }]
+    const preview = async () => (await film.call('preview_video_generation_batch', { items })).items?.[0].worldReferences
+    expect(await preview()).toEqual([expect.stringContaining('audio')])
+    const { undoToken, warning } = await film.call('delete_world_assets', { worldId, assets: [{ kind: 'character', entityId: id }] })
+    expect([await preview(), warning]).toEqual([[], undefined])
+    await film.call('undo_world_asset_deletion', { undoToken })
+    expect(await preview()).toEqual([expect.stringContaining('audio')])
+    expect((await film.call('update_character', { characterId: id, name: '若雨' })).warning ?? '').not.toContain('still say')
   },
 )

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { setFields } from '#schema/production/set-fields'
+import { isNarrationLabel } from '#schema/production/voices/dialogue'
 import { isRecord, readString, toText } from '#schema/record-reading'
 import { type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetImageVersion, type WorldBundle } from '#schema/records/world'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
@@ -75,7 +76,9 @@ export const worldEditingTools = {
         refreshed(store, store.worldAssetDeletion.deleteWorldAssets(deletion)),
       )
       canvasesToRestore.set(result.undoToken, canvases)
-      return { ...result, warning: warnOfDeletedNames(store, deletion.worldId, names) }
+      // Without a narrator of their own, stories are still told.
+      const missed = names.filter((name) => !isNarrationLabel(name))
+      return { ...result, warning: warnOfDeletedNames(store, deletion.worldId, missed) }
     },
   }),
   undo_world_asset_deletion: defineTool({
