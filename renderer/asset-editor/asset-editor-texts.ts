@@ -2,6 +2,11 @@ import type { TextTree } from '../foundation/texts/text-tree'
 
 export const assetEditorTexts = {
   worlds: {
+    nameInWorld: {
+      en: 'The World has that name already. To use what it has, write @{name} in a shot. For something else, choose another name.',
+      zh: '世界中已有“{name}”。要使用它，请在镜头中写 @{name}；若是另一个，请换个名称。',
+      ja: '「{name}」はワールドに登録済みです。使うには、ショットに @{name} と書きます。別のものなら、名前を変えてください。',
+    },
     characters: {
       namePlaceholder: { en: 'Name of the character', zh: '角色名称', ja: 'キャラクターの名前' },
       lookNameHint: {

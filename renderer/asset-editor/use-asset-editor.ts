@@ -4,6 +4,7 @@ import { trimEntityName } from '#schema/entity-names'
 import { CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH, IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/images/image-prompt'
 import { localizeUserError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
+import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { appToast } from '../foundation/toasts'
 import { useBeforeLeaving } from '../foundation/use-before-leaving'
 import type { AssetWorkspaceEditorDrawerProps } from './editor-props'
@@ -29,6 +30,9 @@ export function useAssetEditor(props: AssetWorkspaceEditorDrawerProps) {
   }
 
   const name = trimEntityName(form.name)
+  // Whoever adds somebody to a storyboard may mean the one that the World has.
+  const isForStoryboard = isCreateMode && props.onRemoveFromScript !== undefined
+  const takenNameMessage = isForStoryboard ? interpolateMessage(t('worlds.nameInWorld'), { name }) : t('common.validation.duplicateName')
   const isSubmitting = submitting !== null
   const isDirty = props.hasUnsavedChanges || refinement.isUnsent
   const ownOverride = uploadedImage ? null : (form.finalPromptOverride ?? null)
@@ -40,7 +44,7 @@ export function useAssetEditor(props: AssetWorkspaceEditorDrawerProps) {
     if (isSubmitting || !name) return
     const isTaken = props.validateName?.(name) === false
     props.onNameErrorChange(isTaken)
-    if (isTaken) return void appToast.warning(t('common.validation.duplicateName'))
+    if (isTaken) return void appToast.warning(takenNameMessage)
     setSubmitting(action)
     try {
       await run()
@@ -95,6 +99,7 @@ export function useAssetEditor(props: AssetWorkspaceEditorDrawerProps) {
     ...props,
     sessionKey,
     name,
+    takenNameMessage,
     assetName: name || (asset?.name ?? ''),
     refinement,
     prompt,

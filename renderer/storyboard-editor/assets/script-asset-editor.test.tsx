@@ -94,3 +94,21 @@ test.for([
   expect(readCanvas()).toEqual({ nodes: placed, sent: placed })
   expect(editor.get().historyState.undoCount).toBe(0)
 })
+
+test('whoever adds somebody whom the World has is told how to use that one', async () => {
+  const worldId = await createWorld('Harbour')
+  await browserStore.createCharacter(worldId, { name: 'Mara' })
+  const editor = createTestEditor({
+    windows: [createSampleWindow({ id: 'script', type: 'script', data: { script: createSampleScript([]) } })],
+  })
+  editor.set(({ project }) => ({ project: { ...project, activeWorldId: worldId } }))
+  const asset = createEmptyScriptAsset('character')
+  await renderInProgram(
+    <EditorContext value={editor}>
+      <ScriptAssetEditor windowId="script" asset={asset} onClose={() => {}} />
+    </EditorContext>,
+  )
+  await page.getByRole('textbox').first().fill('Mara')
+  await button('Save').click()
+  await expect.element(page.getByText('write @Mara in a shot').first()).toBeVisible()
+})
