@@ -10,7 +10,7 @@ import { indexExistingScriptVideoWindows } from '#schema/canvas/script-video-loo
 import { type GeneratedScript, isGeneratedScript } from '#schema/production/generated-script'
 import { deleteShot } from '#schema/scripts/shots/shot-arrangement'
 import { arePromptsPaid, getComposingShotIds, type ScriptEdit } from '#interface-rules/script-prompts/index'
-import type { ScriptWorkflowActionState } from '#interface-rules/script-state/index'
+import { getScriptShotWorkflowActionState, type ScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import { buildScriptAssetMentionOptions } from '../asset-controls'
 import { localizeUserError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
@@ -48,6 +48,10 @@ export function StoryboardWorkspace({ windowId, data, script, workflow, noticeTa
   const videos = indexExistingScriptVideoWindows(windows, windowId)
   const readyShotIds = new Set(workflow.readyVideoShotIds)
   const prompts = scriptPromptActions(editor)
+  const listMissingPictures = (shotId: string) =>
+    getScriptShotWorkflowActionState(data, shotId)
+      .missingAssets.map(({ name }) => name)
+      .join(t('common.listSeparator'))
   const isShown = () => scriptDialog.get(editor)?.windowId === windowId
 
   async function prepareShotVideo(sourceShotId: string, expectedCredits: number | undefined) {
@@ -91,6 +95,7 @@ export function StoryboardWorkspace({ windowId, data, script, workflow, noticeTa
       videoStateOf={(shotId) => ({
         submitting: shotId === preparingShotId,
         ready: readyShotIds.has(shotId),
+        missingPictures: readyShotIds.has(shotId) ? '' : listMissingPictures(shotId),
         video: videos.get(shotId)?.data,
         isOutdated: isOutdatedVideo(videos.get(shotId), canvas),
         hasShotChanged: hasShotChangedBeside(videos.get(shotId)?.data ?? {}, canvas.document),

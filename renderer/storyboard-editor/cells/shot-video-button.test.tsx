@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
@@ -18,7 +18,7 @@ test.each<{ name: string; video: VideoGenerationData | undefined; label: string 
     <I18nProvider>
       <TooltipProvider>
         <ShotVideoButton
-          {...{ video, submitting: false, disabled: false, ready: true, isOutdated: false, hasShotChanged: false }}
+          {...{ video, submitting: false, disabled: false, ready: true, missingPictures: '', isOutdated: false, hasShotChanged: false }}
           price={undefined}
           {...{ onCreate: ignore, onFollowStoryboard: ignore, onUnavailable: ignore }}
         />
@@ -26,4 +26,20 @@ test.each<{ name: string; video: VideoGenerationData | undefined; label: string 
     </I18nProvider>,
   )
   await expect.element(page.getByRole('button', { name: label })).toBeEnabled()
+})
+
+test('a clip that lacks pictures names whose', async () => {
+  const onUnavailable = vi.fn<(reason: string) => void>()
+  await render(
+    <I18nProvider>
+      <TooltipProvider>
+        <ShotVideoButton
+          {...{ video: undefined, submitting: false, disabled: false, ready: false, isOutdated: false, hasShotChanged: false }}
+          {...{ missingPictures: 'Ann, Whistle', price: undefined, onCreate: ignore, onFollowStoryboard: ignore, onUnavailable }}
+        />
+      </TooltipProvider>
+    </I18nProvider>,
+  )
+  await page.getByText('Try shot').click({ force: true })
+  expect(onUnavailable).toHaveBeenCalledWith(expect.stringContaining('a picture of: Ann, Whistle'))
 })

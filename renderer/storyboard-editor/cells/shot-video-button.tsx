@@ -15,6 +15,8 @@ export interface ShotVideoState {
   disabled: boolean
   /** Its prompt and assets allow a video. */
   ready: boolean
+  /** Names of assets that it can't do without. */
+  missingPictures: string
   /** The data of its video node, once it has one. */
   video: VideoGenerationData | undefined
   /** The clip no longer fits its shot. */
@@ -37,7 +39,7 @@ export function ShotVideoButton({ price, onCreate, onFollowStoryboard, onUnavail
   const { submitting, disabled, ready, video, isOutdated, hasShotChanged } = state
   if (video?.status === 'generating') return <Generating startedAt={video.startedAt} />
   const isAvailable = ready && !disabled
-  const help = text(`prompts.${explain(state)}`)
+  const help = text(`prompts.${explain(state)}`, { names: state.missingPictures })
   const button = (
     <WithTooltip tooltip={help} side="left">
       <span
@@ -95,11 +97,11 @@ export function ShotVideoButton({ price, onCreate, onFollowStoryboard, onUnavail
   )
 }
 
-function explain({ submitting, disabled, ready, video }: ShotVideoState) {
+function explain({ submitting, disabled, ready, missingPictures, video }: ShotVideoState) {
   if (submitting) return 'tryShotPreparing'
   if (video && (disabled || !ready)) return 'tryShotCreated'
   if (disabled) return 'tryShotBusy'
-  if (!ready) return 'tryShotNotReady'
+  if (!ready) return missingPictures ? 'tryShotLacksPictures' : 'tryShotNotReady'
   return wasTried(video) ? 'tryShotRegenerateHelp' : 'tryShotHelp'
 }
 

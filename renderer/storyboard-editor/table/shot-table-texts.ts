@@ -234,6 +234,11 @@ export const shotTableTexts = {
           zh: '需要先编写提示词，并生成其中每个资产的图片',
           ja: '完成したプロンプトと、各アセットの画像が必要です',
         },
+        tryShotLacksPictures: {
+          en: 'The clip needs a finished prompt, and a picture of: {names}',
+          zh: '需要先编写提示词，并生成以下资产的图片：{names}',
+          ja: '完成したプロンプトと、次のアセットの画像が必要です：{names}',
+        },
         tryShotGenerating: { en: 'Generating', zh: '生成中', ja: '生成中' },
         tryShotGeneratingElapsed: { en: '{elapsed} so far', zh: '已用 {elapsed}', ja: '経過 {elapsed}' },
       },

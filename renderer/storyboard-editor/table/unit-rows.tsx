@@ -202,7 +202,7 @@ function DirectionCells({ unit, composing, operations, rowSpan }: UnitRowsProps 
 
 function FixedCells(props: UnitRowsProps & { rowSpan: number }) {
   const { unit, composing, mergeableNextId: sourceId, operations, rowSpan } = props
-  const { submitting, disabled, ready, video, isOutdated, hasShotChanged } = props
+  const { submitting, disabled, ready, missingPictures, video, isOutdated, hasShotChanged } = props
   return (
     <>
       <td rowSpan={rowSpan} data-fixed="prompt">
@@ -215,7 +215,10 @@ function FixedCells(props: UnitRowsProps & { rowSpan: number }) {
         />
       </td>
       <td rowSpan={rowSpan} data-fixed="video">
-        <PricedShotVideoButton shotId={unit.id} {...{ submitting, disabled, ready, video, isOutdated, hasShotChanged, operations }} />
+        <PricedShotVideoButton
+          shotId={unit.id}
+          {...{ submitting, disabled, ready, missingPictures, video, isOutdated, hasShotChanged, operations }}
+        />
       </td>
       <td rowSpan={rowSpan} data-fixed="actions">
         <ShotActionMenu
