@@ -14,10 +14,10 @@ import { findCanvas } from '../canvas/project-canvas'
 import { withRows } from '../canvas/shot-rows'
 import { callToUndo, listShotChanges, undoShotChange } from '../canvas/undo-shots'
 import { isUsersFilm } from '../canvas/users-film'
-import { findClip, findNewerText, listShotClips, placeShotVideos, withClips } from '../canvas/video-target'
+import { findClip, findNewerText, listOutdatedPrompts, listShotClips, placeShotVideos, withClips } from '../canvas/video-target'
 import { settleContract } from '../generation/shot-policy'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text, videoAspectRatio } from '../input-fragments'
-import { findProject, findShot, found } from '../lookups'
+import { findProject, findShot, found, nameThem } from '../lookups'
 import { replacedFields } from '../replaced-fields'
 import { defineTool, NotedAnswer } from '../tool'
 import { readShotReferences } from './shot-references'
@@ -149,8 +149,15 @@ export const episodeTools = {
       const { episode } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
       if (undoToken !== undefined) {
         const before = await withClips(store, episode, store.production.listShots(episodeId))
+        const listOutdated = () => followChange(() => listOutdatedPrompts(store, episode)) ?? []
+        const formerlyOutdated = listOutdated()
         const { result, undo } = undoShotChange(store, episodeId, undoToken)
-        return new NotedAnswer(tellChangedShots(before, await withClips(store, episode, result)), { undo })
+        const outdated = listOutdated().filter((shotId) => !formerlyOutdated.includes(shotId))
+        const warning =
+          outdated.length > 0
+            ? `The prompts of these shots were written for other rows, and no clip is made with them: ${nameThem(outdated)}. Write them anew with update_shot.`
+            : undefined
+        return new NotedAnswer(tellChangedShots(before, await withClips(store, episode, result)), { undo, warning })
       }
       const canvas = followChange(() => findCanvas(store, episode.projectId))
       if (!replacesStoryboard && canvas && isUsersFilm(canvas.document, episode)) throw new Error(STORYBOARD_IS_USERS)
