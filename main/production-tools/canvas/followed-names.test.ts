@@ -72,6 +72,15 @@ test('an agent that takes a thing out of its rows hears that the prompt still ha
   expect(await light('Moonlight')).toMatchObject({ warning: expect.stringContaining('still says "lantern"'), prompt: expect.anything() })
 })
 
+test('shots that keep a former name within a longer one are told as such, and not as clips with prompts of their own', async () => {
+  const { call, openWorld, editStoryboard, generateVideos, shotIds } = await openTestStoryboard([{ visualDescription: 'Sam Tuck waves.' }])
+  const { assets } = await openWorld([['character', 'Sam']])
+  editStoryboard((script) => ({ ...script, characters: script.characters.map((one) => ({ ...one, aliases: ['Sam Tuck'] })) }))
+  await generateVideos()
+  const { warning } = await call('update_character', { characterId: assets[0]!.entityId, name: 'Old Tom' })
+  expect(warning).toContain(`These shots still say Sam: ${shotIds[0]}.`)
+})
+
 test('a clip whose prompt names somebody beside the look that it shows is finished under their new name, and outdated by another place', async () => {
   const film = await openTestStoryboard([{ visualDescription: 'Sam waves.' }])
   const { call, calls, openWorld, shotIds, storeClip, projectId } = film

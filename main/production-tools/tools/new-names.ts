@@ -1,4 +1,5 @@
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
+import { readOwnPrompt } from '#schema/canvas/script-linked-prompt'
 import { splitFormName } from '#schema/entity-names'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { isNarrationLabel, maskQuotedDialogue } from '#schema/production/voices/dialogue'
@@ -15,6 +16,7 @@ import { readAssetTexts } from '#schema/worlds/image-version-texts'
 import type { LocalStore } from '../../store'
 import { listStoryboardNames, planNamesInStories, renameWordsInShots } from '../canvas/film-stories'
 import { followChange } from '../canvas/follow-change'
+import { findClipData } from '../canvas/video-target'
 import { openStoryboardRows } from '../canvas/written-shot'
 import { normalizeShotPolicy } from '../generation/shot-policy'
 import { listWorldEpisodes, nameThem, requireWorld } from '../lookups'
@@ -39,7 +41,9 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   // A storyboard's prompts have the new name. What somebody has written for a clip alone stays as it is.
   const isInOwnWords = (shot: ShotRecord) => saysFormer(maskQuotedDialogue(withoutLine(shot)))
   const spokenIn = older.filter((shot) => !isInOwnWords(shot)).map(({ id }) => id)
-  const ownWordsIn = older.filter(isInOwnWords).map(({ id }) => id)
+  const keptIn = older.filter(isInOwnWords).map(({ id }) => id)
+  const ownWordsIn = keptIn.filter((shotId) => followChange(() => readOwnPrompt(findClipData(store, { shotId }))))
+  const rowsIn = keptIn.filter((shotId) => !ownWordsIn.includes(shotId))
   const story = isStoryTold ? undefined : followChange(() => planNamesInStories(store, worldId, newNames, names, 'dna' in before))
   const isSaidOf = (other: Asset) =>
     other.id !== before.id && Object.values(readAssetTexts(other)).some((text) => typeof text === 'string' && saysFormer(text))
@@ -53,6 +57,8 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
     isShown && `The shots, their prompts and the storyboard say ${name} now.`,
     namedAfter.length > 0 && `The new name is also in ${nameThem(namedAfter)}.`,
     ownWordsIn.length > 0 && `Clips with prompts of their own still say ${former}: ${nameThem(ownWordsIn)}.`,
+    rowsIn.length > 0 &&
+      `These shots still say ${former}: ${nameThem(rowsIn)}. Where they mean ${name}, correct rows and prompt with update_shot.`,
     spokenIn.length > 0 && `Somebody still says "${former}" in ${nameThem(spokenIn)}.`,
     describing.length > 0 && `The World's texts on ${nameThem(describing.map((other) => other.name))} still say ${former}.`,
     story?.isSaid && `The story on the canvas still says ${former}. ${next}`,
