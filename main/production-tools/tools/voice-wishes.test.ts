@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
 import { createCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
@@ -203,11 +203,19 @@ test.each(['旁白：那一夜下着雨。', 'ナレーター（静かに）：�
     await film.openWorld([])
     await film.generateVideos()
     const [{ id: worldId }] = await film.call('list_worlds')
-    const { id, voiceProfile } = await film.call('create_character', { worldId, name: line.split(/[：（]/)[0], gender: 'female' })
+    const [shotId] = film.shotIds
+    const { id: taskId } = await film.call('submit_video_generation', { shotId })
+    const order = await vi.waitUntil(() => film.calls[0])
+    order.succeed(await film.storeClip('red'))
+    await expect.poll(() => film.call('get_generation_task', { taskId })).toMatchObject({ status: 'completed' })
+
+    const narrator = await film.call('create_character', { worldId, name: line.split(/[：（]/)[0], gender: 'female' })
+    const { id, voiceProfile } = narrator
+    expect(narrator.warning).toContain(`tells the story now. To hear it, make the clips of these shots with their shotId: ${shotId}.`)
     const { references } = planVideoOrder(film.clips()[0]!, orderSurroundings(film.store, requireCanvas(film.store, film.projectId)))!
     expect(references).toEqual([expect.objectContaining({ kind: 'audio', entityId: id, media: voiceProfile.sampleBlobHash })])
 
-    const items = [{ projectId: film.projectId, shotId: film.shotIds[0] }]
+    const items = [{ projectId: film.projectId, shotId }]
     const preview = async () => (await film.call('preview_video_generation_batch', { items })).items?.[0].worldReferences
     expect(await preview()).toEqual([expect.stringContaining('audio')])
     const { undoToken, warning } = await film.call('delete_world_assets', { worldId, assets: [{ kind: 'character', entityId: id }] })
