@@ -130,6 +130,7 @@ test('the model is asked in which part of a building a shot plays, and told what
   const loft = createSampleAsset({ id: 'Loft', kind: 'scene', name: 'Barn inside', summary: 'The hayloft.' })
   const built = plan({ ...film(), scenes: [...film().scenes, barn, loft] }, 'Exterior, Barn, noon')
   const written = write(built, 'Inside the Barn, Nora sleeps.')
+  expect(requestFor(built)).toContain('PLAYS IN')
   const [planned, dusk] = ['Interior, Barn, noon', 'Exterior, Barn, dusk'].map((location) =>
     plan(compose(built, 'PLAYS IN: Barn'), location),
   )

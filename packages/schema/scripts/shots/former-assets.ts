@@ -2,6 +2,7 @@ import { isEqual } from '../../is-equal'
 import type { GeneratedScript, GeneratedScriptAsset } from '../../production/generated-script'
 import { changeRows, listRowIds, type PlayedCut } from '../../production/shots/editorial-shots'
 import { setFields } from '../../production/set-fields'
+import { holdsAssetName, isSingleCharacter } from '../../prompts/mentions/asset-name-search'
 import { toText, toTexts } from '../../record-reading'
 import { nameInShots } from '../assets/character-forms'
 import { listPlayedRows } from '../assets/looks-of-scene'
@@ -86,6 +87,10 @@ function listNewPlaces(
   const isOpen = isReworded && !own.some((id) => newIds.includes(id))
   // What is taken for the place that somebody has planned anew may be only a part of it, or its other side.
   const isCalled = candidates.some(({ id, name }) => own.includes(id) && isCalledAsLocation(readLocation(cut), name))
-  const isUnsure = isReplanned(previous, cut) && (kept.length > 0 || !isCalled)
+  const namesOf = (isMeant: (id: string) => boolean) =>
+    candidates.flatMap(({ id, name }) => (isPlace(mentions, id) && isMeant(id) ? name : []))
+  const names = namesOf((id) => own.includes(id)).filter((name) => !isSingleCharacter(name))
+  const hasParts = namesOf((id) => !isAmong(mentions, own, id)).some((other) => names.some((name) => holdsAssetName(other, name)))
+  const isUnsure = isReplanned(previous, cut) && (kept.length > 0 || !isCalled || hasParts)
   return others.length > 0 || isOpen || isUnsure ? others : undefined
 }
