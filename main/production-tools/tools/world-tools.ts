@@ -49,7 +49,10 @@ export const assetLook = {
     .describe('The whole subject of its picture, in place of visualDescription. No style words: the World has the style.'),
 }
 /** Nobody has to write a whole chapter anew for them. */
-export const inStory = z.record(z.string(), text).optional().describe('Renames in the text of the story, too: {"Ann":"Mira"}.')
+export const inStory = z
+  .record(z.string(), text)
+  .optional()
+  .describe('Renames in the text of the story, too, and other words for it in the shots: {"lantern":"candle"}.')
 const texts = { description: z.string().optional().describe('What it is in the story.'), ...assetLook }
 const attachment = { blobHash, label: text.optional() }
 
