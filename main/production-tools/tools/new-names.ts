@@ -94,9 +94,11 @@ function listOtherNames(store: LocalStore, before: Asset, { id, name }: Asset): 
   const known = followChange(() => listStoryboardNames(store, before.worldId)) ?? []
   return known.flatMap((other) => {
     const words = listWords(other.name)
-    const isOfFormer = isProperName(other.name) || words.some((word) => former!.includes(word))
-    const isLeft = isOfFormer && words.some((word) => !present!.includes(word)) && !isSameButForArticles(other.name, before.name)
-    return other.id === id && isLeft && !other.name.includes(name) ? other.name : []
+    const isOfFormer = words.some((word) => former!.includes(word) && !present!.includes(word))
+    // Elias Finch is still Mr. Finch.
+    const isOther = isProperName(other.name) && !words.some((word) => present!.includes(word))
+    const isLeft = (isOfFormer || isOther) && !isSameButForArticles(other.name, before.name) && !other.name.includes(name)
+    return other.id === id && isLeft ? other.name : []
   })
 }
 

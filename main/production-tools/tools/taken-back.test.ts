@@ -164,6 +164,13 @@ test.each([{ inStory: { 'Old Ann': 'Old Eve', Ann: 'Eve' } }, {}])(
   },
 )
 
+test('somebody whose new name has the short one, too, is rightly called so', async () => {
+  const { call, characterId, shotIds } = await openFilm()
+  await call('update_character', { characterId, name: 'Old Ann' })
+  await call('update_shot', { shotId: shotIds[0], dialogue: 'Ben: Put it in the barn, Ann.' })
+  expect((await call('update_character', { characterId, name: 'Ann Lee' })).warning).not.toContain('still said')
+})
+
 test('whoever makes a woman of a man hears which shots may still tell of him', async () => {
   const { call, characterId, shotIds } = await openFilm()
   await call('update_shot', { shotId: shotIds[0], prompt: '@Ann shuts the door behind her.' })
