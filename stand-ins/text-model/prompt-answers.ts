@@ -45,7 +45,7 @@ interface ToldScene {
   summary?: string
 }
 
-type RequestedCut = GeneratedScriptTimelineSegment & { isLitAnew?: boolean }
+type RequestedCut = GeneratedScriptTimelineSegment & { isLitAnew?: boolean; writtenFor?: string }
 
 interface RewrittenPicture {
   startSeconds: number
@@ -57,7 +57,7 @@ interface RewrittenPicture {
 
 interface OpenPlaces {
   startSeconds: number
-  visualDescription: string
+  visualDescription?: string
   sceneLocation?: string
   /** The planned one first. */
   places: string[]
@@ -123,7 +123,7 @@ export function answerPromptOptimization(user: string) {
   if (shot?.timelineSegments?.length) {
     const cuts = shot.timelineSegments.map((given) => {
       // A shot that somebody has added goes on in the light of the one before it.
-      const segment = { ...given, lightingMood: toText(given.lightingMood) || toText(previousShot?.lightingMood) }
+      const segment = { ...movePicture(given), lightingMood: toText(given.lightingMood) || toText(previousShot?.lightingMood) }
       const isThere = ({ startSeconds }: { startSeconds: number }) => startSeconds === segment.startSeconds
       const open = openPlaces.find(isThere)
       const place = open && findPlayedPlace(open, scenes)
@@ -163,6 +163,16 @@ export function answerPromptOptimization(user: string) {
     return `${formatVideoPromptTimelineRange(range, language)} ${position === 0 ? action : later}`
   })
   return { prompt: phases.join('\n') || action }
+}
+
+/** What was written for "Exterior, pier, dawn" tells of the kitchen in "Interior, kitchen, dawn". */
+function movePicture(segment: RequestedCut): RequestedCut {
+  const [former, present] = [segment.writtenFor, segment.directorPlan?.sceneLocation].map((told) => toText(told).split(/[，,、]\s*/u))
+  const visualDescription = former!.reduce(
+    (told, clause, at) => told.replaceAll(clause || '\n', present![at] ?? ''),
+    segment.visualDescription,
+  )
+  return segment.writtenFor ? { ...segment, visualDescription } : segment
 }
 
 const SOMEBODY = /\b(?:he|she|they|his|her|their|him|them)\b|[他她彼]/iu
@@ -256,7 +266,7 @@ const OUTSIDE = /\b(?:(?:from )?outside|exterior|outdoors|in front of)\b|[室屋
 const tellSide = (text: string) => [INSIDE, OUTSIDE].findIndex((side) => side.test(text))
 
 /** The part of the planned place's building that is inside, or outside, as the cut is. Its plan may tell of one that nobody has drawn. */
-function findSide({ visualDescription, sceneLocation = '', places }: OpenPlaces, scenes: readonly ToldScene[]): string | undefined {
+function findSide({ visualDescription = '', sceneLocation = '', places }: OpenPlaces, scenes: readonly ToldScene[]): string | undefined {
   const [planned = '', ...others] = places
   const sideOf = (place: string) => {
     const scene = scenes.find(({ name, aliases = [] }) => [name, ...aliases].includes(place))
@@ -271,7 +281,7 @@ function findSide({ visualDescription, sceneLocation = '', places }: OpenPlaces,
 
 /** "In the kitchen", but not "looks up at the lighthouse". */
 function findPlayedPlace(open: OpenPlaces, scenes: readonly ToldScene[]): { label: string; words: string } {
-  const { visualDescription, places } = open
+  const { visualDescription = '', places } = open
   const [planned = '', ...others] = places
   const side = findSide(open, scenes)
   if (side) return { label: side, words: side === PLAYS_ELSEWHERE ? '' : `@${side}` }

@@ -227,23 +227,12 @@ export interface FormerVoices extends FormerSpeech {
   requiredAssetNames: string[]
 }
 
-/** How a cut was told where it played before its plan moved it. It says that again when it comes back. */
+/**
+ * Where a cut played before its plan moved it, and what it showed there, which it shows again when it comes back. Its other texts are still the
+ * ones that were written for that place.
+ */
 export type FormerPlace = Partial<
-  Pick<
-    GeneratedScriptShot,
-    | 'visualDescription'
-    | 'lightingMood'
-    | 'soundEffect'
-    | 'cameraMotion'
-    | 'emotionChange'
-    | 'acceptanceCriteria'
-    | 'directorPlan'
-    | 'generationContract'
-    | 'requiredAssetNames'
-    | 'newPlaceNames'
-    | 'mentionRefs'
-  > &
-    Pick<GeneratedScriptTimelineSegment, 'performance' | 'continuityIn' | 'continuityOut'>
+  Pick<GeneratedScriptShot, 'visualDescription' | 'directorPlan' | 'requiredAssetNames' | 'newPlaceNames' | 'mentionRefs'>
 >
 
 export interface IntendedCut {

@@ -179,6 +179,7 @@ function rebuildEditorialShot(
     formerLooks: segment.formerLooks,
     formerAssetNames: segment.formerAssetNames,
     newPlaceNames: segment.newPlaceNames,
+    formerPlace: segment.formerPlace,
     plannedPicture: segment.plannedPicture,
     litFor: segment.litFor,
     referencedAssetIds: [...(segment.referencedAssetIds ?? [])],

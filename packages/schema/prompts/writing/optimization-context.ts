@@ -1,5 +1,6 @@
 import { resolveGeneratedScriptDirectorBible } from '../../production/director-bible'
 import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
+import { readFormerPlace } from '../../production/shots/former-place'
 import { withoutReviewRequests } from '../../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
 import { nameShotSize } from '../../production/shots/shot-size'
@@ -43,7 +44,12 @@ export function compactOptimizationShot(shot: GeneratedScriptShot, script: Gener
     id: shot.id,
     index: shot.index,
     durationSeconds: shot.durationSeconds,
-    ...(!grouped && { ...tellShotContent(shot, language), ...tellAgeOfLight(shot), ...tellPaceOfLine(shot) }),
+    ...(!grouped && {
+      ...tellShotContent(shot, language),
+      ...tellAgeOfLight(shot),
+      writtenFor: readFormerPlace(shot),
+      ...tellPaceOfLine(shot),
+    }),
     visualDescription: unlessSheet(shot.visualDescription),
     timelineSegments: shot.timelineSegments?.map((segment) => compactOptimizationTimelineSegment(segment, script, language)),
     sourceEvidence: unlessSheet(shot.sourceEvidence),
@@ -96,6 +102,7 @@ function compactOptimizationTimelineSegment(
     acceptanceCriteria: segment.acceptanceCriteria ?? source?.acceptanceCriteria,
     lightingMood: segment.lightingMood,
     ...tellAgeOfLight(segment),
+    writtenFor: readFormerPlace(segment),
     performance: segment.performance,
     dialogueOrNarration: segment.dialogueOrNarration,
     speechMode: segment.speechMode,

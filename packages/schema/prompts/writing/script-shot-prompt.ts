@@ -7,7 +7,7 @@ import type { GeneratedScript, GeneratedScriptShot } from '../../production/gene
 import type { TextLanguage } from '../../text-language'
 import { shouldPreserveFinalPrompt } from './final-prompt'
 import { cleanPromptText, joinDistinctClauses, joinPresent, promptLanguage, section } from '../prompt-text'
-import { composeStructuredShotTimeline } from './script-shot-timeline'
+import { composeStructuredShotTimeline, tellScene } from './script-shot-timeline'
 import { compositionBesidesShotSize } from '../video/shot-framing'
 import { readPresentPlan } from './clip-plan'
 import { composeSpreadsheetSourceFacts } from './spreadsheet-facts'
@@ -124,7 +124,10 @@ function composeSingleShot(shot: GeneratedScriptShot, { incoming, outgoing }: Sh
   return joinPresent(
     [
       section(labels.primaryShot, joinPresent([authored, composeSpreadsheetSourceFacts(shot.spreadsheetSource, language)], ' ')),
-      section(labels.storyContext, clauses(plan?.sceneLocation, plan?.sceneBeat, plan?.dramaticPurpose)),
+      section(
+        labels.storyContext,
+        clauses(plan && tellScene({ ...shot, directorPlan: plan }, language), plan?.sceneBeat, plan?.dramaticPurpose),
+      ),
       section(labels.continuityIn, clauses(plan?.openingFrame, formatShotLinkForPrompt(incoming, language, 'incoming'))),
       section(labels.visualAction, clauses(plan?.blocking, plan?.actionProgression)),
       section(labels.beatTiming, plan && composeStoryboardStateProgression(plan, language)),

@@ -1,5 +1,6 @@
 import type { ShotTransitionBoundary } from '../../production/shots/shot-generation-contract'
-import { readSegmentContent } from '../../production/shots/editorial-shots'
+import { type PlayedCut, readSegmentContent } from '../../production/shots/editorial-shots'
+import { readFormerPlace } from '../../production/shots/former-place'
 import { describeShotSize } from '../../production/shots/shot-size'
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../../production/generated-script'
 import { resolveSpeechDelivery } from '../../production/voices/speech-mode'
@@ -60,7 +61,7 @@ export function composeStructuredTimelineSegment(segment: Segment, language: Tex
   const chinese = language === 'zh'
   const opening = segment.startSeconds > 0 ? (chinese ? '硬切' : 'Hard cut') : chinese ? '起始' : 'Opening'
   const fields: Record<VideoTimelineFieldKey, string> = {
-    scene: cleanPromptText(plan?.sceneLocation),
+    scene: tellScene({ ...segment, directorPlan: plan }, language),
     framing: joinDistinctClauses([describeShotSize(cleanPromptText(segment.shotSize), language), plan?.composition], language),
     camera: joinPresent(
       [
@@ -90,6 +91,14 @@ export function composeStructuredTimelineSegment(segment: Segment, language: Tex
     ],
     '\n',
   )
+}
+
+/** Where a cut plays. Its texts may still tell of the place that it was moved from. */
+export function tellScene(cut: PlayedCut, language: TextLanguage): string {
+  const scene = cleanPromptText(cut.directorPlan?.sceneLocation)
+  const former = cleanPromptText(readFormerPlace(cut))
+  if (!scene || !former) return scene
+  return language === 'zh' ? `${scene}（代替原来的“${former}”）` : `${scene} (in place of “${former}”)`
 }
 
 function formatTimelineViewpoint(segment: Segment, language: TextLanguage): string {

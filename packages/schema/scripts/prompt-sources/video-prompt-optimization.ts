@@ -5,6 +5,7 @@ import { holdsAssetName, normalizeMentionText } from '../../prompts/mentions/ass
 import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { listRowIds } from '../../production/shots/editorial-shots'
+import { hasFormerPicture } from '../../production/shots/former-place'
 import { nameInShots, scriptOfShot, splitFormName } from '../assets/character-forms'
 import { readLooksOfScenes } from '../assets/looks-of-scene'
 import { getScriptAssetCandidates, listMentionableNames, withAssets } from '../mentions/mention-candidates'
@@ -143,7 +144,8 @@ function listOpenLooksPerCut(script: GeneratedScript, shot: GeneratedScriptShot)
 function listOpenPlacesPerCut(script: GeneratedScript, shot: GeneratedScriptShot): object[] {
   return listCuts(shot).flatMap((cut) => {
     const places = listOpenPlaces(readScriptMentions(script), cut).map(nameInShots)
-    const { startSeconds, endSeconds, visualDescription, directorPlan } = cut
+    const { startSeconds, endSeconds, directorPlan } = cut
+    const visualDescription = hasFormerPicture(cut) ? undefined : cut.visualDescription
     return places.length > 0 ? [{ startSeconds, endSeconds, visualDescription, sceneLocation: directorPlan?.sceneLocation, places }] : []
   })
 }

@@ -82,9 +82,11 @@ function listNewPlaces(
   const isNew = (id: string) => !formerIds.includes(id) || newIds.includes(id) || open!.includes(id)
   const others = scenes.filter(({ id }) => ids.includes(id) && isNew(id) && !isAmong(mentions, own, id))
 
+  // Whoever has moved a row by its plan, and then changes a word of its picture, hasn't moved it back.
+  const goesOnNamingFormer = listIn(cut.formerPlace?.requiredAssetNames).some((id) => formerIds.includes(id) && ids.includes(id))
   const isReworded = previous.visualDescription !== cut.visualDescription || cut.newPlaceNames !== undefined
   // A place that has only now come back to the storyboard is in no prompt that has read the picture.
-  const isOpen = isReworded && !own.some((id) => newIds.includes(id))
+  const isOpen = isReworded && !own.some((id) => newIds.includes(id)) && !goesOnNamingFormer
   // What is taken for the place that somebody has planned anew may be only a part of it, or its other side.
   const isCalled = candidates.some(({ id, name }) => own.includes(id) && isCalledAsLocation(readLocation(cut), name))
   const namesOf = (isMeant: (id: string) => boolean) =>

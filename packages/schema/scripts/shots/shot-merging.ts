@@ -125,6 +125,7 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
     formerLooks: segments.length > 1 ? undefined : first.formerLooks,
     formerAssetNames: segments.length > 1 ? undefined : first.formerAssetNames,
     newPlaceNames: segments.length > 1 ? undefined : first.newPlaceNames,
+    formerPlace: segments.length > 1 ? undefined : first.formerPlace,
     plannedPicture: segments.length > 1 ? undefined : first.plannedPicture,
     litFor: segments.length > 1 ? undefined : first.litFor,
     generationContract: mergeContracts(directedShots, first, last, hasSpeech),

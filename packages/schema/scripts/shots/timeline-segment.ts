@@ -68,6 +68,7 @@ export function createTimelineSegment(
     formerLooks: shot.formerLooks,
     formerAssetNames: shot.formerAssetNames,
     newPlaceNames: shot.newPlaceNames,
+    formerPlace: shot.formerPlace,
     plannedPicture: shot.plannedPicture,
     litFor: shot.litFor,
     referencedAssetIds: toTexts(shot.referencedAssetIds),
