@@ -26,6 +26,8 @@ export const SHOT_PROMPT =
   'What is seen and heard, with camera, light, emotion and lines; World assets as @Name. A submitted clip is told no words of the other fields.'
 export const PROMPT_HAS_TO_FOLLOW =
   'The prompt is from before this change, and no clip is made with it: pass it again with the change in it.'
+export const tellOthersToWrite = (shotIds: readonly string[]) =>
+  shotIds.length > 0 && `These shots need a prompt for the rows that they play now, too: ${nameThem(shotIds)}.`
 export const shotFields = {
   sceneId: id.nullable().optional().describe("A scene of the project's World."),
   dialogue: z.string().nullable().optional().describe('One line for each speaker: "Name: words".'),
@@ -184,12 +186,13 @@ export const episodeTools = {
     run: ({ episodeId, ...given }, { localStore: store }) =>
       addOnce(store, episodeId, given, () => {
         const { result, undo } = addShot(store, episodeId, given)
-        const { shot, number: index, title, place, films, note } = result
+        const { shot, number: index, title, place, films, note, othersToWrite } = result
         const { id: shotId, durationSeconds, prompt } = shot
         const isOlder = followChange(() => findNewerText(store, found(findShot(store, shotId), 'Shot', shotId).episode, shotId))
         return {
           ...{ id: shotId, index, title, durationSeconds, place, films, note, undo },
-          ...(isOlder && { prompt, warning: PROMPT_HAS_TO_FOLLOW }),
+          ...(isOlder && { prompt }),
+          warning: [isOlder && PROMPT_HAS_TO_FOLLOW, tellOthersToWrite(othersToWrite)].filter(Boolean).join('\n') || undefined,
         }
       }),
   }),

@@ -25,10 +25,10 @@ import { findStoryboardRow } from '../canvas/written-shot'
 import { warnOfLongClip } from '../generation/clip-limits'
 import { normalizeShotPolicy, settleContract } from '../generation/shot-policy'
 import { blobHash, id, jsonObject, text } from '../input-fragments'
-import { findShot, nameThem, requireWorld } from '../lookups'
+import { findShot, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
 import { replacedFields } from '../replaced-fields'
-import { PROMPT_HAS_TO_FOLLOW, SHOT_PROMPT, shotFields, storyboardRow } from './episode-tools'
+import { PROMPT_HAS_TO_FOLLOW, SHOT_PROMPT, shotFields, storyboardRow, tellOthersToWrite } from './episode-tools'
 import { warnOfBrokenLines, warnOfLeftSounds } from './film-warnings'
 import { warnOfPlannedThings } from './former-words'
 import { readContributedReferences, readShotReferences } from './shot-references'
@@ -70,8 +70,6 @@ const TIME_OF_DAY = "The row's place tells another time of day than its light. C
 const OWN_PROMPT =
   "The shot's clip has a prompt of its own, which this change doesn't reach, and is made with it: pass it again with the change in it, also if it has that already."
 const NO_ROWS = { rows: undefined, leftOut: undefined, replaced: undefined, othersToWrite: [] }
-const tellOthersToWrite = (shotIds: readonly string[]) =>
-  shotIds.length > 0 && `These shots need a prompt for the rows that they play now, too: ${nameThem(shotIds)}.`
 
 const ROWS =
   '{"5":{"light":"Night","place":"Exterior, pier, night"},"6":null,"8":{"number":2}} changes storyboard row 5, leaves 6 out, moves 8 up. Fields: frame, line, light, place, size, sound, camera, seconds, number. Pass the new prompt, too, and the place of a frame that plays elsewhere. Finished clips are reordered and cut for free with update_composition.'
