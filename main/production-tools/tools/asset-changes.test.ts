@@ -181,14 +181,15 @@ test('nobody is given a voice by guess, and a voice is told by the names that it
 test('a change of facts or gender can be taken back whole, and names the clips that have the earlier voice', async () => {
   const { call, createFilm, storeClip } = await openTestTools()
   const { projectId, episodeId, characterId, shotIds } = await createFilm()
-  await call('update_shot', { shotId: shotIds[0], dialogue: 'Ann: Look there.' })
+  const spoken = { dialogue: 'Ann: Look there.', prompt: '@Ann points at the sea. Ann (in an old, hoarse voice): "Look there."' }
+  await call('update_shot', { shotId: shotIds[0], ...spoken })
   await call('update_shot', { shotId: shotIds[1], dialogue: null })
   const { blobHash } = await storeClip('red')
   await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: shotIds.map((shotId: string) => ({ shotId, blobHash })) })
   const before = await call('update_character', { characterId, description: 'The keeper' })
   const voiceDirection = { ageGroup: 'elderly', language: 'en', traits: ['monster'] }
   const { replaced, warning } = await call('update_character', { characterId, gender: 'male', dna: { ...before.dna, voiceDirection } })
-  expect(warning).toContain(`To hear it, make the clips of these shots with their shotId: ${shotIds[0]}.`)
+  expect(warning).toContain(`To hear it, make the clips of these shots with their shotId: ${shotIds[0]}. Notes beside the lines`)
   const { dna, gender } = await call('update_character', { characterId, ...replaced })
   expect([dna, gender]).toEqual([before.dna, before.gender])
 })

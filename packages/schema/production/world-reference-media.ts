@@ -6,10 +6,10 @@ import { characterPerformanceSummary, listOtherLooks, scenePerformanceSummary } 
 import type { RevisionRef } from './reference-policy'
 import { setFields } from './set-fields'
 import type { Finding, WorldReferenceKind, WorldShotReference } from './shots/shot-reference-assembly'
-import { readCharacterVoiceProfile } from './voices/voice-profile'
+import { isChosenByUser, readCharacterVoiceProfile } from './voices/voice-profile'
 import { readVoiceTraits } from './voices/voice-mood'
 import { readCharacterVoiceDirection } from './voices/voice-direction'
-import { readVoiceWish, wishesInOwnWords } from './voices/voice-wish'
+import { readVoiceWish, wishesAge, wishesInOwnWords } from './voices/voice-wish'
 import type { WorldStyleOverride, WorldStyleProfile } from './styles/world-style'
 import { bundledWorldStylePresetSource, worldStyleReferenceMatchesProfile } from './styles/world-style-resolution'
 
@@ -79,6 +79,9 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
   const lockedVoice = findLockedMedium(world, lock, 'voice_profile')
   const sample = lockedVoice?.blobHash ?? voice?.sampleBlobHash
   const voiceWish = readVoiceWish(dna, sample, performanceSummary)
+  // Whoever picks a recording wants to hear that one, however old the character looks.
+  const isAsPicked = voice !== null && sample === voice.sampleBlobHash && isChosenByUser(voice) && !wishesAge(readVoiceWish(dna, sample))
+  const toldAge = isGroup(dna) ? readCharacterVoiceDirection(dna.voiceDirection)?.ageGroup : performanceSummary
   findings.push(
     sample
       ? createReference('voice_profile', sample, {
@@ -91,7 +94,7 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
           voiceTraits: readVoiceTraits(looks, character.voiceProfile),
           voiceShade: sample === voice?.sampleBlobHash && !wishesInOwnWords(voiceWish) ? voice.shade : undefined,
           // It tells how old the speaker sounds, and the look of a group how its members differ.
-          performanceSummary: isGroup(dna) ? readCharacterVoiceDirection(dna.voiceDirection)?.ageGroup : performanceSummary,
+          performanceSummary: isAsPicked ? undefined : toldAge,
         })
       : `说话角色「${name}」${lock.revision === undefined ? '缺少音色参考' : `在锁定版本 r${lock.revision} 没有可用音色参考`}。`,
   )

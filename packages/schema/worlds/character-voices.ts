@@ -15,6 +15,7 @@ import {
   type CharacterVoiceProfile,
   createCharacterVoiceProfile,
   DEFAULT_VOICE_MATCH_RULE_VERSION,
+  isChosenByUser,
   readCharacterVoiceProfile,
   VOICE_SHADES,
   type VoiceShade,
@@ -227,10 +228,6 @@ const tellGender = ({ gender }: CharacterVoiceProfile, { dna }: VoicedFields): G
 export function isVoicedNarrator({ name, voiceProfile }: Pick<CharacterRecord, 'name' | 'voiceProfile'>): boolean {
   const voice = isNarrationLabel(name) ? readCharacterVoiceProfile(voiceProfile) : null
   return voice !== null && (isChosenByUser(voice) || voice.isAsked === true)
-}
-
-function isChosenByUser(voice: CharacterVoiceProfile): boolean {
-  return voice.bindingSource !== 'automatic'
 }
 
 /** In a flashback, the boy may have the voice of the man. */

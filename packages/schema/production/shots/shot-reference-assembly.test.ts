@@ -10,7 +10,7 @@ const character = (id: string, fields: object = {}) => ({
   name: id.toUpperCase(),
   dna: { profile: '短发，穿灰色风衣' },
   primarySheetBlobHash: `${id}-sheet`,
-  voiceProfile: { sampleBlobHash: `${id}-voice`, name: '旁白', gender: 'female' },
+  voiceProfile: { sampleBlobHash: `${id}-voice`, name: '旁白', gender: 'female', bindingSource: 'automatic' },
   revision: 9,
   ...fields,
 })
@@ -106,6 +106,7 @@ test('speakers come first, then the other characters, the scene, the props, the 
       revision: 9,
       label: 'voice_profile',
       voiceProfileName: '旁白',
+      voiceTraits: 'none',
       voiceGender: 'female',
       performanceSummary: '短发，穿灰色风衣',
     },
@@ -288,6 +289,18 @@ test('a voice is told by what the story said of its speaker first, so that it is
     return references.flatMap(({ voiceTraits }) => voiceTraits ?? [])
   })
   expect(told).toEqual([['authoritative'], ['authoritative'], ['authoritative']])
+})
+
+test('a voice that the user has picked is told no age by the look, unless somebody asks for one', () => {
+  const sampleBlobHash = 'picked'
+  const tellAge = (bindingSource: string, tags: string[]) => {
+    const dna = { visualDescription: '老年の男性', voiceWish: { sampleBlobHash, tags } }
+    const old = character('old', { dna, voiceProfile: { sampleBlobHash, name: 'Ann', bindingSource } })
+    const world = { ...bundle, characters: [old] } as never
+    const { references } = assembleWorldShotReferences(world, { worldId: 'w1', shotId: 'shot', speakingCharacterIds: ['old'] })
+    return references.find(({ kind }) => kind === 'voice_profile')?.performanceSummary
+  }
+  expect([tellAge('manual', []), tellAge('manual', ['elderly']), tellAge('automatic', [])]).toEqual([undefined, '老年の男性', '老年の男性'])
 })
 
 test('the voice of a group is one of many, and as old as all its members are', () => {

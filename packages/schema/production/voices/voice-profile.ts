@@ -41,6 +41,8 @@ export interface CharacterVoiceProfile {
   revision?: number
 }
 
+export const isChosenByUser = ({ bindingSource }: CharacterVoiceProfile): boolean => bindingSource !== 'automatic'
+
 /** What a character keeps when automatic choice found no voice; it reads as no profile. */
 export interface UnresolvedVoiceProfile {
   bindingSource: 'automatic'

@@ -29,12 +29,17 @@ const WORDS: Readonly<Partial<Record<string, Readonly<Record<TextLanguage, strin
 const AGES = ['child', 'young', 'mature', 'elderly']
 const NO_SOUNDS = ['unknown', 'lead']
 
-/** What is left to tell of a voice direction that somebody asks for. Nothing when the recording has it all. */
-export function wishForVoice(direction: unknown, voiceProfile: unknown): VoiceWish | undefined {
+/**
+ * What is left to tell of a voice direction that somebody asks for. Nothing when the recording has it all, unless the look would have it sound
+ * otherwise.
+ */
+export function wishForVoice(direction: unknown, voiceProfile: unknown, look = ''): VoiceWish | undefined {
   const asked = readCharacterVoiceDirection(direction)
   const voice = readCharacterVoiceProfile(voiceProfile)
   if (!asked || !voice) return undefined
-  const heard: readonly string[] = findCatalogueVoice(voice.id)?.tags ?? []
+  const recording = findCatalogueVoice(voice.id)
+  const isOfAge = findUnheardAge(look, recording) === undefined
+  const heard: readonly string[] = (recording?.tags ?? []).filter((tag) => isOfAge || !AGES.includes(tag))
   const told = [asked.ageGroup, ...toTexts(toRecord(direction).traits).map((trait) => trait.replace(/\s+/gu, '_'))]
   const tags = told.filter((tag) => !NO_SOUNDS.includes(tag) && !heard.includes(tag))
   return tags.length > 0 ? { sampleBlobHash: voice.sampleBlobHash, tags } : undefined
