@@ -621,6 +621,31 @@ test("whom an agent mentions or lists is seen in the user's storyboard, too, and
   expect((await call('update_shot', { shotId: id, prompt: 'Fog.' })).warning).toMatch(/name Ann, .* frames/)
 })
 
+test('whom only the World has joins the storyboard with the shot that an agent writes of them, also under a name that is an ordinary word', async () => {
+  const film = await openTestStoryboard([{ visualDescription: 'Fog.', finalPrompt: 'Fog.' }])
+  const { call, projectId, store, script } = film
+  const { id: worldId } = await call('create_world', { name: 'Pier' })
+  await call('set_project_active_world', { projectId, worldId })
+  await film.generateVideos()
+  const [shotId = ''] = film.shotIds
+  const { episodeId } = store.production.requireShot(shotId).shot
+  const people = ['vicar', 'Verger', 'cooper', 'smith']
+  const [vicar, verger, cooper, smith] = await Promise.all(people.map((name) => call('create_character', { worldId, name })))
+  const readCast = () => script().characters.map(({ name }) => name)
+  const isInClip = ({ id }: { id: string }) =>
+    film.clips().some(({ data }) => data.referencePolicy?.characterRefs.some((ref) => ref.id === id))
+
+  await call('create_shot', { episodeId, index: 2, prompt: 'The @vicar bows.', row: { frame: 'The vicar bows, and a smith laughs.' } })
+  expect([readCast(), isInClip(vicar)]).toEqual([['vicar'], true])
+  await call('update_shot', { shotId, prompt: 'The Verger rolls a barrel.' })
+  expect([readCast(), isInClip(verger)]).toEqual([['vicar', 'Verger'], true])
+  await call('update_shot', { shotId, prompt: 'The @cooper rolls a barrel.' })
+  expect([readCast(), isInClip(cooper)]).toEqual([['vicar', 'Verger', 'cooper'], true])
+  const shots = [{ index: 1, prompt: 'The smith waits.', referencePolicy: { characterRefs: [smith.id] } }]
+  await call('replace_episode_shots', { episodeId, replacesStoryboard: true, shots })
+  expect(readCast()).toEqual(people)
+})
+
 test('an agent hears of whoever and whatever is sent with a clip without being named there, and takes them off its list and back', async () => {
   const { store, call, createFilm } = await openTestTools()
   const { projectId, worldId, episodeId, characterId } = await createFilm()

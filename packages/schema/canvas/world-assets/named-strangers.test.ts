@@ -5,7 +5,7 @@ import { createSampleScript, createSampleShot } from '../../scripts/sample-scrip
 import { joinNamedStrangers, joinShownLooks, listOtherLooks } from './named-strangers'
 import { sampleCharacter, sampleScene, sampleWorld } from './sample-world'
 
-const people = ['Ann', 'Ann (red scarf)', 'Tom Reed', 'Rose', 'Captain', '健太', '蓮', 'Protagonist']
+const people = ['Ann', 'Ann (red scarf)', 'Tom Reed', 'Rose', 'Captain', '健太', '蓮', 'Protagonist', 'vicar']
 const world = sampleWorld({
   characters: people.map((name) => sampleCharacter({ id: name, name, dna: name === 'Tom Reed' ? { aliases: ['Tom', 'the boy'] } : {} })),
   scenes: [sampleScene({ id: 'Old Mill', name: 'Old Mill' })],
@@ -35,10 +35,25 @@ test.each<{ frame?: string; line?: string; joined: string[] }>([
   { frame: 'Rose petals fall on the boy, and the protagonist turns the key.', joined: [] },
   { frame: 'Captain Holt and Tom Miller wave.', joined: [] },
   { line: 'Ann: "Where is Tom?"', joined: [] },
+  { frame: 'The vicar waits.', joined: [] },
+  { frame: 'The @vicar waits for Tom Reed.', joined: ['vicar'] },
 ])('writing $frame$line brings $joined of the World into the storyboard', ({ frame = 'Ann waits.', line, joined }) => {
   const after = joinNamedStrangers(open('Ann waits.'), open(frame, line), world)
   const others = getScriptAssetCandidates(after).filter(({ id }) => id !== 'ann')
   expect(others.map(({ name, promotedEntityId }) => [name, promotedEntityId])).toEqual(joined.map((name) => [name, name]))
+})
+
+test('whoever has an ordinary word for a name joins once a prompt marks them, or the shot lists them', () => {
+  const prompted = (finalPrompt: string) => {
+    const script = open('The vicar waits.')
+    return { ...script, shots: script.shots.map((shot) => ({ ...shot, finalPrompt, finalPromptSource: 'user' as const })) }
+  }
+  const marked = prompted('The @vicar waits in the rain.')
+  const join = (before: string, after = marked, listed: string[] = []) =>
+    joinNamedStrangers(prompted(before), after, world, listed).characters.map(({ name }) => name)
+  expect(join('Somebody waits.')).toEqual(['Ann', 'vicar'])
+  expect(join('The @vicar waits.')).toEqual(['Ann'])
+  expect(joinNamedStrangers(open('She waits.'), open('The vicar waits.'), world, ['vicar']).characters).toHaveLength(2)
 })
 
 test('a chapter that has only a new look of somebody goes on calling them by their name', () => {
