@@ -56,16 +56,18 @@ export function changeAsset(
   const isOtherPerson = earlier.gender !== current.gender
   const looks = [lookOf(earlier), lookOf(current)] as const
   const isNewLook = isOtherPerson || (looks[0] !== looks[1] && !differsOnlyInNames(store, before, looks))
+  const dueLook = isNewLook ? warnOfLook(store, changed, isOtherPerson) : undefined
+  const areClipsDue = dueLook?.includes(ONLY_IF_ASKED) ?? false
   const warnings = [
     tellOfNewName(store, before, changed, story !== undefined),
     tellOfOtherNames(store, before, changed, inStory),
     story?.warning,
     warnOfFormerGender(store, before, changed),
     'dna' in before && 'dna' in changed && warnOfClothes(before, changed, looks),
-    isNewLook && warnOfLook(store, changed, isOtherPerson),
+    dueLook,
     isNewLook && earlier.visualDescription !== current.visualDescription && tellOfOtherLooks(store, changed),
     isNewLook && warnOfFormerName(changed.name, looks),
-    isNewLook && warnOfFormerWords(store, changed, looks, (asset) => lookOf(editedTexts(asset))),
+    isNewLook && warnOfFormerWords(store, changed, looks, { lookOf: (asset) => lookOf(editedTexts(asset)), areClipsDue }),
     warnOfVoice(store, before, changed, asksForVoice),
   ]
   const told = warnings.filter(Boolean).join(' ')

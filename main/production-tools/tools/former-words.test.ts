@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { openTestStoryboard } from '../canvas/test-storyboard'
 import { openFormerWords, warnOfFormerName } from './former-words'
 
 test.each([
@@ -20,6 +21,8 @@ test.each([
   ['Nanny', 'A simple pink cotton dress, large rough hands', 'A grey coat', 'Nanny, in her pink dress, wipes her hands', ['pink dress']],
   ['太一', '若い男性、紺の木綿の浴衣', '若い男性、緑の木綿の浴衣', '紺の浴衣の太一が土手の道に立つ', ['紺の浴衣']],
   ['蓮', '小さな青年、狭い肩', '大きな男', '小さな部屋に蓮が立つ', []],
+  ['熊谷', '胸もとに届く黒く長いあごひげ、広い肩', 'きれいにそったあご、広い肩', '熊谷の黒いあごひげが垂れている', ['黒いあごひげ']],
+  ['妙', '長い髪を束ねながら、紺のもんぺ', '短い髪、紺の袴', '妙は歩きながら、もんぺのひざをはたいた', ['もんぺ']],
   ['周老板', '四十多岁，穿月白绸衫', '六十岁，穿灰布褂', '周老板穿着绸衫，四周昏暗', ['绸衫']],
 ])('what a text still says of a former look of %s: %s', (name, former, present, text, words) => {
   expect(openFormerWords(name, former, present)(text)).toEqual(words)
@@ -33,4 +36,19 @@ test.each([
 ])('%s tells another look than %s once it is %s', (name, former, present, words) => {
   const warning = warnOfFormerName(name, [former, present])
   expect(warning?.match(/"(.*)"/u)?.[1]).toBe(words)
+})
+
+test('what somebody no longer wears is found in the rows also where it is a thing of its own', async () => {
+  const rows = ['笹木がはずした丸い眼鏡を両手で拭く。', '笹木が手を振る。'].map((text) => ({ visualDescription: text, finalPrompt: text }))
+  const { call, openWorld, shotIds } = await openTestStoryboard(rows)
+  const { assets } = await openWorld([
+    ['character', '笹木'],
+    ['prop', '眼鏡'],
+  ])
+  const [characterId, propId] = assets.map(({ entityId }) => entityId)
+  await call('update_prop', { propId, visualDescription: '細い金属縁の丸い眼鏡' })
+  const describe = (visualDescription: string) => call('update_character', { characterId, visualDescription })
+  await describe('中年男性、細い金属縁の丸い眼鏡、紺の制服')
+  const { warning } = await describe('中年男性、紺の制服、眼鏡はかけていない')
+  expect(warning).toContain(`These shots with 笹木 still say "丸い眼鏡": ${shotIds[0]}.`)
 })

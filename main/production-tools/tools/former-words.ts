@@ -25,26 +25,32 @@ export function warnOfFormerWords(
   store: LocalStore,
   asset: Asset,
   [former, present]: readonly [string, string],
-  lookOf: (asset: Asset) => string,
+  { lookOf, areClipsDue }: { lookOf: (asset: Asset) => string; areClipsDue: boolean },
 ): string | undefined {
   const { id, name, worldId } = asset
-  const withoutOthers = openWithoutOthers(store, asset)
   const shots = listShotTexts(store, worldId)
   const bundle = requireWorld(store, worldId)
-  const others = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).filter((other) => other.id !== id)
+  // Somebody's glasses may be a thing of their own, too.
+  const ownIds = [id, ...bundle.props.filter((thing) => holdsAssetName(former, thing.name)).map((thing) => thing.id)]
+  const withoutOthers = openWithoutOthers(store, asset, ownIds)
+  const others = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).filter((other) => !ownIds.includes(other.id))
   const showsIt = ({ text }: { text: string }) => holdsAssetName(text, name)
   const beside = [...others.map(lookOf), ...shots.flatMap((shot) => (showsIt(shot) ? [] : shot.text))]
   const isCommon = (word: string) => beside.filter((text) => holdsAssetName(text, word)).length >= WIDESPREAD
   const findWords = openFormerWords(name, former, present)
-  const older = shots.filter(showsIt).flatMap(({ shotId, text }) => {
+  const showing = shots.filter(showsIt)
+  const older = showing.flatMap(({ shotId, text }) => {
     const shown = others.filter((other) => holdsAssetName(text, other.name))
     const isOfOther = (word: string) => shown.some((other) => holdsAssetName(lookOf(other), word))
     const words = findWords(withoutOthers(text)).filter((word) => !isCommon(word) && !isOfOther(word))
     return words.length > 0 ? { shotId, words } : []
   })
-  if (older.length === 0) return undefined
+  if (older.length === 0) {
+    const isLeftOut = areClipsDue && showing.length > 0 && findWords(former).length > 0
+    return isLeftOut ? `Rows with ${name} may tell of the former look in other words: read them before you make their clips.` : undefined
+  }
   const words = [...new Set(older.flatMap((shot) => shot.words))].map((word) => `"${word}"`)
-  return `These shots with ${name} still say ${nameThem(words)}: ${nameThem(older.map(({ shotId }) => shotId))}. Where they mean its former look, correct rows and prompt with update_shot.`
+  return `These shots with ${name} still say ${nameThem(words)}: ${nameThem(older.map(({ shotId }) => shotId))}. Where they mean its former look, correct rows and prompt with update_shot. Others may tell of it in other words.`
 }
 
 /** The storyboard goes on asking for what its shots name, and no clip can be made that mentions it. */
@@ -111,8 +117,20 @@ export function openFormerWords(name: string, former: string, present: string): 
   const isFormer = (phrase: string) => wasSaid!(phrase) && !isSaid!(phrase)
   const known = new Set(listSigns(`${former}\n${name}`))
   const isKnown = (word: string) => listSigns(word).every((sign) => known.has(sign))
-  return (text) => [...new Set(listRuns(text, isKnown).flatMap((run) => findLongest(run, isFormer)))]
+  const things = listThingsInHiragana(former)
+  const tells = (phrase: string) => tellsLook(phrase) || things.some((thing) => phrase.endsWith(thing))
+  return (text) => [
+    ...new Set(listRuns(text, isKnown, things).flatMap((run) => findLongest(run, (phrase) => tells(phrase) && isFormer(phrase)))),
+  ]
 }
+
+/** Hiragana is mostly grammar, but what something is told of at the end of a clause is a thing: "黒く長いあごひげ", "紺のもんぺ". */
+const listThingsInHiragana = (look: string): string[] =>
+  look.split(/\p{P}+/u).flatMap((clause) => {
+    const { segment: last = '' } = [...segmenter.segment(clause)].at(-1) ?? {}
+    const isToldOf = /[のいたなる]$/u.test(clause.slice(0, -last.length))
+    return isToldOf && /^\p{Script=Hiragana}{3,}$/u.test(last) ? last : []
+  })
 
 /** Shots shorten: "红裙" is a red dress, "pink dress" one of pink cotton, and "red lantern" a lantern that is told of as red. */
 function openLook(look: string, name: string): (phrase: string) => boolean {
@@ -142,15 +160,15 @@ interface Run {
 const JOINS = new Set([' ', 'の'])
 
 /** The words that stand together, of those that are looked for and aren't mere grammar. */
-function listRuns(told: string, isWanted: (word: string) => boolean): Run[] {
+function listRuns(told: string, isWanted: (word: string) => boolean, things: readonly string[]): Run[] {
   const text = told.replace(/[@＠]/gu, '')
   const isGrammar = /\p{Script=Hiragana}/u.test(text)
     ? (word: string) => /^\p{Script=Hiragana}+$/u.test(word)
     : (word: string) => GRAMMAR.test(word)
   const runs: Run[] = [{ text, words: [] }]
   for (const { segment, index: start, isWordLike } of segmenter.segment(text)) {
-    if (isWordLike && !isGrammar(segment) && !GRAMMATICAL.has(segment.toLowerCase()) && isWanted(segment))
-      runs.at(-1)!.words.push({ start, end: start + segment.length })
+    const isMereGrammar = !things.includes(segment) && (isGrammar(segment) || GRAMMATICAL.has(segment.toLowerCase()))
+    if (isWordLike && !isMereGrammar && isWanted(segment)) runs.at(-1)!.words.push({ start, end: start + segment.length })
     else if (!JOINS.has(segment)) runs.push({ text, words: [] })
   }
   return runs
@@ -161,7 +179,7 @@ function findLongest({ text, words }: Run, isWanted: (phrase: string) => boolean
   const found: string[] = []
   for (let at = 0; at < words.length; at += 1) {
     const phrases = words.slice(at, at + MOST_WORDS).map(({ end }) => text.slice(words[at]!.start, end))
-    const last = phrases.findLastIndex((phrase) => tellsLook(phrase) && isWanted(phrase))
+    const last = phrases.findLastIndex(isWanted)
     if (last < 0) continue
     found.push(phrases[last]!)
     at += last

@@ -7,7 +7,7 @@ import { findNonOverlappingAssetNames, isSingleCharacter, listWords } from '#sch
 import { withoutLine } from '#schema/prompts/told-lines'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import { listNamedAfter } from '#schema/scripts/assets/character-forms'
-import { isProperName } from '#schema/scripts/mentions/mention-candidates'
+import { isProperName, isTellingName } from '#schema/scripts/mentions/mention-candidates'
 import { saysName } from '#schema/scripts/shots/former-names'
 import { renameInStory } from '#schema/scripts/shots/renamed-story'
 import { isSameButForArticles } from '#schema/scripts/shots/renamed-asset-articles'
@@ -47,8 +47,8 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   const story = isStoryTold ? undefined : followChange(() => planNamesInStories(store, worldId, newNames, names, 'dna' in before))
   const isSaidOf = (other: Asset) =>
     other.id !== before.id && Object.values(readAssetTexts(other)).some((text) => typeof text === 'string' && saysFormer(text))
-  // Things and places share their names with what they are.
-  const describing = 'dna' in before ? listAssets(store, before).filter(isSaidOf) : []
+  // Things and places may share their names with what they are, such as "lamp", but 霧沢の駅 is that one.
+  const describing = 'dna' in before || isTellingName(former) ? listAssets(store, before).filter(isSaidOf) : []
   const next = story?.formerNames
     ? `To change it, too, make this call again with inStory ${JSON.stringify(newNames)}.`
     : story && tellToRewrite(story)
@@ -195,9 +195,9 @@ export function renameInOwnTexts(store: LocalStore, before: Asset, changed: Asse
 }
 
 /** Reads a text without the names of all others: a brass clock tells nothing of somebody's brass buttons. */
-export function openWithoutOthers(store: LocalStore, asset: Asset): (text: string) => string {
+export function openWithoutOthers(store: LocalStore, asset: Asset, ownIds: readonly string[]): (text: string) => string {
   const known = [...(followChange(() => listStoryboardNames(store, asset.worldId)) ?? []), ...listAssets(store, asset)]
-  const own = known.flatMap(({ id, name }) => (id === asset.id ? name : []))
+  const own = known.flatMap(({ id, name }) => (ownIds.includes(id) ? name : []))
   const names = known.map(({ name }) => name)
   return (text) => {
     const others = findNonOverlappingAssetNames(text, names).filter(({ label }) => !own.includes(label))

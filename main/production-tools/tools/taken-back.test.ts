@@ -144,6 +144,8 @@ test('a new name is in shots and titles at once, and the answer tells where the 
       ['Mira after the storm, with Ann Lee', expect.anything()],
     ]),
   )
+  await call('create_character', { worldId, name: 'Bo', gender: 'male', description: 'Sleeps in the lamp room' })
+  expect((await call('update_scene', { sceneId, name: 'Watch room' })).warning).toContain('texts on Bo still say Lamp room.')
   expect(await call('update_scene', look('Mira'))).not.toHaveProperty('warning')
   expect((await call('update_scene', look('Ann Lee'))).warning).toContain('earlier look')
 })
