@@ -419,6 +419,15 @@ test('an agent that renames somebody hears of those who still say the former nam
   )
 })
 
+test('an agent that renames a thing hears which shots keep the name within another word', async () => {
+  const text = '小满站在青石板路上，手里拿着石板。'
+  const { call, openWorld, shotIds, shots } = await openTestStoryboard([{ visualDescription: text, finalPrompt: text }])
+  const { assets } = await openWorld([['prop', '石板']])
+  const { warning } = await call('update_prop', { propId: assets[0]!.entityId, name: '木板' })
+  expect(shots()[0]!.visualDescription).toBe('小满站在青石板路上，手里拿着木板。')
+  expect(warning).toContain(`These shots still say 石板: ${shotIds[0]}.`)
+})
+
 test('a clip that an agent has made before any prompt was composed is made again only once its shot says something else', async () => {
   const draft = { visualDescription: 'Gulls rise.', finalPromptSource: 'generated', finalPromptStatus: 'pending' } as const
   const { clips, canvas, rowIds, editNode, editRow, composeAll, generateVideos } = await openTestStoryboard([draft])

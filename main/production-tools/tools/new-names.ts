@@ -33,13 +33,15 @@ export function tellOfNewName(store: LocalStore, before: Asset, changed: Asset, 
   if (isSingleCharacter(former)) return tellOfFormerCharacter(store, before, name)
   const newNames = { [former]: name }
   const names = listNames(store, before)
-  const saysFormer = (text: string) => renameInStory(text, newNames, names) !== text
+  const isOtherWord = !isSameButForArticles(former, name)
+  const saysFormer = (text: string) =>
+    renameInStory(text, newNames, names) !== text || (isOtherWord && stillSays(before, text, former, names))
   const shots = listShotsOfWorld(store, worldId)
   const isShown = shots.some((shot) => findNonOverlappingAssetNames(textOf(shot), names).some(({ label }) => label === name))
   // Prompts go on telling of the narration, or that there is none.
   const older = isNarrationLabel(former) ? [] : shots.filter((shot) => saysFormer(textOf(shot)))
   // A storyboard's prompts have the new name. What somebody has written for a clip alone stays as it is.
-  const isInOwnWords = (shot: ShotRecord) => saysFormer(maskQuotedDialogue(withoutLine(shot)))
+  const isInOwnWords = (shot: ShownShot) => [shot.frame ?? '', withoutLine(shot)].some((text) => saysFormer(maskQuotedDialogue(text)))
   const spokenIn = older.filter((shot) => !isInOwnWords(shot)).map(({ id }) => id)
   const keptIn = older.filter(isInOwnWords).map(({ id }) => id)
   const ownWordsIn = keptIn.filter((shotId) => followChange(() => readOwnPrompt(findClipData(store, { shotId }))))
@@ -77,11 +79,8 @@ export function tellOfOtherNames(
   const inCall = Object.keys(inStory).filter((word) => word !== inStory[word] && (word !== before.name || word === changed.name))
   const words = new Set([...inCall, ...listOtherNames(store, before, changed)])
   const shots = listShotsOfWorld(store, before.worldId)
-  // 陈伯母 isn't 陈伯, but 马灯光 is the light of the 马灯.
-  const isSaid = (text: string, word: string) =>
-    'dna' in before ? saysName(text, word, known) : findNonOverlappingAssetNames(text, [word, ...known]).some(({ label }) => label === word)
   const told = [...words].flatMap((word) => {
-    const saying = shots.filter((shot) => !isSingleCharacter(word) && isSaid(textOf(shot), word))
+    const saying = shots.filter((shot) => !isSingleCharacter(word) && stillSays(before, textOf(shot), word, known))
     return saying.length > 0 ? `"${word}" is still said in ${nameThem(saying.map(({ id }) => id))}.` : []
   })
   return told.join(' ') || undefined
@@ -102,22 +101,30 @@ function listOtherNames(store: LocalStore, before: Asset, { id, name }: Asset): 
   })
 }
 
-const listShotsOfWorld = (store: LocalStore, worldId: string) =>
-  listWorldEpisodes(store, worldId).flatMap(({ id }) => store.production.listShots(id))
-const textOf = ({ prompt, dialogue }: ShotRecord) => `${prompt}\n${dialogue}`
+/** 陈伯母 isn't 陈伯, but 马灯光 is the light of the 马灯. A new name leaves both as they are. */
+const stillSays = (before: Asset, text: string, word: string, names: readonly string[]): boolean =>
+  'dna' in before ? saysName(text, word, names) : findNonOverlappingAssetNames(text, [word, ...names]).some(({ label }) => label === word)
+
+interface ShownShot extends ShotRecord {
+  /** What the storyboard shows of it. */
+  frame: string | undefined
+}
+
+const listShotsOfWorld = (store: LocalStore, worldId: string): ShownShot[] =>
+  listWorldEpisodes(store, worldId).flatMap((episode) => {
+    const findRow = followChange(() => openStoryboardRows(store, episode))
+    return store.production.listShots(episode.id).map((shot) => ({ ...shot, frame: findRow?.(shot.id)?.shot.visualDescription }))
+  })
+const textOf = ({ frame, prompt, dialogue }: ShownShot) => [frame, prompt, dialogue].join('\n')
 
 /** A single character, such as 光, is renamed only where it is surely a name. What it is elsewhere, only its reader knows. */
 function tellOfFormerCharacter(store: LocalStore, before: Asset, name: string): string {
   const { id, name: former, worldId } = before
   const names = listNames(store, before)
   const bundle = requireWorld(store, worldId)
-  const older = listWorldEpisodes(store, worldId).flatMap((episode) => {
-    const findRow = followChange(() => openStoryboardRows(store, episode))
-    return store.production.listShots(episode.id).flatMap((shot) => {
-      const { characterIds, propIds, sceneId } = normalizeShotPolicy(shot, bundle)
-      const text = [findRow?.(shot.id)?.shot.visualDescription, shot.prompt, shot.dialogue].join('\n')
-      return [...characterIds, ...propIds, sceneId].includes(id) && saysName(text, former, names) ? shot.id : []
-    })
+  const older = listShotsOfWorld(store, worldId).flatMap((shot) => {
+    const { characterIds, propIds, sceneId } = normalizeShotPolicy(shot, bundle)
+    return [...characterIds, ...propIds, sceneId].includes(id) && saysName(textOf(shot), former, names) ? shot.id : []
   })
   const told = `Shots list and mention ${name} now, also in front of lines.`
   if (older.length === 0) return told

@@ -74,8 +74,10 @@ export const isMentioned = (text: string, start: number) => '@＠'.includes(text
 const words = new Intl.Segmenter('ja', { granularity: 'word' })
 const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{2}$/u
 
-/** They are no part of a name: "从小满手里" isn't 从小. */
-const PARTICLE = /^[的了在从和跟与被把向对给让朝是]$/u
+/** They are no part of a name, though they make words with its ends: "从小满手里" isn't 从小, "拿着手电" not 着手, and "石桌上" not 桌上. */
+const PARTICLES = '的了在从和跟与被把向对给让朝是'
+const STANDS_BEFORE = new RegExp(`^[${PARTICLES}着拿沿]`, 'u')
+const STANDS_BEHIND = new RegExp(`^.[${PARTICLES}上下里中内外前怀身]$|^\\p{Script=Han}[にの]$`, 'u')
 
 /** "王小明" is 小明 with a surname, or somebody else. */
 const SURNAME = /^[王李张刘陈杨黄赵周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯董萧程曹袁邓许傅沈曾彭吕苏]$/u
@@ -100,17 +102,17 @@ export function findFormerNames(text: string, newNames: NewNames, names: readonl
   if (found.length === 0) return found
   // Chinese and Japanese have no blanks between words: "陈伯母" is somebody else than 陈伯, and "はるか" isn't はる.
   const segments = Array.from(words.segment(text), ({ segment, index }) => ({ start: index, end: index + segment.length }))
-  const isTorn = (offset: number, beside: string) =>
-    UNSPACED.test(text.slice(offset - 1, offset + 1)) &&
-    !PARTICLE.test(beside) &&
-    segments.some(({ start, end }) => start < offset && offset < end)
+  const isTorn = (offset: number, particle: RegExp) => {
+    const around = text.slice(offset - 1, offset + 1)
+    return UNSPACED.test(around) && !particle.test(around) && segments.some(({ start, end }) => start < offset && offset < end)
+  }
   const isGivenName = (name: string) => /^\p{Script=Han}/u.test(name) && !SURNAME.test(name.charAt(0))
   return found
     .filter(({ start, former }) => !(isGivenName(former) && SURNAME.test(text.charAt(start - 1))))
     .filter(
       ({ start, end, former }) =>
         (isSingleCharacter(former) && isMentioned(text, start)) ||
-        (!isTorn(start, text.charAt(start - 1)) && !isTorn(end, text.charAt(end)) && !/^[-‐]\p{L}/u.test(text.slice(end))),
+        (!isTorn(start, STANDS_BEFORE) && !isTorn(end, STANDS_BEHIND) && !/^[-‐]\p{L}/u.test(text.slice(end))),
     )
 }
 
