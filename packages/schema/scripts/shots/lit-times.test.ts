@@ -4,6 +4,7 @@ import { resolveGeneratedScriptEditorialShots } from '../../production/shots/edi
 import { tellAgeOfLight } from '../../production/shots/times-of-day'
 import { createSampleScript, createSampleShot } from '../sample-scripts'
 import { planShotMerge } from './shot-arrangement'
+import { createSegmentTextPatch } from './shot-patches'
 import { updateShot } from './shot-updates'
 import { editScript } from './storyboard-edits'
 import { deleteRow, insertRow, moveRow } from './storyboard-rows'
@@ -99,3 +100,47 @@ test('a shot that comes back into its clip has its old light still', () => {
   const readLights = ({ shots }: GeneratedScript) => shots.map(({ timelineSegments = [] }) => timelineSegments.map(({ litFor }) => litFor))
   expect(readLights(back)).toEqual([[undefined, 'Exterior, wood, morning', undefined]])
 })
+
+test.each([
+  { placed: ['Exterior, beach, night'], others: 'night' },
+  { placed: ['Exterior, beach, noon', 'Exterior, inn, evening'], others: 'evening' },
+  { placed: ['Exterior, beach, night, snow'], others: 'night', isUnnamed: true },
+])('light that was chosen for one shot of a clip stays where the clip plays at $placed.0', ({ placed, others, isUnnamed }) => {
+  const joined = joinNights()
+  for (const lit of [0, 1, 2]) {
+    const moved = placed.reduce(planClip, lightRow(joined, lit, 'Pale sunrise'))
+    const times = [0, 1, 2].map((at) => (at === lit && !isUnnamed ? 'sunrise' : others))
+    const ages = [0, 1, 2].map((at) => at === lit)
+    const rows = moved.shots[0]!.timelineSegments!
+    expect(rows.map(({ directorPlan }) => directorPlan?.sceneLocation?.split(', ')[2])).toEqual(times)
+    expect(rows.map((row) => tellAgeOfLight(row).isLitAnew === true)).toEqual(ages)
+  }
+})
+
+test('it ends with the former light, and where the Place tells the time of each shot', () => {
+  const joined = joinNights()
+  const lit = lightRow(joined, 1, 'Pale sunrise')
+  expect(lightRow(lit, 1, 'Moonlight').shots[0]!.timelineSegments).toEqual(joined.shots[0]!.timelineSegments)
+  const [, second] = planClip(lit, 'Exterior, wood, noon; Exterior, wood, evening; Exterior, wood, noon').shots[0]!.timelineSegments!
+  expect([second!.directorPlan?.sceneLocation, second!.litFor]).toEqual(['Exterior, wood, evening', 'Exterior, wood, sunrise'])
+})
+
+/** Three shots in one clip. */
+function joinNights(): GeneratedScript {
+  const rows = ['a', 'b', 'c'].map((id, at) => createSampleShot({ id, index: at + 1, lightingMood: 'Moonlight', ...planFor('night') }))
+  const start = createSampleScript(
+    rows.map((row) => attachSingleShotTimeline(row)),
+    { editorialShots: rows },
+  )
+  const merge = (sourceId: string) => (script: GeneratedScript) => planShotMerge(script, { targetId: 'a', sourceId }, () => 'new')?.script
+  return [merge('b'), merge('c')].reduce(editScript, start)
+}
+
+const editClip = (script: GeneratedScript, patch: (unit: GeneratedScriptShot) => Partial<GeneratedScriptShot>) =>
+  editScript(script, (before) => updateShot(before, before.shots[0]!.id, patch))
+
+const lightRow = (script: GeneratedScript, row: number, text: string) =>
+  editClip(script, (unit) => createSegmentTextPatch(script, unit, row, { field: 'lightingMood', text, mentionRefs: [] }))
+
+const planClip = (script: GeneratedScript, sceneLocation: string) =>
+  editClip(script, ({ directorPlan }) => ({ directorPlan: { ...directorPlan, sceneLocation } }))

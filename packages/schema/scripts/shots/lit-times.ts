@@ -1,7 +1,7 @@
 import type { GeneratedScript } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { changeRows, listRowIds, type PlayedCut } from '../../production/shots/editorial-shots'
-import { isDaylitMorning, isOfOtherTime, nameTimeOfDay, TIMES } from '../../production/shots/times-of-day'
+import { isDaylitMorning, isOfOtherTime, nameTimeOfDay, tellAgeOfLight, TIMES } from '../../production/shots/times-of-day'
 import { toText } from '../../record-reading'
 import { listPlayedRows } from '../assets/looks-of-scene'
 
@@ -19,26 +19,50 @@ export function followLights(before: GeneratedScript, after: GeneratedScript): G
 
 /**
  * Where light and plan tell different times of day, the one counts that was written last. A light remembers the plan that it was written for.
+ * One that was chosen for a single row of a clip stays when the whole clip is planned anew.
  * `lit` has what the edit says of the lights, and `after` where the rows play by it.
  */
 export function noteOldLights(before: GeneratedScript, lit: GeneratedScript, after: GeneratedScript): GeneratedScript {
-  const [formerRows, litRows] = [mapRows(before), mapRows(lit)]
+  const [formerRows, litRows, clips] = [mapRows(before), mapRows(lit), mapClips(lit)]
   return changePlayedRows(before, after, (row, id) => {
     const former = formerRows.get(id)
     // One that comes back, or from another clip's row, knows its own.
     if (!former) return row
     const [planned, location] = [readLocation(former), readLocation(row)]
-    const isNew = toText(former.lightingMood) !== toText(litRows.get(id)?.lightingMood)
+    const [litRow, clip] = [litRows.get(id), clips.get(id)]
+    const isNew = toText(former.lightingMood) !== toText(litRow?.lightingMood)
     if (!isNew && location === planned) return row
+    const isMovedWithClip = location === clip?.location && readLocation(litRow) === planned
+    if (!isNew && isMovedWithClip && tellAgeOfLight(former).isLitAnew) return keepLight(row, location)
     const light = toText(row.lightingMood)
     const lastPlanned = former.litFor ?? (isOfOtherTime(light, planned) ? '' : planned)
     const writtenFor = isNew ? location : lastPlanned
-    const isTold = light !== '' && (writtenFor !== location || isOfOtherTime(light, location))
+    const isOwnTime = isNew && isOfOtherTime(light, clip?.besideRow ?? '')
+    const isTold = light !== '' && (writtenFor !== location || isOfOtherTime(light, location) || isOwnTime)
     return setFields({ ...row, litFor: isTold && writtenFor ? writtenFor : undefined })
   })
 }
 
+/** A row whose clip plays elsewhere now, in the light that was chosen for the row alone, and at that time of day. */
+function keepLight<Row extends PlayedCut>(row: Row, location: string): Row {
+  const light = toText(row.lightingMood)
+  const sceneLocation = isOfOtherTime(light, location) ? timeAs(location, location, light) : location
+  return { ...row, litFor: sceneLocation, directorPlan: { ...row.directorPlan, sceneLocation } }
+}
+
 const readLocation = (row: PlayedCut | undefined) => toText(row?.directorPlan?.sceneLocation)
+
+/** By the ids of rows that share a clip, where that plays, and where another of them does. */
+const mapClips = ({ shots }: GeneratedScript) =>
+  new Map(
+    shots.flatMap((unit) => {
+      const { timelineSegments: rows = [] } = unit
+      const location = readLocation(unit)
+      return rows.length > 1
+        ? rows.map(({ sourceShotId }, at) => [sourceShotId, { location, besideRow: readLocation(rows[at > 0 ? 0 : 1]) }] as const)
+        : []
+    }),
+  )
 
 export const mapRows = (script: GeneratedScript) => new Map(listPlayedRows(script).map(({ id, cut }) => [id, cut]))
 
