@@ -34,7 +34,7 @@ export function EditorHeaderActions({ editor }: { editor: AssetEditor }) {
         <IconAction
           label={t('canvas.scriptDialog.assetEditor.removeFromScript')}
           icon={<ListX />}
-          disabled={isCreateMode || isBusy}
+          disabled={(isCreateMode && !editor.isInScript) || isBusy}
           onClick={() => editor.ask('removeFromScript')}
         />
       )}
@@ -53,7 +53,7 @@ export function EditorHeaderActions({ editor }: { editor: AssetEditor }) {
         <Button
           type="button"
           variant="secondary"
-          disabled={!editor.name || !editor.hasUnsavedChanges || isBusy}
+          disabled={!editor.name || !(editor.hasUnsavedChanges || (isCreateMode && editor.isInScript)) || isBusy}
           loading={editor.isSaving}
           onClick={() => void editor.save()}
         >

@@ -116,6 +116,8 @@ interface Actions {
   canCreateCanvasNode?: boolean
   onCreateCanvasNode?: () => void
   onRemoveFromScript?: () => void
+  /** The script has the asset, also where the World doesn't, such as after it was deleted there. */
+  isInScript?: boolean | undefined
   /** Nothing is asked first: the host offers to undo it. */
   onDelete: () => void
   deleteLoading: boolean

@@ -1,4 +1,4 @@
-import { useQueryClient } from '@tanstack/react-query'
+import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { DEFAULT_KIE_IMAGE_RESOLUTION } from '#schema/generation/resolutions'
 import type { WorldBundle } from '#schema/records/world'
@@ -33,6 +33,8 @@ export interface WorldAssetWorkspaceProps extends WorkspaceHost {
   /** For a host that holds the asset, too, and has to bring it back with it. */
   deleteAsset?: ((asset: AssetCard) => Promise<unknown>) | undefined
   onRemoveFromScript?: (() => void) | undefined
+  /** The host's script has the asset already, perhaps without the World. */
+  isInScript?: boolean
   onEditorOpenChange?: ((open: false) => void) | undefined
 }
 
@@ -58,6 +60,7 @@ function LoadedWorkspace(props: WorldAssetWorkspaceProps & { bundle: WorldBundle
   const start = { ...content, target: props.initialEditingAsset, name: props.initialForm?.name }
   const navigation = useEditorSession(start, () => props.onEditorOpenChange?.(false))
   const deletion = useAssetDeletion(bundle.world.id, props.undoScreen, navigation.closeEditorOf)
+  const hostDeletion = useMutation({ mutationFn: async (asset: AssetCard) => props.deleteAsset?.(asset) })
   const [imageSettings, setImageSettings] = useState<ImageSettings>({ resolution: DEFAULT_KIE_IMAGE_RESOLUTION })
 
   /** The host closes the panel then, so it is a way out of the editor, and the assets may be saved on the way. */
@@ -77,12 +80,13 @@ function LoadedWorkspace(props: WorldAssetWorkspaceProps & { bundle: WorldBundle
       imageSettings={imageSettings}
       onImageSettingsChange={(patch) => setImageSettings((known) => ({ ...known, ...patch }))}
       initialForm={props.initialForm}
-      deleting={deletion.isPending}
-      onDelete={(asset) => void (props.deleteAsset ? props.deleteAsset(asset) : deletion.deleteAsset(asset, props.onAssetDeleted))}
+      deleting={deletion.isPending || hostDeletion.isPending}
+      onDelete={(asset) => void (props.deleteAsset ? hostDeletion.mutate(asset) : deletion.deleteAsset(asset, props.onAssetDeleted))}
       onAddToCanvas={addToCanvas}
       onAssetSaved={props.onAssetSaved}
       undoScreen={props.undoScreen}
       onRemoveFromScript={props.onRemoveFromScript}
+      isInScript={props.isInScript}
     />
   )
   if (editorOnly) return renderEditor('drawer')

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { asNode } from '#schema/canvas/node-data'
@@ -93,6 +94,38 @@ test.for([
   editor.undo()
   expect(readCanvas()).toEqual({ nodes: placed, sent: placed })
   expect(editor.get().historyState.undoCount).toBe(0)
+})
+
+test('an asset leaves the storyboard in its editor, also after the World has lost it', async () => {
+  const worldId = await createWorld('Harbour')
+  const { id: promotedEntityId } = await browserStore.createCharacter(worldId, { name: 'Mara' })
+  const link = { promotedWorldId: worldId, promotedEntityId }
+  const mara = createSampleAsset({ id: 'mara', name: 'Mara', ...link })
+  const gone = createSampleAsset({ id: 'gone', name: 'Tom', ...link, promotedEntityId: 'deleted' })
+  const script = createSampleScript([], { characters: [mara, gone] })
+  const editor = createTestEditor({ windows: [createSampleWindow({ id: 'script', type: 'script', data: { script } })] })
+  editor.set(({ project }) => ({ project: { ...project, activeWorldId: worldId } }))
+  const readNames = () => asNode(editor.documentRef.current.windows[0], 'script')!.data.script!.characters.map(({ name }) => name)
+  function Drawer({ asset }: { asset: GeneratedScriptAsset }) {
+    const [isOpen, setOpen] = useState(true)
+    return isOpen && <ScriptAssetEditor windowId="script" asset={asset} onClose={() => setOpen(false)} />
+  }
+  const open = (asset: GeneratedScriptAsset) =>
+    renderInProgram(
+      <EditorContext value={editor}>
+        <Drawer asset={asset} />
+      </EditorContext>,
+    )
+
+  const { unmount } = await open(gone)
+  await button('Remove from storyboard').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Remove from storyboard' }).click()
+  await expect.poll(readNames).toEqual(['Mara'])
+  await unmount()
+  await open(mara)
+  await button('Delete').click()
+  await expect.element(page.getByText('Assets deleted: 1').first()).toBeVisible()
+  expect(readNames()).toEqual([])
 })
 
 test('whoever adds somebody whom the World has is told how to use that one', async () => {

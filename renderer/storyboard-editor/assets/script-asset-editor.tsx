@@ -70,6 +70,7 @@ function LoadedEditor({ windowId, asset, bundle, onClose }: ScriptAssetEditorPro
       onAssetSaved={linkSaved}
       undoScreen={windowId}
       onRemoveFromScript={remove}
+      isInScript={findScriptAsset(editor.documentRef.current, windowId, asset.id) !== undefined}
       deleteAsset={deleteAsset}
     />
   )

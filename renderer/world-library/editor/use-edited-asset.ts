@@ -25,6 +25,7 @@ export function useEditedAsset(
   navigation: EditorNavigation,
   initialForm: WorldAssetForm | undefined,
   undoScreen: string | undefined,
+  isInScript = false,
 ) {
   const { bundle, groups, generationById } = content
   const { session } = navigation
@@ -46,7 +47,7 @@ export function useEditedAsset(
     (pendingImage !== undefined && pendingImage.blobHash !== asset?.previewBlobHash) ||
     generationReference?.blobHash !== storedReference?.blobHash ||
     (assetFormDirty(form, untouchedForm) && assetFormDirty(form, canonicalForm)) ||
-    (session?.id === null && trimEntityName(form.name) !== '')
+    (session?.id === null && !isInScript && trimEntityName(form.name) !== '')
 
   const begun = useRef<Pick<EditorSession, 'key' | 'textsBeforeEditing'>>(undefined)
   useLayoutEffect(() => {

@@ -47,6 +47,7 @@ interface WorldAssetEditorProps {
   onAssetSaved: ((asset: AssetCard) => void) | undefined
   undoScreen: string | undefined
   onRemoveFromScript: (() => void) | undefined
+  isInScript: boolean | undefined
 }
 
 /** Connects the editor to the store. The form lives here, so that typing draws none of the cards again. */
@@ -60,7 +61,7 @@ export function WorldAssetEditor({
 }: WorldAssetEditorProps) {
   const { t, ...i18n } = useI18n()
   const locale = i18n.locale === 'zh' ? 'zh' : 'en'
-  const edited = useEditedAsset(content, navigation, props.initialForm, props.undoScreen)
+  const edited = useEditedAsset(content, navigation, props.initialForm, props.undoScreen, props.isInScript)
   const { worldId, bundle, session, asset, form, generation, uploadedImage, updateSession } = edited
   useDeletedAssetNotice(edited, props.deleting, navigation.closeAssetEditor)
   const defaultMode = defaultGenerationMode(useGenerationSettingsQuery().data)
@@ -159,6 +160,7 @@ export function WorldAssetEditor({
       canCreateCanvasNode={onAddToCanvas !== undefined}
       onCreateCanvasNode={() => asset && onAddToCanvas?.([asset])}
       onRemoveFromScript={props.onRemoveFromScript}
+      isInScript={props.isInScript}
       onDelete={() => asset && props.onDelete(asset)}
       deleteLoading={props.deleting}
       actionBusy={isBusy}
