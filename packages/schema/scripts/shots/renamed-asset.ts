@@ -230,8 +230,14 @@ type Rename = (text: string, kind: TextKind, place: string) => string
 /** A row's texts are the same ones wherever they are kept. */
 const IDS = ['id', 'shotId', 'sourceShotId']
 
+/** What these quote are the plans of the two shots. Nobody says it. */
+const QUOTES_PLANS = /\.(?:narrative|action|state)Bridge$/u
+
 function retell(value: unknown, rename: Rename, kind?: TextKind, place = ''): unknown {
-  if (typeof value === 'string') return kind ? rename(value, kind, place) : value
+  if (typeof value === 'string') {
+    if (!kind) return value
+    return QUOTES_PLANS.test(place) ? value.replace(/[^“”「」]+/gu, (part) => rename(part, kind, place)) : rename(value, kind, place)
+  }
   if (Array.isArray(value)) return value.map((item, position) => retell(item, rename, kind, `${place}.${position}`))
   if (!isRecord(value)) return value
   const kindOf = (field: string) => {
