@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { openTestStoryboard } from '../canvas/test-storyboard'
 import { openTestTools } from '../test-tools'
 
 const NAMES = [
@@ -27,6 +28,14 @@ test('a film that gets its title once it is laid out names the project, too', as
   await call('sync_episode_to_canvas', { projectId, episodeId })
   await call('upsert_episode', { ...film, title: 'The Ferryman' })
   expect(store.requireProject(projectId).name).toBe('The Ferryman')
+})
+
+test("an agent that gives the episode of a user's storyboard a title hears which ones the window still shows", async () => {
+  const { store, call, projectId } = await openTestStoryboard([{ visualDescription: 'Fog' }])
+  const film = { projectId, sourceScriptWindowId: 'storyboard' }
+  expect((await call('upsert_episode', { ...film, title: 'Dusk' })).warning).toContain('the project "Dawn"')
+  store.projects.renameProject(projectId, 'Dusk')
+  expect((await call('upsert_episode', { ...film, title: 'Dusk' })).warning ?? '').not.toContain('project')
 })
 
 test('an id that nothing has is an error, and no empty film', async () => {

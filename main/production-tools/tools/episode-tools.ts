@@ -13,7 +13,7 @@ import { followChange } from '../canvas/follow-change'
 import { findCanvas } from '../canvas/project-canvas'
 import { withRows } from '../canvas/shot-rows'
 import { callToUndo, listShotChanges, undoShotChange } from '../canvas/undo-shots'
-import { isUsersFilm } from '../canvas/users-film'
+import { findStoryboard, isUsersFilm } from '../canvas/users-film'
 import { findClip, findNewerText, listOutdatedPrompts, listShotClips, placeShotVideos, withClips } from '../canvas/video-target'
 import { settleContract } from '../generation/shot-policy'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text, videoAspectRatio } from '../input-fragments'
@@ -73,6 +73,17 @@ function nameProject(store: LocalStore, { id: episodeId, projectId }: EpisodeRec
   store.projects.renameProject(projectId, createUniqueNumberedEntityName(title, store.projects.listProjects(), projectId))
 }
 
+/** The user reads other titles than an episode's: those of their own storyboard and project. */
+function tellShownTitles(store: LocalStore, episode: EpisodeRecord, isOnlyFilm: boolean): string | undefined {
+  const document = followChange(() => findCanvas(store, episode.projectId))?.document
+  if (!document || !isUsersFilm(document, episode)) return undefined
+  const shown = { storyboard: findStoryboard(document, episode)?.title, project: isOnlyFilm && findProject(store, episode.projectId)?.name }
+  const others = Object.entries(shown).flatMap(([what, title]) => (title && title !== episode.title ? `the ${what} "${title}"` : []))
+  return others.length > 0
+    ? `Only the episode has this title now. The studio's window still calls ${others.join(' and ')}: the user can rename that there, and no tool does.`
+    : undefined
+}
+
 const STORYBOARD_IS_USERS =
   "This would take the place of the user's own storyboard. Change its rows with update_shot, and add some with create_shot. Only if the user asks for another storyboard, pass replacesStoryboard: true."
 
@@ -102,7 +113,7 @@ export const episodeTools = {
     input: {
       projectId: id,
       sourceScriptWindowId: id.optional().describe('A key of your choice that stays the same for this episode.'),
-      title: text.optional().describe("The film's. A project without a name gets it, too."),
+      title: text.optional().describe("The episode's. A project without a name gets it, too."),
       index: z.int().positive().optional(),
       showId: id.optional(),
       sourceRefs: z.array(jsonObject).optional().describe('The story: [{"title":"…","text":"…"}]'),
@@ -117,8 +128,10 @@ export const episodeTools = {
       // The store counts from 0, and agents take that for the way to number shots.
       const isFirst = episodes.length === 0 && !given.showId
       const episode = production.upsertEpisode(isFirst ? { index: 1, ...given } : given)
-      if (given.title && episodes.every(({ id }) => id === episode.id)) nameProject(store, episode, given.title)
-      return before ? { ...episode, replaced: replacedFields(before, episode, Object.keys(given)) } : episode
+      const isOnlyFilm = episodes.every(({ id }) => id === episode.id)
+      if (given.title && isOnlyFilm) nameProject(store, episode, given.title)
+      const warning = given.title && tellShownTitles(store, episode, isOnlyFilm)
+      return before ? { ...episode, replaced: replacedFields(before, episode, Object.keys(given)), ...(warning && { warning }) } : episode
     },
   }),
   list_shots: defineTool({
