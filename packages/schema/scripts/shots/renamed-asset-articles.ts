@@ -26,22 +26,24 @@ export const withoutArticlesBefore = (text: string, names: readonly string[]): s
 type Renamed = RenamedWord & NewName
 
 /**
- * Leaves out the article before a name that has none: the small boy is called Josie. It is kept with the word, and comes back with a name that
- * has one. `ofCharacters` are the new names that people have.
+ * Leaves out the article before a name that has none, or its own: the small boy is called Josie, and the gate "the iron gate". It is kept with
+ * the word, and comes back with a name that needs one. `ofCharacters` are the new names that people have.
  */
 export function fitArticles(text: string, words: readonly Renamed[], ofCharacters: readonly string[]) {
   const articles: NewName[] = []
   const renamed = words.map(({ article: left, ...word }): Renamed => {
     const { start, end, name, written = text.slice(start, end) } = word
     const at = isMentioned(text, start) ? start - 1 : start
-    const isNamed = name !== written && isNoun(written) && standsAlone(name, ofCharacters.includes(name))
-    const article = isNamed ? (left ?? LAST.exec(text.slice(0, at))?.[0]) : undefined
+    const isNamed = FIRST.test(name) || (isNoun(written) && standsAlone(name, ofCharacters.includes(name)))
+    const article = isNamed && name !== written ? (left ?? LAST.exec(text.slice(0, at))?.[0]) : undefined
     if (!left && article) articles.push({ start: at - article.length, end: at, name: '' })
     if (left && !article) articles.push({ start: at, end: at, name: left })
-    return article ? { ...word, article } : word
+    return article ? { ...word, name: /^\p{Lu}/u.test(article) ? capitalize(name) : name, article } : word
   })
   return { renamed, articles }
 }
+
+const capitalize = (name: string) => name.charAt(0).toUpperCase() + name.slice(1)
 
 /** The Captain may be called the Admiral now. */
 const isNoun = (name: string) => /(?:^|\s)\p{Ll}/u.test(name)

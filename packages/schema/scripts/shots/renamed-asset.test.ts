@@ -61,6 +61,8 @@ test.each([
   { from: 'small boy', to: 'old man', text: 'The small boy waits.', told: 'The old man waits.' },
   { from: 'woman in a hat', to: 'Ann', text: 'The woman in the hat, a woman in a hat.', told: 'Ann, Ann.' },
   { from: 'Captain', to: 'Admiral', text: 'The Captain waits.', told: 'The Admiral waits.' },
+  { from: 'mare', to: 'the old horse', text: 'The mare eats. He feeds the mare.', told: 'The old horse eats. He feeds the old horse.' },
+  { from: 'mare', to: 'the old horse', text: 'He feeds the @mare.', told: 'He feeds @the old horse.' },
 ])('$text reads rightly with $to', ({ from, to, text, told }) => {
   const aliases = [`a ${from}`, 'the woman in the hat']
   const script = createSampleScript([createSampleShot({ index: 1, visualDescription: text })], {

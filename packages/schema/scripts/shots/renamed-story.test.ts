@@ -19,6 +19,11 @@ test.each<{ newNames: Record<string, string>; text: string; told: string | undef
   },
   { newNames: { 'small boy': 'Josie' }, text: 'The small boy ran. A small boy ran on.', told: 'Josie ran. Josie ran on.' },
   { newNames: { 'The lad': 'Tom', 'his boy': 'Tom' }, text: 'The lad ate, and his boy laughed.', told: 'Tom ate, and Tom laughed.' },
+  {
+    newNames: { 'iron key': 'brass key', key: 'brass key' },
+    text: 'He left the iron key in it. She held the key in her hand.',
+    told: 'He left the brass key in it. She held the brass key in her hand.',
+  },
   { newNames: { 老人: '陈伯', 老头: '陈伯' }, text: '老人笑了。老头坐下。', told: '陈伯笑了。陈伯坐下。' },
   { newNames: { 'The lad': 'Tom', 'A boy': 'Tom' }, text: 'The lad ate. A boy ate.', told: undefined },
   { newNames: { Ann: 'Ben' }, text: 'Ann sees Ben.', told: undefined },

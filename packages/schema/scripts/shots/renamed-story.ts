@@ -28,7 +28,8 @@ export function retellStories(texts: readonly string[], newNames: Names, names: 
   })
   const invert = (wordsBehind: number) => Object.fromEntries(told.flatMap(({ text, changes }) => listPhrases(text, changes, wordsBehind)))
   const bareNames = Object.fromEntries(Object.entries(newNames).map(([former, name]) => [name, former]))
-  const isTaken = texts.some((text) => renameInStory(text, bareNames, names) !== text)
+  // The brass key that becomes the key again isn't called so yet.
+  const isTaken = texts.some((text) => renameInStory(text, bareNames, [...Object.keys(newNames), ...names]) !== text)
   const isTakenBackBy = (former: Names) => told.every(({ text, renamed }) => renameInStory(renamed, former, names) === text)
   const inverses = isTaken ? [] : [() => bareNames, ...WORDS_BEHIND.map((count) => () => invert(count))]
   return {
