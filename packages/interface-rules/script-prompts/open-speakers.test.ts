@@ -5,7 +5,7 @@ import { readNotShown } from '#schema/prompts/writing/not-shown'
 import { createSampleAsset } from '#schema/scripts/assets/sample-assets'
 import { buildVideoPromptOptimizationRequest } from '#schema/scripts/prompt-sources/video-prompt-optimization'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
-import { listAssetsShownIn } from '#schema/scripts/shots/shown-assets'
+import { listAssetsShownIn, listCharactersOnlyHeardIn } from '#schema/scripts/shots/shown-assets'
 import { planShotMerge } from '#schema/scripts/shots/shot-arrangement'
 import { createSegmentTextPatch, createTextPatch, type ShotTextEdit } from '#schema/scripts/shots/shot-patches'
 import { updateShot } from '#schema/scripts/shots/shot-updates'
@@ -126,4 +126,20 @@ test('nobody is asked of a shot that only its neighbour has put out of date', ()
   const around = editScript(first, (script) => updateShot(script, script.shots[1]!.id, () => ({ visualDescription: 'Rain.' })))
   expect([around.shots[0]!.finalPromptStatus, requestFor(around).includes('ONLY HEARD')]).toEqual(['stale', false])
   expect(listShown(compose(around, 'ONLY HEARD: Rebecca'))).toEqual(['Silas', 'Rebecca'])
+})
+
+test.each([
+  { says: 'NOT SHOWN: Rebecca', heard: ['Rebecca'] },
+  { says: 'NOT SHOWN: nobody', heard: [] },
+])('whom a rewritten picture no longer shows only lends a voice, though its plan still has them: $says', ({ says, heard }) => {
+  const planned = film()
+  const directorPlan = { blocking: 'Rebecca stands at the door.' }
+  const rows = planned.editorialShots!.map((row) => ({
+    ...row,
+    ...{ directorPlan, visualDescription: 'Rebecca beckons to Silas.', requiredAssetNames: ['Silas', 'Rebecca'] },
+  }))
+  const given = { ...planned, shots: rows.map((row) => attachSingleShotTimeline(row)), editorialShots: rows }
+  const voiced = write(write(given, 'Silas stops.', 'visualDescription'), 'Rebecca (off-screen): "Come along!"')
+  const composed = compose(voiced, says)
+  expect(listCharactersOnlyHeardIn(composed, composed.shots[0]!)).toEqual(heard)
 })
