@@ -410,6 +410,13 @@ test('whoever shortens a row hears what the film breaks off of its finished clip
   expect(await warnOf({ seconds: 1.5, line: 'Ann: "Nobody."' })).toContain(`breaks off what is said: ${line} (about 4 to `)
 })
 
+test('a finished clip has its lines where its rows were when it was made', async () => {
+  const { call, ids, line } = await openCutFilm()
+  const change = async (rows: object) => (await call('update_shot', { shotId: ids[0], rows, prompt: 'Ann climbs, gulls rise.' })).warning
+  expect(await change({ 2: { number: 1 } })).not.toContain('breaks off')
+  expect(await change({ 2: { seconds: 1 } })).toContain(`breaks off what is said: ${line} (about 4 to `)
+})
+
 test('an agent that renames somebody hears of those who still say the former name, and not of a storyboard that is about to follow', async () => {
   const { call, openWorld, compose } = await openFilm()
   const { assets } = await openWorld([['character', 'Ann']])

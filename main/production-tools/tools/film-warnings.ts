@@ -8,10 +8,13 @@ import {
   getSecondsWithoutPicture,
   isMainTrackClip,
   readCompositionClips,
+  roundSeconds,
 } from '#schema/canvas/composition/composition-clip'
 import { findVideoSourceShot } from '#schema/canvas/generation-inputs/index'
 import { type PreparedComposition, prepareComposition } from '#schema/canvas/composition/prepare-composition'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { estimateSpeechSeconds } from '#schema/production/voices/speech-estimate'
+import { toRecord, toTexts } from '#schema/record-reading'
 import { fingerprint } from '../../db'
 import type { LocalStore } from '../../store'
 import { findCanvas, findWindow, type NodeTarget } from '../canvas/project-canvas'
@@ -67,8 +70,7 @@ export function warnOfBrokenLines(
   const broken = [...new Set(clips.flatMap(({ sourceWindowId }) => sourceWindowId ?? []))].flatMap((nodeId) => {
     const node = findWindow(document, nodeId)
     const shot = node && findVideoSourceShot(node.data, document)?.shot
-    const rows = shot?.timelineSegments ?? (shot ? [{ ...shot, startSeconds: 0 }] : [])
-    return rows.flatMap(({ startSeconds, durationSeconds, dialogueOrNarration: line }) => {
+    return listFilmedRows(node, shot).flatMap(({ startSeconds, durationSeconds, dialogueOrNarration: line }) => {
       const end = startSeconds + Math.min(estimateSpeechSeconds(line), durationSeconds)
       const isBroken = (cut: readonly CompositionClip[]) =>
         isHeard(cut, nodeId, startSeconds + SILENCE) !== isHeard(cut, nodeId, end - SILENCE)
@@ -79,6 +81,20 @@ export function warnOfBrokenLines(
     })
   })
   return broken.length > 0 ? `The cut breaks off what is said: ${nameThem(broken)}.` : undefined
+}
+
+/** A finished clip shows its rows in the order that they had then. Behind one that its shot has no more nobody knows when they begin. */
+function listFilmedRows(node: CanvasWindow | undefined, shot: GeneratedScriptShot | undefined) {
+  if (!shot?.timelineSegments) return shot ? [{ ...shot, startSeconds: 0 }] : []
+  const rows = new Map(shot.timelineSegments.map((row) => [row.sourceShotId, row]))
+  const ordered = toTexts(toRecord(node?.data.generatedOrder).rows)
+  if (ordered.length === 0) return shot.timelineSegments
+  const missing = ordered.findIndex((id) => !rows.has(id))
+  const filmed = ordered.slice(0, missing < 0 ? undefined : missing).map((id) => rows.get(id)!)
+  return filmed.map((row, place) => ({
+    ...row,
+    startSeconds: roundSeconds(filmed.slice(0, place).reduce((seconds, { durationSeconds }) => seconds + durationSeconds, 0)),
+  }))
 }
 
 /** A sound under the pictures stays where it is when those before it become shorter. Whoever laid it under one of them hears where that is now. */
