@@ -1,5 +1,7 @@
+import { splitSentences } from '../../clauses'
 import { resolveGeneratedScriptDirectorBible } from '../../production/director-bible'
 import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
+import { compactPerformanceSummary } from '../../production/performance-summary'
 import { readFormerPlace } from '../../production/shots/former-place'
 import { withoutReviewRequests } from '../../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
@@ -179,7 +181,12 @@ export function compactOptimizationStoryAssets(script: GeneratedScript, shot: Ge
     !shot || ids.has(asset.id) || [asset.name, ...listOtherNames(asset)].some((candidate) => names.has(toText(candidate)))
   const compact = (assets: readonly GeneratedScriptAsset[]) => assets.filter(isNeeded).map(compactScriptAsset)
   const mayMove = [shot, ...segments].some((item) => item?.newPlaceNames)
-  const scenes = mayMove ? script.scenes.map(compactScriptAsset) : compact(script.scenes)
+  // Whether a shop is seen from inside or from the street, its picture tells.
+  const describe = (scene: GeneratedScriptAsset) => ({
+    ...compactScriptAsset(scene),
+    picture: compactPerformanceSummary(splitSentences(scene.imagePrompt)[0]),
+  })
+  const scenes = mayMove ? script.scenes.map(describe) : compact(script.scenes)
   return { characters: compact(script.characters), scenes, props: compact(script.props) }
 }
 
