@@ -73,7 +73,7 @@ interface OpenSpeaker {
 interface OpenLooks {
   startSeconds: number
   visualDescription: string
-  subjects: { planned: string; looks: { label: string; clothing?: string; summary?: string }[] }[]
+  subjects: { planned: string; looks: { label: string; aliases?: string[]; clothing?: string; summary?: string }[] }[]
 }
 
 interface OpenThings {
@@ -222,15 +222,17 @@ function listShownLooks({ visualDescription, subjects }: OpenLooks): { planned: 
     })
     const known = scored.find(({ label }) => label === planned)?.score ?? -2
     const best = scored.sort((one, other) => other.score - one.score)[0]!
-    return { planned, shown: best.score > known + 1 ? best.label : planned }
+    const isOther = planned === 'nobody' && looks.some(({ aliases = [] }) => aliases.some((word) => isToy(visualDescription, word)))
+    return { planned, shown: best.score > known + 1 && !isOther ? best.label : planned }
   })
 }
 
 const TOY = /\b(?:toy|paper|model|wooden)(?: \w+)? $|(?:玩具|木头|纸)小?$|(?:おもちゃ|紙|木)の$/iu
 
 /** "A toy train" is no train. */
-const listNamesakes = ({ visualDescription, things }: OpenThings) =>
-  things.filter((thing) => TOY.test(visualDescription.slice(0, Math.max(0, visualDescription.indexOf(thing)))))
+const isToy = (text: string, thing: string) => TOY.test(text.slice(0, Math.max(0, text.indexOf(thing))))
+
+const listNamesakes = ({ visualDescription, things }: OpenThings) => things.filter((thing) => isToy(visualDescription, thing))
 
 /** The camera doesn't turn to anybody who isn't there. */
 function withoutPeople(segment: RequestedCut, gone: readonly string[]): RequestedCut {

@@ -17,6 +17,7 @@ import { recordPromptAnswer, recordPromptEdit } from './prompt-outcomes'
 import { planPromptStart, recordPromptStart } from './prompt-start'
 
 const IN_COAT = 'Elias·Sunday coat'
+const LANTERN = "Grandpa's lantern"
 
 /** Elias goes by "father", too, and the jug has been mended. */
 function film(): GeneratedScript {
@@ -31,7 +32,8 @@ function film(): GeneratedScript {
     { name: 'Tom·blind', persona: 'Tom' },
   ]
   const characters = people.map((person) => createSampleAsset({ id: person.name, kind: 'character', ...person }))
-  const props = ['jug', 'jug·mended'].map((name) => createSampleAsset({ id: name, kind: 'prop', name }))
+  const things = [{ name: 'jug' }, { name: 'jug·mended' }, { name: LANTERN, aliases: ['lantern'] }]
+  const props = things.map((thing) => createSampleAsset({ id: thing.name, kind: 'prop', ...thing }))
   return createSampleScript(
     rows.map((row) => attachSingleShotTimeline(row)),
     { characters, props, editorialShots: rows },
@@ -137,14 +139,16 @@ test.each([
   ['Ruth helps her father up.', ['nobody', [IN_COAT, 'Elias']], IN_COAT, [IN_COAT, 'Ruth']],
   ['Ruth feeds Tom.', ['nobody', ['Tom·blind']], 'Tom·blind', ['Ruth', 'Tom·blind']],
   ['Ruth speaks of her father.', ['nobody', [IN_COAT, 'Elias']], 'nobody', ['Ruth']],
-])('“%s” may show somebody by a word that others have, too', (picture, asked, says, shown) => {
+  ['Ruth lifts the lantern.', ['nobody', [LANTERN]], LANTERN, [LANTERN, 'Ruth']],
+  ['Ruth folds a paper lantern.', ['nobody', [LANTERN]], 'nobody', ['Ruth']],
+])('“%s” may show somebody or something by a word that others have, too', (picture, asked, says, shown) => {
   const rewritten = write(compose(film(), [], 2), picture, { at: 2 })
   expect(listAsked(rewritten, 2)).toEqual([[asked]])
   const composed = compose(rewritten, [says], 2)
   const lit = write(composed, 'dim', { at: 2, field: 'lightingMood' })
   const litAgain = write(compose(lit, [], 2), 'bright', { at: 2, field: 'lightingMood' })
-  const listSent = ({ characters, shots }: GeneratedScript) =>
-    characters.flatMap(({ id, name }) => (shots[2]!.referencedAssetIds.includes(id) ? name : [])).sort()
+  const listSent = ({ characters, props, shots }: GeneratedScript) =>
+    [...characters, ...props].flatMap(({ id, name }) => (shots[2]!.referencedAssetIds.includes(id) ? name : [])).sort()
   expect([composed, lit, litAgain].map(listSent)).toEqual([shown, shown, shown])
 })
 

@@ -9,24 +9,25 @@ import { nameInShots } from '../assets/character-forms'
 import { extractMentionedAssetIds, extractPlainNamedAssetIds, resolveRequiredAssetIds } from './mention-candidates'
 import { listNamedIds } from './named-assets'
 import { listUnseenIds } from './unseen-names'
+import { withoutWornThings } from './worn-things'
 import { findNamedLooks, listWrittenLooks, nameLooks } from './written-looks'
 import { isReadByPrompt, withUnnamedThings } from './written-out'
 
 // Whoever rewrites a picture may tell another look than the one that its row lists: "Adoniram, in his working frock" where he wore his Sunday
-// coat, "a girl of six", the bowl before it broke. Or "father" comes in. Only the model that words the clip's prompt has read whom and which
-// look that means. Without its reading, the row shows those whom it lists.
+// coat, "a girl of six", the bowl before it broke. Or "father" comes in with "the lantern". Only the model that words the clip's prompt has read
+// whom and which look that means. Without its reading, the row shows those whom it lists.
 
 type Names = Parameters<typeof listWrittenLooks>[0]
 
 interface OpenLooks {
-  /** Nobody whom only a word for anybody may mean. */
+  /** None for whom or what only a word for any may mean. */
   planned: GeneratedScriptAsset | undefined
   looks: readonly GeneratedScriptAsset[]
 }
 
 /**
- * Of whom and what the cut's rewritten picture may show another look, and whom it may show by a word for anybody. `known` may have further
- * looks than the storyboard.
+ * Of whom and what the cut's rewritten picture may show another look, and whom and what it may show by a word for any. `known` may have
+ * further looks than the storyboard.
  */
 export function listOpenLooks(names: Names, cut: PlayedCut, clip: GeneratedScriptShot, known = names): OpenLooks[] {
   if (cut.plannedPicture === undefined) return []
@@ -43,18 +44,20 @@ export function listOpenLooks(names: Names, cut: PlayedCut, clip: GeneratedScrip
     const [planned, ...others] = looks.filter(({ id }) => listedIds.includes(id))
     return looks.length > 1 && others.length === 0 && !isStated(subject) ? [{ planned, looks }] : []
   })
-  const present = subjectsOf([...listedIds, ...certainIds])
-  const newSubjects = subjectsOf(listNewPeople(known, cut)).filter((subject) => !present.includes(subject))
+  const presentIds = [...listedIds, ...certainIds]
+  const shown = assets.filter(({ id, kind }) => kind === 'prop' || presentIds.includes(id))
+  const newIds = withoutWornThings(listNewcomers(known, cut), shown, cut.directorPlan)
+  const newSubjects = subjectsOf(newIds).filter((subject) => !subjectsOf(presentIds).includes(subject))
   return [...open, ...newSubjects.map((subject) => ({ planned: undefined, looks: looksOf(subject) }))]
 }
 
-/** Those whom only the new words name, also by a word for anybody or as a person of whom the story has another look. */
-function listNewPeople(names: Names, cut: PlayedCut): string[] {
+/** Whom and what only the new words name, also by a word for anybody or anything, or as a person of whom the story has another look. */
+function listNewcomers(names: Names, cut: PlayedCut): string[] {
   const text = toText(cut.visualDescription)
   // A writer who marks names means those that are marked.
   if (/[@＠]/u.test(text)) return []
   const people = names.candidates.filter(({ asset }) => asset.kind === 'character')
-  const peopleIds = new Set(people.map(({ id }) => id))
+  const placeIds = new Set(names.candidates.flatMap(({ id, asset }) => (asset.kind === 'scene' ? id : [])))
   const known = new Set(names.candidates.map(({ normalizedName }) => normalizedName))
   const bareNames = new Map(
     people.flatMap(({ id, asset }) => {
@@ -64,7 +67,7 @@ function listNewPeople(names: Names, cut: PlayedCut): string[] {
   )
   const find = (words: string) => listNamedIds(words, [...names.candidates, ...bareNames.values()])
   const former = [...find(toText(cut.plannedPicture)), ...listUnseenIds(names, cut)]
-  return find(text).filter((id) => !former.includes(id) && peopleIds.has(id))
+  return find(text).filter((id) => !former.includes(id) && !placeIds.has(id))
 }
 
 /** The shot with the looks in which its prompt has read that its pictures show people and things. */
