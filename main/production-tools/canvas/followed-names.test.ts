@@ -33,6 +33,30 @@ test.each([
 )
 
 test.each([
+  { kind: 'character', from: '陆先生', to: '沈明远', others: ['先生', '老陆'], told: ['老陆'] },
+  { kind: 'character', from: '大喇叭', to: '阿铜', others: ['喇叭'], told: [] },
+  { kind: 'character', from: 'old captain', to: 'Ann', others: ['the captain', 'Mr. Finch'], told: ['Mr. Finch'] },
+  {
+    kind: 'scene',
+    from: 'little unpainted house',
+    to: 'blue cottage',
+    others: ['the house', 'the unpainted house'],
+    told: ['the unpainted house'],
+  },
+  { kind: 'prop', from: '一盏马灯', to: '手电', others: ['马灯', 'ランプ'], told: [] },
+] as const)('whoever renames $from to $to hears of other names that surely mean it: $told', async ({ kind, from, to, others, told }) => {
+  const film = await openTestStoryboard(others.map((other) => ({ visualDescription: `“${other}。”` })))
+  const { call, openWorld, editStoryboard, composeAll, generateVideos } = film
+  const { assets } = await openWorld([[kind, from]])
+  const field = `${kind}s` as const
+  editStoryboard((script) => ({ ...script, [field]: script[field].map((one) => ({ ...one, aliases: [...others] })) }))
+  composeAll(({ visualDescription }) => visualDescription!)
+  await generateVideos()
+  const { warning = '' } = await call(`update_${kind}`, { [`${kind}Id`]: assets[0]!.entityId, name: to })
+  expect(Array.from(warning.matchAll(/"([^"]+)" is still said/gu), ([, word]) => word)).toEqual(told)
+})
+
+test.each([
   ["Grandpa's candle", 'candle'],
   ['candle', 'candle'],
   ["Grandpa's candle", 'lamp'],

@@ -7,7 +7,7 @@ import { findNonOverlappingAssetNames, isSingleCharacter, listWords } from '#sch
 import { withoutLine } from '#schema/prompts/told-lines'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import { listNamedAfter } from '#schema/scripts/assets/character-forms'
-import { isProperName, isTellingName } from '#schema/scripts/mentions/mention-candidates'
+import { isCertainNameOfThing, isProperName, isTellingName } from '#schema/scripts/mentions/mention-candidates'
 import { saysName } from '#schema/scripts/shots/former-names'
 import { renameInStory } from '#schema/scripts/shots/renamed-story'
 import { isSameButForArticles } from '#schema/scripts/shots/renamed-asset-articles'
@@ -86,7 +86,7 @@ export function tellOfOtherNames(
   return told.join(' ') || undefined
 }
 
-/** Those that a new name leaves behind: "Abel" for Abel Crane, but neither "her father" nor what the new one has, too. */
+/** Those that a new name leaves behind: "Abel" for Abel Crane, but neither "her father", "the house", nor what the new one has, too. */
 function listOtherNames(store: LocalStore, before: Asset, { id, name }: Asset): string[] {
   if (before.name === name) return []
   const [former, present] = [before.name, name].map(listWords)
@@ -97,9 +97,17 @@ function listOtherNames(store: LocalStore, before: Asset, { id, name }: Asset): 
     // Elias Finch is still Mr. Finch.
     const isOther = isProperName(other.name) && !words.some((word) => present!.includes(word))
     const isLeft = (isOfFormer || isOther) && !isSameButForArticles(other.name, before.name) && !other.name.includes(name)
-    return other.id === id && isLeft ? other.name : []
+    const isCertain = 'dna' in before ? isNameOfPerson(other.name, before.name) : isCertainNameOfThing(other.name)
+    return other.id === id && isLeft && isCertain ? other.name : []
   })
 }
+
+const segmenter = new Intl.Segmenter('ja', { granularity: 'word' })
+
+/** 沈先生 is 沈明远, but 先生 may be anybody, also where the story has a 陆先生: it is a word, and 陆 is none. */
+const isNameOfPerson = (name: string, ownName: string): boolean =>
+  isProperName(name) ||
+  Array.from(segmenter.segment(ownName)).some(({ segment }) => /^\p{Script=Han}$/u.test(segment) && name.includes(segment))
 
 /** 陈伯母 isn't 陈伯, but 马灯光 is the light of the 马灯. A new name leaves both as they are. */
 const stillSays = (before: Asset, text: string, word: string, names: readonly string[]): boolean =>
