@@ -4,6 +4,7 @@ import { createDefaultShotGenerationContract } from '../../production/shots/shot
 import { resolveGeneratedScriptShotLinks } from '../../production/shots/shot-links'
 import type { AssembledReferences } from '../../production/shots/shot-reference-assembly'
 import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
+import { listAssetsShownIn } from '../../scripts/shots/shown-assets'
 import { getVideoGenerationContractForGeneration } from '../generation-state/index'
 import { sampleCharacter, sampleWorld } from '../world-assets/sample-world'
 import { createSampleDocument, createSampleWindow } from '../sample-canvas'
@@ -249,4 +250,25 @@ it('a clip shares only an anchor that somebody has named', () => {
     return getVideoGenerationContractForGeneration({ shotId: 'shot', generationContract }, createSampleDocument([]))?.dependency
   }
   expect([{ type: 'cut' }, { type: 'cut', anchorId: 'gate' }].map(dependencyWith)).toEqual(['independent', 'shared_anchor'])
+})
+
+it('a look of the World that a picture marks speaks with its own voice', () => {
+  const grownUp = { ...character('grown-up', 'Ann·grown-up'), aliases: ['Ann'], persona: 'Ann' }
+  const world = sampleWorld({ characters: [sampleCharacter({ id: 'child', name: 'Ann' })] })
+  const speakersIn = (mentionRefs: GeneratedScriptShot['mentionRefs'], referencedAssetIds: string[] = []) => {
+    const told = { visualDescription: '@Ann smiles.', dialogueOrNarration: 'Ann: "Hello!"', speechMode: 'dialogue' as const }
+    const shot = createSampleShot({ id: 'own', index: 1, ...told, requiredAssetNames: ['Ann'], mentionRefs, referencedAssetIds })
+    const script = createSampleScript([shot], { characters: [grownUp] })
+    const document = createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script } })])
+    const data = { sourceScriptWindowId: 'script', sourceScriptShotId: 'own', promptSource: 'script' }
+    const speakers = resolveVideoSpeakingCharacters(data, document, world).speakingCharacters.map(({ entityId }) => entityId)
+    return [...speakers, ...listAssetsShownIn(script, shot).map(({ id }) => id)]
+  }
+  const child = { id: 'child', label: 'Ann', source: 'world_asset', kind: 'character', entityId: 'child' } as const
+  const madeWithBoth = speakersIn([child], ['grown-up'])
+  expect([speakersIn([]), speakersIn([child]), madeWithBoth]).toEqual([
+    ['entity-grown-up', 'grown-up'],
+    ['child'],
+    ['entity-grown-up', 'grown-up'],
+  ])
 })

@@ -17,7 +17,9 @@ import { isOneOf, type JsonRecord, readString, toRecord, toText, toTexts } from 
 import type { CharacterRecord, WorldBundle } from '../../records/world'
 import { resolveScriptDialogueSpeakers, resolveVideoSpeakers } from '../../scripts/mentions/dialogue-speakers'
 import { castOfShot, splitFormName } from '../../scripts/assets/character-forms'
+import { listLooksLeftOut } from '../../scripts/mentions/marked-looks'
 import { listMentionableNames } from '../../scripts/mentions/mention-candidates'
+import { readScriptMentions } from '../../scripts/mentions/referenced-assets'
 import { listCharactersOnlyHeardIn, listHeardCharactersShownIn } from '../../scripts/shots/shown-assets'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { readOwnPrompt } from '../script-linked-prompt'
@@ -60,7 +62,7 @@ export function resolveVideoSpeakingCharacters(given: JsonRecord, document: Canv
   if (!source) return data.sourceScriptShotMissing ? readMadeSpeakers(data, document, world) : resolveFreeSpeakers(data, document, world)
   const { dialogue, speechMode } = readSpeech(data, source.shot)
   const resolve = (characters: GeneratedScriptAsset[]) => resolveVideoSpeakers({ characters }, source.shot, dialogue, speechMode)
-  const characters = withoutLostNarrators(source.script.characters, world)
+  const characters = withChosenLooks(source, withoutLostNarrators(source.script.characters, world), world)
   const resolved = resolve(characters)
   const others = listOtherSpeakers(data, resolved.unresolvedSpeakerLabels, world)
   const { speakingCharacters, unresolvedSpeakerLabels } = others.length > 0 ? resolve([...characters, ...others]) : resolved
@@ -80,6 +82,20 @@ export function resolveVideoSpeakingCharacters(given: JsonRecord, document: Canv
     unresolvedSpeakerLabels,
     speechMode,
   }
+}
+
+/** With the looks that the shot's pictures mark and only the World has, in place of those that the storyboard has of the same people. */
+function withChosenLooks(
+  { script, shot }: NonNullable<ReturnType<typeof findVideoSourceShot>>,
+  characters: GeneratedScriptAsset[],
+  world: World,
+): GeneratedScriptAsset[] {
+  const replacedIds = listLooksLeftOut(readScriptMentions(script), shot)
+  const knownIds = characters.map(entityIdOf)
+  const isChosen = ({ id }: CharacterRecord) => !knownIds.includes(id) && shot.mentionRefs?.some(({ entityId }) => entityId === id)
+  const chosen = replacedIds.length > 0 ? (world?.characters.filter(isChosen) ?? []) : []
+  if (chosen.length === 0) return characters
+  return [...characters.filter(({ id }) => !replacedIds.includes(id)), ...chosen.map(toOtherCharacter)]
 }
 
 /** The story is told as before somebody had a voice for it, once they are deleted. */

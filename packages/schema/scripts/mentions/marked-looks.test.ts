@@ -30,6 +30,16 @@ test.each([
   expect(deriveScriptShotReferencedAssetIds(script, script.shots[0]!).sort()).toEqual(shown)
 })
 
+test('a grown-up goes on telling of the child whom a picture marks', () => {
+  const told = {
+    visualDescription: '@Nora plays.',
+    dialogueOrNarration: 'Nora (narration): "I was six."',
+    speechMode: 'narration' as const,
+  }
+  const shot = createSampleShot({ index: 1, ...told, requiredAssetNames: ['Nora'], mentionRefs: CHILD })
+  expect(deriveScriptShotReferencedAssetIds(createSampleScript([shot], { characters }), shot)).toEqual([GROWN_UP])
+})
+
 test('whoever another cut of the clip shows in the usual look is sent in both', () => {
   const [row] = attachSingleShotTimeline(createSampleShot({ index: 1, requiredAssetNames: ['Nora'] })).timelineSegments!
   const timelineSegments = ['@Nora waits.', 'Nora sleeps.'].map((visualDescription) => ({ ...row!, visualDescription }))

@@ -1,5 +1,7 @@
 import { type GeneratedScriptMentionRef, type GeneratedScriptShot, getLinkedEntityId } from '../../production/generated-script'
 import type { PlayedCut } from '../../production/shots/editorial-shots'
+import { extractDialogueSpeakerLabels } from '../../production/voices/dialogue'
+import { isHeardFromElsewhere } from '../../production/voices/speech-mode'
 import { buildTextMentionSegments } from '../../prompts/mentions/asset-mentions'
 import { normalizeMentionText } from '../../prompts/mentions/asset-name-search'
 import { toText } from '../../record-reading'
@@ -25,6 +27,10 @@ export function listReplacedLooks(names: Names, shot: GeneratedScriptShot): stri
   return told.flatMap(({ replacedIds }) => replacedIds).filter((id) => !told.some(({ shownIds }) => shownIds.includes(id)))
 }
 
+/** Those of them without which the clip is ordered. One that was made with both looks stays as it is. */
+export const listLooksLeftOut = (names: Names, shot: GeneratedScriptShot): string[] =>
+  listReplacedLooks(names, shot).filter((id) => !shot.referencedAssetIds.includes(id))
+
 function readLooks(names: Names, cut: PlayedCut, shot: GeneratedScriptShot, chosen: readonly GeneratedScriptMentionRef[]) {
   const { candidates, subjectOf } = names
   const persons: string[] = []
@@ -38,6 +44,10 @@ function readLooks(names: Names, cut: PlayedCut, shot: GeneratedScriptShot, chos
   })
   const namedIds = listNamedIds(otherWords.join(''), candidates)
   const listedIds = resolveRequiredAssetIds(listWrittenLooks(names, cut, shot), candidates, undefined)
-  const replacedIds = listedIds.filter((id) => persons.includes(subjectOf.get(id) ?? '') && !namedIds.includes(id))
+  // A grown-up who tells of their childhood isn't heard as that child.
+  const isHeard = isHeardFromElsewhere(cut.speechMode, cut.dialogueOrNarration)
+  const heardIds = isHeard ? resolveRequiredAssetIds(extractDialogueSpeakerLabels(cut.dialogueOrNarration), candidates, undefined) : []
+  const isReplaced = (id: string) => persons.includes(subjectOf.get(id) ?? '') && ![...namedIds, ...heardIds].includes(id)
+  const replacedIds = listedIds.filter(isReplaced)
   return { replacedIds, shownIds: [...listedIds, ...namedIds].filter((id) => !replacedIds.includes(id)) }
 }

@@ -19,6 +19,7 @@ import { resolveScriptDialogueSpeakers } from '../mentions/dialogue-speakers'
 import { getScriptAssetCandidates, listMentionableNames } from '../mentions/mention-candidates'
 import { readScriptMentions, resolveScriptShotReferencedAssets } from '../mentions/referenced-assets'
 import { listUnseenIds } from '../mentions/unseen-names'
+import { listLooksLeftOut } from '../mentions/marked-looks'
 import { listWrittenOut } from '../mentions/written-out'
 
 // A clip is sent a picture of all that it shows. Of those who are only heard it needs no more than their voices.
@@ -131,13 +132,15 @@ function findSpeakers(script: GeneratedScript, shot: GeneratedScriptShot): ShotS
   // As if all were in the World, where they come with their pictures.
   const cast = castOfShot({ characters: characters.map((character) => ({ ...character, promotedEntityId: character.id })) }, shot)
   const mentions = readScriptMentions(script)
+  const leftOutIds = listLooksLeftOut(mentions, shot)
   const narratorIds = characters.flatMap(({ id, isVoicedNarrator }) => (isVoicedNarrator ? id : []))
   const speakers = cuts.flatMap((cut) => {
     const unseenIds = [...listUnseenIds(mentions, cut), ...narratorIds]
     const speech = [('speakerName' in cut && cut.speakerName) || '', toText(cut.dialogueOrNarration)].filter(Boolean).join('：')
     const { speakingCharacters } = resolveScriptDialogueSpeakers(cast, speech, cut.speechMode)
     const isThought = cut.speechMode === 'inner_narration'
-    return speakingCharacters.map(({ scriptAssetId: id }) => {
+    return speakingCharacters.flatMap(({ scriptAssetId: id }) => {
+      if (leftOutIds.includes(id)) return []
       const isUnseen = unseenIds.includes(id)
       return { id, isUnseen, isOffScreen: isUnseen || isHeardFromElsewhere(cut.speechMode, cut.dialogueOrNarration), isThought }
     })
