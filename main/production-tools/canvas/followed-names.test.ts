@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { openTestStoryboard } from './test-storyboard'
 
 test.each([
@@ -57,6 +58,45 @@ test.each([
 })
 
 test.each([
+  { kind: 'prop', from: '狐の面', to: '天狗の面', frame: 'おきぬが狐の面をつける。狐の面が光る。' },
+  { kind: 'scene', from: '渡船码头', to: '老船坞', frame: '小满走进渡船码头。渡船码头亮着灯。' },
+  { kind: 'character', from: 'Sam', to: 'Toby', frame: 'Sam waves. Ben sees Sam.' },
+] as const)('the name $from is taken back from shots and story, whether those had $to at once or one after the other', async (renaming) => {
+  const { kind, from, to, frame } = renaming
+  const film = await openTestStoryboard([
+    { visualDescription: frame, directorPlan: { openingFrame: frame } },
+    { visualDescription: frame, directorPlan: {} },
+  ])
+  const { call, canvas, save, openWorld, composeAll, generateVideos, shots, editRow, rowIds } = film
+  const { assets } = await openWorld([[kind, from]])
+  composeAll(() => frame)
+  await generateVideos()
+  const story = createSampleWindow({ id: 'story', type: 'text-editor', data: { text: frame } })
+  const joined = { id: 'line', fromWindowId: 'story', toWindowId: 'storyboard', createdAt: canvas().updatedAt }
+  save({ ...canvas(), windows: [...canvas().windows, story], connections: [...canvas().connections, joined] })
+  const rename = (change: object) => call(`update_${kind}`, { [`${kind}Id`]: assets[0]!.entityId, ...change })
+  const read = () => [
+    canvas().windows.find(({ id }) => id === 'story')!.data.text,
+    ...shots().flatMap((shot) => [shot.visualDescription, shot.directorPlan!.openingFrame, shot.finalPrompt?.replaceAll('@', '')]),
+  ]
+  const before = read()
+  const [there, back] = [{ inStory: { [from]: to } }, { name: from, inStory: { [to]: from } }]
+
+  await rename({ name: to, ...there })
+  const renamed = read()
+  expect(renamed.join()).not.toContain(from)
+  await rename(back)
+  expect(read()).toEqual(before)
+
+  // A row that is written in between has the former name, and an answer gets lost.
+  await rename({ name: to })
+  editRow(rowIds[1]!, { visualDescription: frame })
+  for (const change of [there, { name: to, ...there }]) await rename(change)
+  await rename(back)
+  expect(read()).toEqual(before)
+})
+
+test.each([
   ["Grandpa's candle", 'candle'],
   ['candle', 'candle'],
   ["Grandpa's candle", 'lamp'],
@@ -80,6 +120,8 @@ test.each([
   const texts = [`Ann takes ${name}. The ${told} swings.`, `Ben sits beside a ${told}. "My lantern!" A candle burns.`, 'A lamp.']
   expect(read()).toEqual(texts.map((text) => [text, text]))
   expect(warning).toContain(`"lantern" is still said in ${(word === 'lamp' ? shotIds.slice(0, 2) : [shotIds[1]]).join(', ')}.`)
+  // As after a lost answer.
+  await change({ name, inStory: { lantern: word } })
   await change(replaced)
   expect(read()).toEqual(frames.map((text) => [text, text]))
 })

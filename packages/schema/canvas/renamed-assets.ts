@@ -1,9 +1,11 @@
+import { isEqual } from '../is-equal'
 import { type GeneratedScript, type GeneratedScriptAsset, getLinkedEntityId } from '../production/generated-script'
 import { isSingleCharacter, keyOfName, normalizeMentionText } from '../prompts/mentions/asset-name-search'
 import { toText } from '../record-reading'
 import type { WorldBundle } from '../records/world'
 import { identifySubjects, listNamedAfter, nameInShots } from '../scripts/assets/character-forms'
 import { getScriptAssetCandidates, listAssetNames } from '../scripts/mentions/mention-candidates'
+import { renameInShot } from '../scripts/shots/renamed-asset'
 import { isScriptAssetSourceImageWindow } from './asset-windows'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { episodeIds } from './episode-ids'
@@ -38,9 +40,12 @@ export function renameWithWordsOnCanvas(
 ): CanvasDocument {
   const rename = (renamed: CanvasDocument, [scriptWindowId, script]: [string, GeneratedScript]) => {
     const own = getScriptAssetCandidates(script).filter((asset) => getLinkedEntityId(asset) === entityId)
-    // With a jar that is called pot, an empty jar is an empty pot already.
-    const isTold = ([word, next]: [string, string]) => own.some((asset) => word.replace(nameInShots(asset), name) === next)
-    const others = Object.entries(words).filter((word) => !isTold(word))
+    // With a jar that is called pot, an empty jar is an empty pot already, and whatever means the jar says pot.
+    const isTold = ([word, next]: [string, string]) =>
+      own.some((asset) => word.replace(nameInShots(asset), name) === next || keyOfName(nameInShots(asset)) === keyOfName(next))
+    // Else all that got the new word by an earlier call would count as something else from now on.
+    const isSaid = ([word, next]: [string, string]) => script.shots.some((shot) => !isEqual(renameInShot(script, shot, word, next), shot))
+    const others = Object.entries(words).filter((word) => !isTold(word) && isSaid(word))
     const otherNames = new Map(others.filter(([word, next]) => areNamesOf(script, own, word, next)))
     const names = new Map(own.map(({ id }) => [id, name]))
     return otherNames.size > 0 ? renameScriptAssetsOnCanvas(renamed, scriptWindowId, names, otherNames) : renamed
