@@ -79,6 +79,15 @@ const PARTICLES = '的了在从和跟与被把向对给让朝是'
 const STANDS_BEFORE = new RegExp(`^[${PARTICLES}着拿沿]`, 'u')
 const STANDS_BEHIND = new RegExp(`^.[${PARTICLES}上下里中内外前怀身]$|^\\p{Script=Han}[にの]$`, 'u')
 
+/** 母的 is none in "陈伯母的手". */
+const LONGER_WORD = new RegExp(`^\\p{Script=Han}(?![${PARTICLES}])\\p{Script=Han}`, 'u')
+
+/** Though 满以为, 山头 and 长红 are words, "小满以为", "沈万山头上" and "林站长红着脸" go on behind the names. */
+function goesOnBehindName(text: string): boolean {
+  const [first = '', second] = Array.from(words.segment(text), ({ segment }) => segment)
+  return LONGER_WORD.test(first) || second === '着' || /^(?:[手脸眼到]|头上)/u.test(text)
+}
+
 /** "王小明" is 小明 with a surname, or somebody else. */
 const SURNAME = /^[王李张刘陈杨黄赵周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯董萧程曹袁邓许傅沈曾彭吕苏]$/u
 
@@ -102,17 +111,22 @@ export function findFormerNames(text: string, newNames: NewNames, names: readonl
   if (found.length === 0) return found
   // Chinese and Japanese have no blanks between words: "陈伯母" is somebody else than 陈伯, and "はるか" isn't はる.
   const segments = Array.from(words.segment(text), ({ segment, index }) => ({ start: index, end: index + segment.length }))
-  const isTorn = (offset: number, particle: RegExp) => {
+  const findTorn = (offset: number, particle: RegExp) => {
     const around = text.slice(offset - 1, offset + 1)
-    return UNSPACED.test(around) && !particle.test(around) && segments.some(({ start, end }) => start < offset && offset < end)
+    if (!UNSPACED.test(around) || particle.test(around)) return undefined
+    return segments.find(({ start, end }) => start < offset && offset < end)
+  }
+  const isOtherWord = ({ start, end }: Range) => {
+    const torn = findTorn(end, STANDS_BEHIND)
+    return torn !== undefined && (torn.start <= start || !goesOnBehindName(text.slice(end, end + 20)))
   }
   const isGivenName = (name: string) => /^\p{Script=Han}/u.test(name) && !SURNAME.test(name.charAt(0))
   return found
     .filter(({ start, former }) => !(isGivenName(former) && SURNAME.test(text.charAt(start - 1))))
     .filter(
-      ({ start, end, former }) =>
-        (isSingleCharacter(former) && isMentioned(text, start)) ||
-        (!isTorn(start, STANDS_BEFORE) && !isTorn(end, STANDS_BEHIND) && !/^[-‐]\p{L}/u.test(text.slice(end))),
+      (name) =>
+        isMentioned(text, name.start) ||
+        (!findTorn(name.start, STANDS_BEFORE) && !isOtherWord(name) && !/^[-‐]\p{L}/u.test(text.slice(name.end))),
     )
 }
 
