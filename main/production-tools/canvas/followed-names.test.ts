@@ -89,7 +89,8 @@ test.each([
   expect(read()).toEqual(before)
 
   // A row that is written in between has the former name, and an answer gets lost.
-  await rename({ name: to })
+  const { warning } = await rename({ name: to, inStory: {} })
+  expect(warning).toContain(`make this call again with inStory ${JSON.stringify(there.inStory)}.`)
   editRow(rowIds[1]!, { visualDescription: frame })
   for (const change of [there, { name: to, ...there }]) await rename(change)
   await rename(back)

@@ -49,7 +49,7 @@ export function changeAsset(
     store.repositories.worlds.keepReplacedTexts(kind, renamed.before, renamed.changed, { byAgent: true })
     return renamed
   })
-  const story = inStory && renameInStories(store, before, changed, inStory)
+  const story = inStory && Object.keys(inStory).length > 0 ? renameInStories(store, before, changed, inStory) : undefined
   refreshMaterializedWorldCanvases(store, changed.worldId)
   const [earlier, current] = [editedTexts(before), editedTexts(changed)]
   const replaced = { ...replacedFields(earlier, current), ...replacedFacts(before, changed), ...story?.replaced }
