@@ -125,6 +125,15 @@ test('it ends with the former light, and where the Place tells the time of each 
   expect([second!.directorPlan?.sceneLocation, second!.litFor]).toEqual(['Exterior, wood, evening', 'Exterior, wood, sunrise'])
 })
 
+test('light of the planned time is chosen where the picture before tells another one', () => {
+  const joined = joinNights()
+  const atNoon = editClip(joined, (unit) =>
+    createSegmentTextPatch(joined, unit, 0, { field: 'visualDescription', text: 'At noon Nora waits in the wood.', mentionRefs: [] }),
+  )
+  const ages = [joined, atNoon].map((script) => tellAgeOfLight(lightRow(script, 1, 'Pale moonlight').shots[0]!.timelineSegments![1]!))
+  expect(ages).toEqual([{}, { isLitAnew: true }])
+})
+
 /** Three shots in one clip. */
 function joinNights(): GeneratedScript {
   const rows = ['a', 'b', 'c'].map((id, at) => createSampleShot({ id, index: at + 1, lightingMood: 'Moonlight', ...planFor('night') }))

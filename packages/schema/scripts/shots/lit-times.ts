@@ -37,7 +37,7 @@ export function noteOldLights(before: GeneratedScript, lit: GeneratedScript, aft
     const light = toText(row.lightingMood)
     const lastPlanned = former.litFor ?? (isOfOtherTime(light, planned) ? '' : planned)
     const writtenFor = isNew ? location : lastPlanned
-    const isOwnTime = isNew && isOfOtherTime(light, clip?.besideRow ?? '')
+    const isOwnTime = isNew && Boolean(clip?.besides.some((told) => isOfOtherTime(light, told)))
     const isTold = light !== '' && (writtenFor !== location || isOfOtherTime(light, location) || isOwnTime)
     return setFields({ ...row, litFor: isTold && writtenFor ? writtenFor : undefined })
   })
@@ -52,14 +52,17 @@ function keepLight<Row extends PlayedCut>(row: Row, location: string): Row {
 
 const readLocation = (row: PlayedCut | undefined) => toText(row?.directorPlan?.sceneLocation)
 
-/** By the ids of rows that share a clip, where that plays, and where another of them does. */
+/** By the ids of rows that share a clip, where that plays, and what tells when the others do: another one's plan, and their pictures. */
 const mapClips = ({ shots }: GeneratedScript) =>
   new Map(
     shots.flatMap((unit) => {
       const { timelineSegments: rows = [] } = unit
       const location = readLocation(unit)
       return rows.length > 1
-        ? rows.map(({ sourceShotId }, at) => [sourceShotId, { location, besideRow: readLocation(rows[at > 0 ? 0 : 1]) }] as const)
+        ? rows.map(({ sourceShotId }, at) => {
+            const pictures = rows.flatMap(({ visualDescription }, other) => (other === at ? [] : toText(visualDescription)))
+            return [sourceShotId, { location, besides: [readLocation(rows[at > 0 ? 0 : 1]), ...pictures] }] as const
+          })
         : []
     }),
   )
