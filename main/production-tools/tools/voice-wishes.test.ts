@@ -145,7 +145,7 @@ test('a voice that the user has chosen stays, and the answer names others', asyn
   store.worlds.updateCharacter(characterId, { voiceProfile: { ...createCharacterVoiceProfile(DEFAULT_VOICE_CATALOG[0]!) } })
   const { voiceProfile, warning } = await call('update_character', { characterId, dna: { voiceDirection: { ageGroup: 'mature' } } })
   expect(voiceProfile.id).toBe(DEFAULT_VOICE_CATALOG[0]!.id)
-  expect(warning).toMatch(/The user has chosen Ann's voice, and can choose Gentle mother \(zh 温柔母亲, .* or upload another/)
+  expect(warning).toMatch(/The user has chosen Ann's voice, and can choose Poised Western woman \(zh 欧美御姐, .* or upload another/)
   const named = await call('update_character', { characterId, dna: { voiceId: 'builtin-voice-female-004' } })
   expect(named).toMatchObject({
     voiceProfile: { id: voiceProfile.id },

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { inferVoiceAgeTag } from './voice-age'
+import { DEFAULT_VOICE_CATALOG } from './voice-catalogue'
 import { type CharacterVoiceMatchInput, resolveCharacterGender, selectDefaultVoice } from './voice-choice'
 import { inferExplicitVoiceGender } from './voice-gender'
 
@@ -133,6 +134,23 @@ test.each([
   // Clips that she speaks in may exist already.
   const current = voices[0]?.id
   expect(selectDefaultVoice({ ...grandmother, excludedVoiceIds: taken, currentVoiceId: current })?.id).toBe(current)
+})
+
+test.each([
+  ['a milkman in an English film', 'milkman', 'A cheerful man of forty in a white coat', { western: 3 }, 'western'],
+  ['the first of an English film', 'milkman', 'A cheerful man of forty in a white coat', {}, 'western'],
+  ['whom somebody describes in English for a Chinese film', 'milkman', 'A cheerful man of forty', { chinese: 3 }, 'chinese'],
+  ['whom somebody describes in Chinese for an English film', '送奶工', '四十岁的男人，白大褂', { western: 3 }, 'western'],
+  ['a Chinese man beside the film’s only foreigner', '送奶工', '四十岁的男人，白大褂', { western: 1 }, 'chinese'],
+])('whose language nobody tells speaks as the film does: %s', (_who, name, visualDescription, others: Record<string, number>, expected) => {
+  const excludedVoiceIds = Object.entries(others).flatMap(([language, count]) =>
+    DEFAULT_VOICE_CATALOG.filter(({ gender, tags }) => gender === 'female' && tags.some((tag) => tag === language))
+      .slice(0, count)
+      .map(({ id }) => id),
+  )
+  for (const dna of [{ visualDescription }, { visualDescription, ...direction({ ageGroup: 'mature' }) }]) {
+    expect(selectDefaultVoice({ name, gender: 'male', dna, excludedVoiceIds })?.tags).toContain(expected)
+  }
 })
 
 test.each([
