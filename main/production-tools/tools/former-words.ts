@@ -3,7 +3,7 @@ import { splitFormName } from '#schema/entity-names'
 import { expandGeneratedScriptGenerationUnit } from '#schema/production/shots/editorial-shots'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { maskQuotedDialogue } from '#schema/production/voices/dialogue'
-import { findNonOverlappingAssetNames, holdsAssetName } from '#schema/prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames, holdsAssetName, segmentWords } from '#schema/prompts/mentions/asset-name-search'
 import { toText } from '#schema/record-reading'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import { listMentionableNames } from '#schema/scripts/mentions/mention-candidates'
@@ -127,7 +127,7 @@ export function openFormerWords(name: string, former: string, present: string): 
 /** Hiragana is mostly grammar, but what something is told of at the end of a clause is a thing: "黒く長いあごひげ", "紺のもんぺ". */
 const listThingsInHiragana = (look: string): string[] =>
   look.split(/\p{P}+/u).flatMap((clause) => {
-    const { segment: last = '' } = [...segmenter.segment(clause)].at(-1) ?? {}
+    const { segment: last = '' } = segmentWords(clause).at(-1) ?? {}
     const isToldOf = /[のいたなる]$/u.test(clause.slice(0, -last.length))
     return isToldOf && /^\p{Script=Hiragana}{3,}$/u.test(last) ? last : []
   })
@@ -148,8 +148,6 @@ function openLook(look: string, name: string): (phrase: string) => boolean {
   }
 }
 
-const segmenter = new Intl.Segmenter('ja', { granularity: 'word' })
-
 interface Run {
   text: string
   /** Where its words begin and end. */
@@ -166,7 +164,7 @@ function listRuns(told: string, isWanted: (word: string) => boolean, things: rea
     ? (word: string) => /^\p{Script=Hiragana}+$/u.test(word)
     : (word: string) => GRAMMAR.test(word)
   const runs: Run[] = [{ text, words: [] }]
-  for (const { segment, index: start, isWordLike } of segmenter.segment(text)) {
+  for (const { segment, index: start, isWordLike } of segmentWords(text)) {
     const isMereGrammar = !things.includes(segment) && (isGrammar(segment) || GRAMMATICAL.has(segment.toLowerCase()))
     if (isWordLike && !isMereGrammar && isWanted(segment)) runs.at(-1)!.words.push({ start, end: start + segment.length })
     else if (!JOINS.has(segment)) runs.push({ text, words: [] })

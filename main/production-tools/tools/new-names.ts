@@ -3,7 +3,7 @@ import { readOwnPrompt } from '#schema/canvas/script-linked-prompt'
 import { splitFormName } from '#schema/entity-names'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { isNarrationLabel, maskQuotedDialogue } from '#schema/production/voices/dialogue'
-import { findNonOverlappingAssetNames, isSingleCharacter, listWords } from '#schema/prompts/mentions/asset-name-search'
+import { findNonOverlappingAssetNames, isSingleCharacter, listWords, segmentWords } from '#schema/prompts/mentions/asset-name-search'
 import { withoutLine } from '#schema/prompts/told-lines'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import { listNamedAfter } from '#schema/scripts/assets/character-forms'
@@ -102,12 +102,9 @@ function listOtherNames(store: LocalStore, before: Asset, { id, name }: Asset): 
   })
 }
 
-const segmenter = new Intl.Segmenter('ja', { granularity: 'word' })
-
 /** 沈先生 is 沈明远, but 先生 may be anybody, also where the story has a 陆先生: it is a word, and 陆 is none. */
 const isNameOfPerson = (name: string, ownName: string): boolean =>
-  isProperName(name) ||
-  Array.from(segmenter.segment(ownName)).some(({ segment }) => /^\p{Script=Han}$/u.test(segment) && name.includes(segment))
+  isProperName(name) || segmentWords(ownName).some(({ segment }) => /^\p{Script=Han}$/u.test(segment) && name.includes(segment))
 
 /** 陈伯母 isn't 陈伯, but 马灯光 is the light of the 马灯. A new name leaves both as they are. */
 const stillSays = (before: Asset, text: string, word: string, names: readonly string[]): boolean =>

@@ -139,6 +139,11 @@ export function listWords(text: string): string[] {
   return text.toLowerCase().match(/[\p{Script=Latin}\p{Nd}'’]+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]/gu) ?? []
 }
 
+const segmenter = new Intl.Segmenter('ja', { granularity: 'word' })
+
+/** The text in its words and what stands between them, also where Chinese and Japanese write them without blanks. */
+export const segmentWords = (text: string): Intl.SegmentData[] => Array.from(segmenter.segment(text))
+
 /** Where a folded text has the name: no inn is where people sit at dinner. */
 export function findWords(folded: string, name: string): readonly number[] {
   const words = foldWords(name)

@@ -1,4 +1,10 @@
-import { findNonOverlappingAssetNames, isSingleCharacter, keyOfName, normalizeMentionText } from '../../prompts/mentions/asset-name-search'
+import {
+  findNonOverlappingAssetNames,
+  isSingleCharacter,
+  keyOfName,
+  normalizeMentionText,
+  segmentWords,
+} from '../../prompts/mentions/asset-name-search'
 import { readSpokenPlaces } from '../../prompts/quoted-passages'
 import { BEFORE_SPEAKER, BEHIND_SPEAKER, findVerbatimText } from '../mentions/prompt-mentions'
 
@@ -71,7 +77,6 @@ const readLine = (text: string, { end }: Range) => (text.slice(0, end).split('\n
 
 export const isMentioned = (text: string, start: number) => '@＠'.includes(text.charAt(start - 1) || ' ')
 
-const words = new Intl.Segmenter('ja', { granularity: 'word' })
 const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{2}$/u
 
 /** They are no part of a name, though they make words with its ends: "从小满手里" isn't 从小, "拿着手电" not 着手, and "石桌上" not 桌上. */
@@ -84,7 +89,7 @@ const LONGER_WORD = new RegExp(`^\\p{Script=Han}(?![${PARTICLES}])\\p{Script=Han
 
 /** Though 满以为, 山头 and 长红 are words, "小满以为", "沈万山头上" and "林站长红着脸" go on behind the names. */
 function goesOnBehindName(text: string): boolean {
-  const [first = '', second] = Array.from(words.segment(text), ({ segment }) => segment)
+  const [first = '', second] = segmentWords(text).map(({ segment }) => segment)
   return LONGER_WORD.test(first) || second === '着' || /^(?:[手脸眼到]|头上)/u.test(text)
 }
 
@@ -110,7 +115,7 @@ export function findFormerNames(text: string, newNames: NewNames, names: readonl
   })
   if (found.length === 0) return found
   // Chinese and Japanese have no blanks between words: "陈伯母" is somebody else than 陈伯, and "はるか" isn't はる.
-  const segments = Array.from(words.segment(text), ({ segment, index }) => ({ start: index, end: index + segment.length }))
+  const segments = segmentWords(text).map(({ segment, index }) => ({ start: index, end: index + segment.length }))
   const findTorn = (offset: number, particle: RegExp) => {
     const around = text.slice(offset - 1, offset + 1)
     if (!UNSPACED.test(around) || particle.test(around)) return undefined
