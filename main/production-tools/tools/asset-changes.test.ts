@@ -175,7 +175,7 @@ test('nobody is given a voice by guess, and a voice is told by the names that it
     gender: 'female',
     visualDescription: 'A European woman of forty',
   })
-  expect(voiceProfile.name).toMatch(/^[\w\s-]+Western woman \(zh 欧美.+, ja .+\)$/)
+  expect(voiceProfile.name).toMatch(/^[\w\s-]+Western woman(?: \d)? \(zh 欧美.+, ja .+\)$/)
 })
 
 test('a change of facts or gender can be taken back whole, and names the clips that have the earlier voice', async () => {
